@@ -5,15 +5,16 @@ import { mixpanelService } from "../analytics/service";
 import { clearAllDamSessionTokens } from "../api/damSession";
 import { meetingApi } from "../api/meetingApi";
 import { resetPlaybackAuth } from "../api/playbackAuth";
+import { delay } from "../lib/delay";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, hostCapabilities, PLATFORM_STORAGE_KEY } from "../platform/platform";
 import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
 import { disconnectWebSocket } from "../realtime/socket";
-import { getStoredPublisherRoomId, heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
+import { heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
-import { runSignOutCleaners } from "../stores/signOutCleaners";
+import { endPresentationForSignOut, runSignOutCleaners } from "../stores/signOutCleaners";
 import { DamType, damNavStateKey } from "../stores/vocabulary";
 import {
   currentOrganizationIdAtom,
@@ -32,6 +33,9 @@ export interface LogoutOptions {
   /** Tears down the caller's own gateway connections. */
   destroyJanusConnections?: () => unknown;
 }
+
+/** A service that is silent must not keep the person signed in. */
+const SEAT_RELEASE_WAIT_MS = 2_000;
 
 function forgetStoredContext(): void {
   setSessionBearer(null);
@@ -74,7 +78,7 @@ async function signOut(
   mixpanelService.track(MixpanelEvent.MeetingRoomLogout);
   const platform = detectPlatform();
   const { path, search } = signOutDestination(platform, window.location);
-  const roomId = getStoredPublisherRoomId();
+  const ended = endPresentationForSignOut();
   const credentials = sessionBearerHeaders();
 
   forgetStoredContext();
@@ -84,6 +88,8 @@ async function signOut(
   await queryClient.invalidateQueries({ queryKey: ["getMe"] });
 
   if (destroyJanusConnections) await attempt("Janus disconnect failed", destroyJanusConnections);
+  // A room that is only remembered can be that of the person's next presentation, on another device.
+  const roomId = await Promise.race([ended, delay(SEAT_RELEASE_WAIT_MS)]);
   if (roomId) {
     await attempt("Video room disconnect failed", () => meetingApi.disconnect(roomId, credentials));
   }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
-import { screenshareRoomIdAtom } from "../stores/activityState";
+import { heldRoomAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
@@ -46,7 +46,7 @@ test("checks the session once for many refusals at the same time", async () => {
 });
 
 test("a session that ends leaves a presentation alone", async () => {
-  sharedStore.set(screenshareRoomIdAtom, "7");
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   answerTo = () => ({ status: 401 });
   for (const path of ["/workspaces", "/workspaces"]) {
     await fail(path);
@@ -54,7 +54,7 @@ test("a session that ends leaves a presentation alone", async () => {
   }
   // The page would ask no more once it is on its way to the sign-in page.
   expect(probes()).toBe(2);
-  sharedStore.set(screenshareRoomIdAtom, null);
+  sharedStore.set(heldRoomAtom, null);
 });
 
 test.each<[why: string, path: string, page: string, bearer: string | null, answer: Answer]>([

@@ -16,7 +16,6 @@ import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { useOfflineNotice } from "./session/useOfflineNotice";
-import { useSeatLoss } from "./session/useSeatLoss";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
 import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
@@ -52,7 +51,6 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   useOfflineNotice(isOnline);
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
-  useSeatLoss();
 
   const videoPlayerRef = useRef<StageHandle>(null);
   const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);

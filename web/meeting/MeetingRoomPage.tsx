@@ -8,8 +8,6 @@ import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useMissedRules } from "../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { useMeetingConnection } from "../realtime/meetingEvents";
-import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
-import { isSeatKeptByHeartbeatAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { onDemand, useOnDemand } from "../ui/onDemand";
@@ -88,7 +86,6 @@ export default function MeetingRoomPage() {
   useAndroidLandscapeLock();
   useMeetingConnection(meetingId);
   useAnnounceInMeeting();
-  usePublisherHeartbeat({ isStreaming: useAtomValue(isSeatKeptByHeartbeatAtom) });
   useViewerStreamReporter(meetingId);
   useSignInAgain(permissions.isAuthError);
 

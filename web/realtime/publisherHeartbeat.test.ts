@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from "vitest";
-import { holdPublisherHeartbeat } from "./publisherHeartbeat";
+import { sendPublisherHeartbeats } from "./publisherHeartbeat";
 import { connectWebSocket } from "./socket";
 
 const { socket, handlers } = vi.hoisted(() => {
@@ -30,7 +30,7 @@ test("who comes back from an outage is heard at once: the service waits for thre
   const beats = () => socket.emit.mock.calls.filter(([name]) => name === "publisher-heartbeat").length;
   connectWebSocket("user_iris");
   setConnected(true);
-  const release = holdPublisherHeartbeat();
+  const release = sendPublisherHeartbeats(() => {});
   expect(beats()).toBe(1);
   setConnected(false);
   vi.advanceTimersByTime(15_000);
@@ -51,11 +51,8 @@ test("a lock keeps the browser from freezing the page, for as long as it present
     held.delete(name);
   };
   vi.stubGlobal("navigator", { locks: { request } });
-  const releases = [holdPublisherHeartbeat(), holdPublisherHeartbeat()];
+  const release = sendPublisherHeartbeats(() => {});
   expect(held.size).toBe(1);
-  releases[0]?.();
-  await Promise.resolve();
-  expect(held.size).toBe(1);
-  releases[1]?.();
+  release();
   await vi.waitFor(() => expect(held.size).toBe(0));
 });

@@ -3,7 +3,7 @@ import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BUILD_ID } from "../platform/buildInfo";
-import { screenshareRoomIdAtom } from "../stores/activityState";
+import { heldRoomAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 import { isEditingText, isIdleRoute, newBuildReloadBlocker } from "./newBuildBlocker";
@@ -78,7 +78,7 @@ test.each([
 test("reloads neither during a presentation nor offline", () => {
   vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
   expect(newBuildReloadBlocker()).toBe("offline");
-  sharedStore.set(screenshareRoomIdAtom, "7");
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   expect(newBuildReloadBlocker()).toBe("presenting");
 });
 

@@ -2,8 +2,7 @@ import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
 import type { PipelineName, SelectedSource } from "./selectedSource";
-import { atom, sharedStore } from "./sharedStore";
-import { STREAM_KINDS } from "./streamKinds";
+import { atom } from "./sharedStore";
 import { ConnectionStatus, StreamMode } from "./vocabulary";
 
 /*
@@ -12,7 +11,7 @@ import { ConnectionStatus, StreamMode } from "./vocabulary";
  */
 
 /** As what the service lists it. */
-const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
+export const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
   engine: StreamMode.WebRTC,
   browser: StreamMode.WebRTC,
   screenshare: StreamMode.BufferedScreenshare,
@@ -21,7 +20,7 @@ const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
   scene: StreamMode.Miris,
 };
 
-/** The room whose seat this page holds. A buffered screenshare has a room of its own, below. */
+/** The room whose seat this page holds. Its record is `web/streaming/seat/ownSeat`. */
 export interface HeldRoom {
   roomId: string;
   pipeline: PipelineName;
@@ -36,7 +35,16 @@ export interface HeldRoom {
 /** Written through `streamingStoreActions`, which also store what a reload needs. */
 export const heldRoomAtom = atom<HeldRoom | null>(null);
 
-export const publisherRoomIdAtom = atom((get) => get(heldRoomAtom)?.roomId ?? null);
+/** Of what this page presents in any way but a buffered screenshare. */
+export const publisherRoomIdAtom = atom((get) => {
+  const held = get(heldRoomAtom);
+  return held && held.pipeline !== "screenshare" ? held.roomId : null;
+});
+/** Of this page's buffered screenshare. */
+export const screenshareRoomIdAtom = atom((get) => {
+  const held = get(heldRoomAtom);
+  return held?.pipeline === "screenshare" ? held.roomId : null;
+});
 /** The buffered file presented from this page. */
 export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.assetId ?? null);
 /** @public */
@@ -46,10 +54,6 @@ export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),
 );
 export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline === "scene");
-export const isSeatKeptByHeartbeatAtom = atom((get) => {
-  const held = get(heldRoomAtom);
-  return held !== null && !held.isUnfinished && STREAM_KINDS[STREAM_MODE_OF[held.pipeline]].isKeptByHeartbeat;
-});
 
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
@@ -81,9 +85,6 @@ export const streamingLoadingAtom = atom((get) => {
 });
 export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingDirectionAtom) !== null);
 
-/** The room of this page's buffered screenshare, held apart from those of the other ways of presenting. */
-export const screenshareRoomIdAtom = atom<string | null>(null);
-
 const PUBLISHER_ROOM_KEY = "publisher-room-id";
 
 /** The desktop app finds a publish left behind at its next launch; in a browser it ends with the tab. */
@@ -98,13 +99,3 @@ export function getStoredPublisherRoomId(): string | null {
 export function storePublisherRoomId(roomId: string | null): void {
   roomStorage().write(PUBLISHER_ROOM_KEY, roomId);
 }
-
-/** False for a file that another device presents: this page has only joined in its control. */
-export function hasStartedHeldRoom(): boolean {
-  const roomId = sharedStore.get(publisherRoomIdAtom);
-  return roomId !== null && roomId === getStoredPublisherRoomId();
-}
-
-/** This page presents in the room, or did before it was reloaded. */
-export const isOwnRoom = (roomId: string): boolean =>
-  roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();

@@ -40,7 +40,6 @@ export const presentationAtom = atom((get): Presentation => {
   // The page learns that its user still presents before it has loaded the pipeline that could end it.
   const held: (PipelineName | undefined)[] = [
     get(heldRoomAtom)?.pipeline,
-    get(screenshareRoomIdAtom) === null ? undefined : "screenshare",
     get(ownBufferedScreenshareRoomIdAtom) === null ? undefined : "detached",
   ];
   const pipeline = held.find((name) => name && !get(pipelineStatesAtom).has(name));

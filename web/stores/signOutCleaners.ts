@@ -20,6 +20,16 @@ export function provideSignOutCleaner(name: SignOutCleaner, clean: () => void): 
   cleaners.set(name, clean);
 }
 
+let endPresentation = async (): Promise<string | null> => null;
+
+/** Called where the page's seat is held. Resolves with the room whose seat the request has freed. */
+export function providePresentationEnd(end: typeof endPresentation): void {
+  endPresentation = end;
+}
+
+/** Before the credentials are forgotten: the service frees a seat only for its presenter. */
+export const endPresentationForSignOut = (): Promise<string | null> => endPresentation();
+
 export function runSignOutCleaners(): void {
   for (const name of ORDER) cleaners.get(name)?.();
 }

@@ -34,7 +34,6 @@ export function createStreaming(deps: StreamingDeps) {
     ...operations,
     selectSource: createSourceSelection(pipelines, actions),
     switchMode: createModeSwitch(deps, actions),
-    giveBackSeat: seat.giveBackSeat,
     seat,
     /** For a pipeline that is declared on a higher floor. */
     addPipeline: pipelines.add,

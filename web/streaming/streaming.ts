@@ -1,11 +1,10 @@
 import { damApi } from "../api/damApi";
 import { gaConfigApi } from "../api/gaConfigApi";
-import { meetingApi } from "../api/meetingApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
-import { getSocket, getSocketId } from "../realtime/socket";
+import { getSocket } from "../realtime/socket";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
@@ -13,9 +12,10 @@ import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
 import { publishIceServers } from "../webrtc/iceServers";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
-import { announceReady } from "./publisherReady";
-import { lockPublisherSeat } from "./seat/lockPublisherSeat";
+import type { SeatEnd } from "./seat/heldSeat";
+import { onSeatEnd, ownSeat } from "./seat/ownSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 
 async function findRoute(): Promise<PublishRoute> {
   const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
@@ -43,16 +43,12 @@ function askToSignIn(): void {
 export const streaming = {
   ...createStreaming({
     engine: () => desktopBridge()?.streaming,
-    lockSeat: lockPublisherSeat,
-    releaseSeat: (roomId, { isUnloading, isLeftOver }) => {
-      const socketId = isLeftOver ? undefined : (getSocketId() ?? undefined);
-      return meetingApi.releasePublisherSeat(isUnloading, socketId, roomId);
-    },
+    held: ownSeat,
     findRoute,
     startUrl: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
     listLocalFiles: damApi.getLocalFiles,
     announceSource: sendDesktopPublisherSourceUpdate,
-    announceReady: (sourceType) => announceReady({ sourceType }),
+    announceReady: (sourceType) => ownSeat.announce({ sourceType }),
     clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
     pauseRoomAt(roomId, pauseAtFileTime) {
       const socket = getSocket();
@@ -65,5 +61,17 @@ export const streaming = {
   }),
   setWatermark,
 };
+
+/** The console keeps nothing chosen that the service has ended; in a meeting it can be started again. */
+async function stopEnded({ how }: SeatEnd): Promise<void> {
+  const isOver = how === "superseded" || how === "released";
+  const engine = desktopBridge()?.streaming;
+  if (isOver && engine) streamingStoreActions.setSelectedSource(null);
+  const reason = how === "superseded" || how === "claimed" ? "superseded" : "seat-released";
+  await Promise.all([streaming.stopStreaming(reason), isOver && engine?.clearSource()]);
+}
+onSeatEnd((end) => {
+  stopEnded(end).catch((error) => console.warn("[heldSeat] The ended presentation left a trace:", error));
+});
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());

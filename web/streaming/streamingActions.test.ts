@@ -8,7 +8,6 @@ import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
-import { handlePublisherReadyFailed } from "./seat/publisherReadyFailed";
 import type { SelectionRequest } from "./selectSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { CrossWorkspaceSupersedeCancelledError } from "./streamingErrors";
@@ -70,28 +69,6 @@ it.each<[failure: string, error: unknown, told: string[]]>([
   expect(log).toEqual(["stop engine", ...told]);
 });
 
-it("releases the seat by its room when the service knows it by the connection before an outage", async () => {
-  const asked: unknown[] = [];
-  const { toggleStreaming, stopStreaming } = stage({
-    async releaseSeat(room, { isLeftOver }) {
-      asked.push([room, isLeftOver ?? false]);
-      if (!isLeftOver) throw refusal(403);
-    },
-  });
-  await toggleStreaming();
-  await toggleStreaming();
-  expect(asked).toEqual([
-    ["1", false],
-    ["1", true],
-  ]);
-
-  await toggleStreaming();
-  asked.length = 0;
-  const stop = { getOwnRoomId: room, onCancel: () => stopStreaming("seat-released") };
-  await handlePublisherReadyFailed({ reason: "no_video_room" }, stop);
-  expect(asked, "another device may have got the room").toEqual([[expect.anything(), false]]);
-});
-
 it("starts and stops also while the service is being renewed", async () => {
   const seat = { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
   const lockSeat = vi.fn(async () => seat).mockRejectedValueOnce(refusal(502));
@@ -145,6 +122,8 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
   async (_why, change, told) => {
     const { toggleStreaming, log } = stage(change);
     await toggleStreaming();
+    // By then it is known whether another device has taken the seat.
+    await vi.advanceTimersByTimeAsync(10_000);
     expect(log).toEqual(expect.arrayContaining(["release 1", "stop engine", ...told]));
     expect(log.filter((line) => line.startsWith("error"))).toEqual(told);
     expect([room(), isWaiting()]).toEqual([null, false]);
@@ -183,7 +162,7 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
   const second = startStreaming();
   answerLock();
   await second;
-  expect(log).toEqual(["stop engine", "release 1", "stop engine", "publish 2"]);
+  expect(log).toEqual(["stop engine", "release 1", "publish 2"]);
   expect(room()).toBe("2");
 });
 

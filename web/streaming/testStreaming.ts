@@ -6,9 +6,10 @@ import { workAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { createStreaming, type StreamingDeps } from "./createStreaming";
+import { createTestSeat, type TestSeatOptions } from "./seat/testSeat";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 
-export interface TestStreamingOptions extends Partial<StreamingDeps> {
+export interface TestStreamingOptions extends Partial<StreamingDeps>, Partial<TestSeatOptions> {
   publish?: () => Promise<NativeCallResult>;
   /** The engine reports the outcome of a start or stop only with `report`. */
   isEngineSlow?: boolean;
@@ -24,10 +25,27 @@ export function createTestStreaming({
   publish = async () => ({ success: true }),
   isEngineSlow = false,
   seatGranted,
+  lockSeat,
+  releaseSeat,
   ...deps
 }: TestStreamingOptions = {}) {
   const log: string[] = [];
   const locks: PublisherSeatLock[] = [];
+  const held = createTestSeat({
+    lockSeat:
+      lockSeat ??
+      (async (request) => {
+        const room = locks.push(request);
+        log.push(`lock ${room}`);
+        await seatGranted;
+        return {
+          video_room_id: room,
+          server: { wsUrl: "ws://gateway" },
+          meetingWithRoles: [],
+        } as PublisherSeat;
+      }),
+    releaseSeat: releaseSeat ?? (async (room) => void log.push(`release ${room}`)),
+  });
   let video: EngineSourceVideo = { type: "window", windowId: 7 };
   let janus: ConnectionStatus = "disconnected";
   let isAudible = true;
@@ -85,17 +103,7 @@ export function createTestStreaming({
   streamingStoreActions.setStreamingStatus(null);
   const streaming = createStreaming({
     engine: () => engine as DesktopApi["streaming"],
-    async lockSeat(request) {
-      const room = locks.push(request);
-      log.push(`lock ${room}`);
-      await seatGranted;
-      return {
-        video_room_id: room,
-        server: { wsUrl: "ws://gateway" },
-        meetingWithRoles: [],
-      } as PublisherSeat;
-    },
-    releaseSeat: async (room) => void log.push(`release ${room}`),
+    held,
     findRoute: async () => ({ anycastIp: null, isThroughAccelerator: false, iceServers: [] }),
     startUrl: async () => null,
     listLocalFiles: async () => [],
@@ -109,5 +117,5 @@ export function createTestStreaming({
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });
-  return { ...streaming, log, locks, audibleWindows, report, engineSource: () => video };
+  return { ...streaming, held, log, locks, audibleWindows, report, engineSource: () => video };
 }

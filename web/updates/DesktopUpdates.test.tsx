@@ -54,7 +54,7 @@ async function openPage(members: Partial<DesktopApi> = {}) {
   const { default: DesktopUpdates } = await import("./DesktopUpdates");
   const { confirmReadyToPresent } = await import("./gate/gateChecks");
   const { sharedStore } = await import("../stores/sharedStore");
-  const { screenshareRoomIdAtom } = await import("../stores/activityState");
+  const { heldRoomAtom } = await import("../stores/activityState");
   const root = createRoot(document.createElement("div"));
   onTestFinished(() => act(() => root.unmount()));
   await act(async () => root.render(<DesktopUpdates />));
@@ -64,7 +64,8 @@ async function openPage(members: Partial<DesktopApi> = {}) {
     feed,
     confirmReadyToPresent,
     notify: (name: string, value?: unknown) => act(async () => notices.emit(name, value)),
-    setBusy: (isBusy: boolean) => act(() => sharedStore.set(screenshareRoomIdAtom, isBusy ? "7" : null)),
+    setBusy: (isBusy: boolean) =>
+      act(() => sharedStore.set(heldRoomAtom, isBusy ? { roomId: "7", pipeline: "screenshare" } : null)),
     tracked: (event: string) =>
       track.mock.calls.filter(([name]) => name === event).map(([, values]) => values),
   };

@@ -7,7 +7,7 @@ import { authActions } from "../../account/useAuthActions";
 import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
-import { screenshareRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
@@ -57,7 +57,7 @@ it("doesn't end a presentation for one refusal", async () => {
     .spyOn(meetingApi, "getPermissionsMe")
     .mockResolvedValue({ permissionRole: "viewer", ...rights });
   sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
-  sharedStore.set(screenshareRoomIdAtom, "7");
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   const { page, root } = open();
   await vi.waitFor(() => expect(page.textContent).toBe("here"));
   vi.useFakeTimers();
@@ -68,7 +68,7 @@ it("doesn't end a presentation for one refusal", async () => {
   vi.useRealTimers();
   root.unmount();
   queryClient.clear();
-  sharedStore.set(screenshareRoomIdAtom, null);
+  sharedStore.set(heldRoomAtom, null);
 });
 
 it.each([

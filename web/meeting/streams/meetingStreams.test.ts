@@ -1,13 +1,13 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { damApi } from "../../api/damApi";
-import { meetingApi } from "../../api/meetingApi";
+import { meetingApi, type PublisherSeat } from "../../api/meetingApi";
 import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import { drmChoiceAtom, drmEntitledAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
-import { heldRoomAtom, meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
@@ -18,7 +18,8 @@ import {
 import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
-import { pendingStopRecord, startProtectionRecord } from "../../streaming/store/publisherRecords";
+import { ownSeat } from "../../streaming/seat/ownSeat";
+import { startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
@@ -47,6 +48,14 @@ function openStreams(mayPresentHere = async () => true) {
   const endOwnPresentation = vi.fn(async () => {});
   const streams = openMeetingStreams({ mayPresentHere, endOwnPresentation, requestList });
   return { ...streams, requestList, endOwnPresentation };
+}
+
+async function present(roomId: string): Promise<void> {
+  vi.spyOn(meetingApi, "lockPublisherSeat").mockResolvedValue({ video_room_id: roomId } as PublisherSeat);
+  const request = { source: "meeting-room", forensicWatermarkEnabled: false } as const;
+  const presentation = { pipeline: "buffered", source: { streamType: "dam", assetId: "film" } } as const;
+  await ownSeat.take(request, presentation, new AbortController().signal);
+  streamingStoreActions.setPublisherRoomId(roomId, sourceOf(file));
 }
 
 let close = () => {};
@@ -184,37 +193,19 @@ test("a room that is given to another presenter stays theirs when its former end
   expect(shown()).toEqual(["ann:1", "cat:2"]);
 });
 
-test("a file goes on when the end of its presenter's last one is told late, and ends at once with its own", async () => {
+test("a file of another device ends with its notice, but not the one that this page presents itself", async () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const streams = openStreams();
   close = streams.close;
-  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
   await streams.takeFullList([film]);
-  streamingStoreActions.setPublisherRoomId("6", sourceOf({ ...file, assetId: "next" }));
-  streams.takeStopped("5", "me");
-  expect(sharedStore.get(meetingDamAssetIdAtom), "before its own start is told").toBe("next");
-  await streams.takeStarted({ ...film, roomId: "6" });
-  streams.takeStopped("5", "me");
-  expect(sharedStore.get(meetingDamAssetIdAtom)).toBe("next");
-  await vi.advanceTimersByTimeAsync(5000);
-  streams.takeStopped("6", "me");
-  expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
-});
-
-test("a file goes on in the room of its presenter's last one, whose end is told late", async () => {
-  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
-  vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
-  const streams = openStreams();
-  close = streams.close;
-  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
-  await streaming.stopStreaming();
-  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
-  streams.takeStopped("5", "me");
-  await streams.takeStarted(film);
-  streams.takeStopped("5", "me");
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
-  streams.takeStopped("5", "me", "present-revoked");
+  streams.takeStopped("5", "me");
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+
+  await present("5");
+  streams.takeStopped("5", "me");
+  expect(sharedStore.get(publisherRoomIdAtom), "the record of its seat decides").toBe("5");
+  await ownSeat.release();
 });
 
 test("a viewer who may not present here is not shown, and their presentation ends", async () => {
@@ -277,37 +268,30 @@ test("a presentation whose room a node of the service didn't know comes back to 
 });
 
 test("a share that gets its room again while the event channel is down is live with the next list", async () => {
-  vi.spyOn(streaming, "giveBackSeat").mockResolvedValue(null);
+  vi.spyOn(ownSeat, "releaseListed").mockResolvedValue({ failure: null });
   const isLive = () => sharedStore.get(isDetachedLiveAtom);
   const streams = openStreams();
   close = streams.close;
   const share = { ...entry("me", "5"), streamType: "buffered-screenshare" } as const;
   await streams.takeFullList([share]);
   expect(isLive()).toBe(true);
-  await streaming.stopStreaming();
+  const stopped = streaming.stopStreaming();
+  await vi.advanceTimersByTimeAsync(1_500);
+  await stopped;
   expect(isLive()).toBe(false);
   await streams.takeFullList([share]);
   expect(isLive()).toBe(true);
 });
 
-test("a presentation that was stopped during an outage ends with the next list, and doesn't come back", async () => {
-  const releaseSeat = vi
-    .spyOn(meetingApi, "releasePublisherSeat")
-    .mockRejectedValue(new Error("Network Error"));
+test("what was stopped here is not shown while the service still lists it", async () => {
+  const isStopped = vi.spyOn(ownSeat, "isStopped").mockReturnValue(true);
   const streams = openStreams();
   close = streams.close;
-  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
-  await streams.takeStarted(film);
-  await streaming.stopStreaming();
-
-  releaseSeat.mockClear().mockResolvedValue();
-  await streams.takeFullList([film]);
-  expect([shown(), sharedStore.get(publisherRoomIdAtom)]).toEqual([[], null]);
-  await vi.waitFor(() => expect(releaseSeat).toHaveBeenCalledWith(undefined, undefined, "5"));
-
-  await vi.waitFor(() => expect(pendingStopRecord.read()).toBeNull());
-  await streams.takeFullList([film]);
-  expect(shown(), "another start in the same room").toEqual(["me:5"]);
+  await streams.takeFullList([film, ben]);
+  expect([shown(), sharedStore.get(publisherRoomIdAtom)]).toEqual([["ben:2"], null]);
+  isStopped.mockReturnValue(false);
+  await streams.takeFullList([film, ben]);
+  expect(shown()).toEqual(["me:5", "ben:2"]);
 });
 
 test("an unfinished file that ended while the event channel was down is no longer presented", async () => {
@@ -318,22 +302,6 @@ test("an unfinished file that ended while the event channel was down is no longe
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
   await streams.takeFullList([]);
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
-});
-
-test.each<[change: string, isStartedHere: boolean, list: StreamEntry[], held: string | null]>([
-  ["the same person presents on another device", true, [entry("me", "9")], null],
-  ["the device that had started it stopped it", false, [], null],
-  ["its seat lapsed, which the service tells by itself", true, [], "5"],
-])("a file is presented, and while the event channel is down %s", async (_, isStartedHere, list, held) => {
-  const cloudFile = { assetId: "film", damType: "box" } as const;
-  streamingStoreActions.setPublisherRoomId(isStartedHere ? "5" : null, sourceOf(cloudFile));
-  const streams = openStreams();
-  close = streams.close;
-  await streams.takeFullList([{ ...film, damMetadata: cloudFile }]);
-  await vi.waitFor(() => expect(sharedStore.get(meetingDamAssetIdAtom)).toBe("film"));
-  await streams.takeFullList(list);
-  expect(sharedStore.get(publisherRoomIdAtom)).toBe(held);
-  streamingStoreActions.setPublisherRoomId(null);
 });
 
 test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {
@@ -355,31 +323,6 @@ test("a presented file keeps its name and origin over a reload, and all that is 
   sharedStore.set(selectedSourceAtom, known);
   await listAgain();
   expect(sharedStore.get(selectedSourceAtom)).toEqual(known);
-});
-
-test.each<[whose: string, change: Partial<StreamEntry>, reloads: number, left: string[]]>([
-  ["the tab's own, and ends", {}, 1, []],
-  ["the tab's own also when it reloads twice, and ends", {}, 2, []],
-  ["its 3D scene, and ends", { streamType: "miris", sourceApp: "desktop" }, 1, []],
-  ["that of the tab which this one is a copy of, and goes on", {}, 0, ["me:5"]],
-  ["the desktop app's, and goes on", { sourceApp: "desktop" }, 1, ["me:5"]],
-])("a live stream in the room that the tab has stored is %s", async (_whose, change, reloads, left) => {
-  const releaseSeat = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
-  sessionStorage.clear();
-  const former = openStreams();
-  streamingStoreActions.setPublisherRoomId("5");
-  for (let reload = 0; reload < reloads; reload++) {
-    window.dispatchEvent(new Event("pagehide"));
-    sharedStore.set(heldRoomAtom, null);
-  }
-  former.close();
-  sharedStore.set(heldRoomAtom, null);
-  sharedStore.set(selectedSourceAtom, null);
-  const streams = openStreams();
-  close = streams.close;
-  await streams.takeFullList([{ ...entry("me", "5"), sourceApp: "meeting-room", ...change }]);
-  expect(shown()).toEqual(left);
-  expect(releaseSeat).toHaveBeenCalledTimes(left.length === 0 ? 1 : 0);
 });
 
 test.each([false, true])("the room of another device takes a file with DRM: %s", async (drmEnabled) => {

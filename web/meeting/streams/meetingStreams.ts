@@ -6,24 +6,14 @@ import {
 import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { isSeatKeptByHeartbeatAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { STREAM_KINDS } from "../../stores/streamKinds";
 import { StreamMode } from "../../stores/vocabulary";
-import { isOwnReleaseEcho } from "../../streaming/store/streamingGuards";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
-import {
-  dropStoppedStream,
-  dropStreamLostByReload,
-  forgetOwnRoom,
-  isViewerHere,
-  rememberRoomOnLeaving,
-  trackOwnStart,
-} from "./ownPresentation";
+import { forgetJoinedRoom, hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
 import { createRecentNotices, OVERTAKING_MS } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
@@ -51,7 +41,7 @@ const RETURN_DELAY_MS = 30_000;
 interface MeetingStreamsDeps {
   /** Whether the meeting lets this viewer present; rejects when the service cannot say. */
   mayPresentHere: () => Promise<boolean>;
-  endOwnPresentation: () => Promise<void>;
+  endOwnPresentation: (roomId: string) => Promise<void>;
   /** Asks the service for the full list; dropped while there is no connection. */
   requestList: () => void;
 }
@@ -82,13 +72,11 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
   const recent = createRecentNotices();
-  const stopRemembering = rememberRoomOnLeaving();
   // A decision made before an await is void when a newer event has arrived meanwhile.
   let listsTaken = 0;
   let notices = 0;
   /** Changes within a stream: they outdate a full list, but not the start of another stream. */
   let details = 0;
-  let isFirstList = true;
   let isClosed = false;
   /** By delay: a request that is due soon doesn't replace a later one, as its list may be outdated too. */
   const requests = new Map<number, ReturnType<typeof setTimeout>>();
@@ -124,11 +112,12 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     console.warn("[useStreams] Skipping unauthorized streamer:", userId, "role:", permissionRole);
 
   const dropOwnUnlessAllowed = async (entries: StreamEntry[]): Promise<StreamEntry[]> => {
-    if (!entries.some(isOwn) || !isViewerHere()) return entries;
+    const own = entries.find(isOwn);
+    if (!own || !isViewerHere()) return entries;
     try {
       if (await deps.mayPresentHere()) return entries;
       console.warn("[useStreams] Filtering out viewer stream from sync");
-      void deps.endOwnPresentation().catch(() => undefined);
+      void deps.endOwnPresentation(own.roomId).catch(() => undefined);
     } catch (error) {
       console.error("[useStreams] Failed to check permissions:", error);
     }
@@ -149,18 +138,13 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     }
     if (corrected !== listed) requestListSoon(OVERTAKING_MS);
     const wasCurrent = sharedStore.get(stageRoomAtom).isCurrent;
-    const isFirst = isFirstList;
-    isFirstList = false;
     const own = entries.find(isOwn);
-    if (dropStoppedStream(own) || (isFirst && dropStreamLostByReload(own))) {
-      entries = entries.filter((entry) => entry !== own);
-    }
+    if (own && hasEndedHere(own)) entries = entries.filter((entry) => entry !== own);
 
     const infos = entries.filter((entry) => isMediaInfoKnown(mediaInfoOf(entry)));
     const byRoom = Object.fromEntries(
       infos.map((entry) => [entry.roomId, { userId: entry.userId, info: mediaInfoOf(entry) ?? {} }]),
     );
-    const former = list().streams.find(isOwn);
     const inDoubt = list().streams.filter((entry) => !isOwn(entry) && recent.isInDoubt(entry.roomId));
     changeStreamList(
       (held) => withFullList(held, entries),
@@ -173,7 +157,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     // It is newer than the end of a share that ended here: the room that it lists is the next one's.
     sharedStore.set(endedScreenshareRoomIdAtom, null);
     for (const { roomId } of entries) tellRoomEvent("janus-room-liveness", { openedRoomId: roomId });
-    ownFile.follow(entries.find(isOwn), former, isFirst);
+    ownFile.follow(entries.find(isOwn));
     for (const entry of entries.filter(isUnauthorized)) warnOfUnauthorized(entry);
     participantsStore.reconcilePublishers(
       entries.filter((entry) => !isUnauthorized(entry)).map(publisherRecord),
@@ -182,11 +166,11 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
 
   /** False when the viewer presents here without being allowed to. */
-  const admitOwn = async (): Promise<boolean> => {
+  const admitOwn = async (roomId: string): Promise<boolean> => {
     try {
       if (await deps.mayPresentHere()) return true;
       console.warn("[useStreams] Viewer attempted to stream. Disconnecting stream...");
-      await deps.endOwnPresentation();
+      await deps.endOwnPresentation(roomId);
     } catch (error) {
       console.error("[useStreams] Failed to check permissions or disconnect:", error);
       return true;
@@ -209,7 +193,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     if (isOwn(entry) && isViewerHere()) {
-      if (!(await admitOwn()) || isClosed) return;
+      if (!(await admitOwn(roomId)) || isClosed) return;
       if (notice !== notices) {
         requestListSoon();
         return;
@@ -274,11 +258,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     if (entry?.streamType === StreamMode.DAM) ownFile.forget();
-    // The pipelines themselves end what this page sends.
-    const isKeptByHeartbeat = entry
-      ? STREAM_KINDS[entry.streamType].isKeptByHeartbeat
-      : sharedStore.get(isSeatKeptByHeartbeatAtom);
-    if (isKeptByHeartbeat && !isOwnReleaseEcho(stoppedRoomId, cause)) forgetOwnRoom(stoppedRoomId);
+    forgetJoinedRoom(stoppedRoomId);
   };
 
   return {
@@ -345,7 +325,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
     close() {
       isClosed = true;
-      stopRemembering();
       stopPolling();
       clearInterval(poll);
       for (const request of requests.values()) clearTimeout(request);

@@ -3,19 +3,15 @@ import { isDrmAsset } from "../../analytics/drmAssets";
 import { resumeLivePublish } from "../../analytics/livePublishes";
 import { drmActiveAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
-import {
-  getStoredPublisherRoomId,
-  hasStartedHeldRoom,
-  heldRoomAtom,
-  publisherRoomIdAtom,
-} from "../../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
+import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { forgetOwnRoom } from "./ownPresentation";
+import { forgetJoinedRoom } from "./ownPresentation";
 import { isDesktopApp } from "./streamsState";
 
 const setUnfinished = (roomId: string, isUnfinished: boolean) =>
@@ -37,12 +33,11 @@ export function createOwnFileLink() {
     sharedStore.set(selectedSourceAtom, source);
   };
 
+  /** An upload that was cut off with the page before can't be finished, so its seat isn't kept. */
   const resume = async (roomId: string, assetId: string, damType: DamType) => {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
-    if (getStoredPublisherRoomId() !== roomId) return;
-    link(roomId, assetId, damType);
+    if (!isComplete || !ownSeat.resume("buffered", { sourceType: "meeting-room" })) return;
     streamingStoreActions.setPublisherRoomId(roomId, { type: "dam", damFile: restoreFile(assetId, damType) });
-    setUnfinished(roomId, !isComplete);
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
   };
@@ -52,26 +47,19 @@ export function createOwnFileLink() {
       linked = null;
     },
 
-    /** Called with the participant's own entry of each full list, and with the one of the list before. */
-    follow(own: StreamEntry | undefined, former: StreamEntry | undefined, isFirstList: boolean): void {
+    /** Called with the participant's own entry of each full list. */
+    follow(own: StreamEntry | undefined): void {
       const assetId = own?.damMetadata?.assetId;
-      const held = sharedStore.get(heldRoomAtom);
-      if (held && held.roomId !== own?.roomId) {
-        // A start that has only its seat is in no list yet.
-        const wasListed = held.isUnfinished || held.roomId === former?.roomId;
-        // It ended while the connection was down. The service still tells a tab that has started it and kept its seat,
-        // but not when the same person presents elsewhere by now.
-        const isStillTold = !own && !held.isUnfinished && hasStartedHeldRoom();
-        if (wasListed && !isStillTold) forgetOwnRoom(held.roomId);
-      }
+      const roomIdBefore = sharedStore.get(publisherRoomIdAtom);
+      if (roomIdBefore && roomIdBefore !== own?.roomId) forgetJoinedRoom(roomIdBefore);
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;
         return;
       }
       const { roomId } = own;
       const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
-      const isOfThisTab = getStoredPublisherRoomId() === roomId;
-      const isResumed = isOfThisTab && isFirstList && !sharedStore.get(publisherRoomIdAtom);
+      const isLeft = ownSeat.isLeft(listedPresentation(own));
+      const isOfThisTab = isLeft || ownSeat.record()?.roomId === roomId;
       const key = `${roomId}::${assetId}`;
       // What the desktop app presents belongs to its own console.
       if (key !== linked && (isOfThisTab || !isDesktopApp(own))) {
@@ -79,13 +67,13 @@ export function createOwnFileLink() {
         // Another device has started it, perhaps without the protection that this one presented with last.
         if (!isOfThisTab) startProtectionRecord.write(own.drmEnabled ? "drm" : "");
         link(roomId, assetId, damType);
-        if (!isResumed) {
+        if (!isLeft) {
           void checkDamAssetCompleted(assetId, damType).then((isComplete) => {
             if (isComplete && linked === key) setUnfinished(roomId, false);
           });
         }
       }
-      if (isResumed) void resume(roomId, assetId, damType);
+      if (isLeft) void resume(roomId, assetId, damType);
     },
   };
 }

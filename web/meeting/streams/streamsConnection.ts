@@ -50,7 +50,7 @@ export function openStreamsConnection(meetingId: string) {
       const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
       return permissionRole !== "viewer" || canPresent;
     },
-    endOwnPresentation: () => meetingApi.disconnect(),
+    endOwnPresentation: (roomId) => meetingApi.disconnect(roomId),
   });
   sharedStore.set(watchBlockAtom, null);
   setGuestAccessRefusedHandler(blockRefusedGuest);

@@ -1,10 +1,8 @@
 import { useEffect, useState } from "react";
-import { clearPendingPublishRecord, endLivePublishes } from "../../analytics/livePublishes";
+import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { type ParticipantsMessages, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
-import { isOwnRoom } from "../../stores/activityState";
-import { browserFileList } from "../../stores/browserFileList";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   meetingRoleAtom,
@@ -15,8 +13,7 @@ import {
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
+import { showStreamBlocked } from "../../streaming/store/streamNotices";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
 import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
@@ -36,22 +33,12 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
   };
 }
 
-/** The service gave this presenter's seat to another device. */
-function handleSuperseded(oldRoomId: string, reason: string | null | undefined): void {
-  if (!isOwnRoom(oldRoomId)) return;
-  endLivePublishes({ roomId: oldRoomId, endReason: "superseded" });
-  streamingStoreActions.setPublisherRoomId(null);
-  browserFileList.setPresenting(null);
-  showStreamSuperseded(reason);
-}
-
 function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): () => void {
   const endNotices = onEvents({ on, off }, streamEvents.toPage, {
     "stream-blocked": showStreamBlocked,
     "stream-auto-linked": ({ userId }) => {
       if (userId === sharedStore.get(currentUserIdAtom)) sendMessage("request-streams-sync", {});
     },
-    "stream-superseded": ({ oldRoomId, reason }) => handleSuperseded(oldRoomId, reason),
     "stream-viewer-counts": ({ counts }) => {
       if (counts.length === 0) return;
       const listed = counts.map(({ roomId, active, total, viewers = [] }) => [

@@ -9,12 +9,10 @@ import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
-import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
 import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
-import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
+import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
@@ -62,8 +60,6 @@ function useWindowAnalytics(): void {
   }, []);
 }
 
-const ownRoom = () => sharedStore.get(publisherRoomIdAtom);
-
 export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
@@ -84,7 +80,6 @@ export function DesktopContent() {
   useFollowSourceQuality(!isQualityAutomatic);
   useSocketEvents();
   useDesktopWorkspaceAnnounce();
-  usePublisherReadyFailedHandler({ onCancel: streaming.stopStreaming, getOwnRoomId: ownRoom });
   useStopWithoutSource();
   usePermissionWatch();
   useWindowAnalytics();

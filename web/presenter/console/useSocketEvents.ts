@@ -1,64 +1,19 @@
 import { useEffect } from "react";
-import {
-  clearPendingPublishRecord,
-  type EndOptions,
-  endCauseProps,
-  endLivePublishes,
-} from "../../analytics/livePublishes";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { useServiceConnection, useWebSocket, type WebSocketState } from "../../realtime/socket";
-import { isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
-import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import { serverUrlRecord } from "../../streaming/store/publisherRecords";
-import {
-  isModeSwitchInProgress,
-  isOwnReleaseEcho,
-  isUserStopInProgress,
-  markSelfSeatRelease,
-} from "../../streaming/store/streamingGuards";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import {
-  showPermissionUpdate,
-  showStreamBlocked,
-  showStreamSuperseded,
-} from "../../streaming/store/streamNotices";
-import { streaming } from "../../streaming/streaming";
-
-/** The service has ended this presentation: nothing more may be sent, and nothing stays chosen. */
-function endWithoutSeat(roomId: string, options: EndOptions): void {
-  endLivePublishes({ roomId, ...options });
-  streamingStoreActions.setPublisherRoomId(null);
-  streamingStoreActions.setSelectedSource(null);
-  serverUrlRecord.write(null);
-  // Also calls off a start that has its seat but has not reached the engine yet.
-  Promise.all([streaming.stopStreaming(), desktopBridge()?.streaming.clearSource()]).catch((error) =>
-    console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed:", error),
-  );
-}
-
-/** The same person presents elsewhere now. */
-function endSuperseded(roomId: string, reason?: string | null): void {
-  endWithoutSeat(roomId, { endReason: "superseded" });
-  showStreamSuperseded(reason);
-}
+import { showStreamBlocked } from "../../streaming/store/streamNotices";
 
 /** Handles the service's events for a presenter's console. */
 function followConsoleEvents(socket: EventSource): () => void {
-  /** The presentation during which the connection was lost, until the next list. */
-  let unheard: string | null = null;
-  const noteRoom = () => {
-    unheard = sharedStore.get(publisherRoomIdAtom);
-  };
-  socket.on("disconnect", noteRoom);
   const ends = [
-    () => socket.off("disconnect", noteRoom),
     followPublishOutcome(socket),
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
@@ -68,36 +23,7 @@ function followConsoleEvents(socket: EventSource): () => void {
       },
       "platform-update": streamingStoreActions.setConnectedPlatform,
     }),
-    onEvents(socket, streamEvents.toPage, {
-      "stream-superseded": ({ oldRoomId, reason }) => {
-        if (!isOwnRoom(oldRoomId)) return;
-        if (isUserStopInProgress() || isModeSwitchInProgress()) {
-          console.info("[useSocketEvents] Suppressing stream-superseded during user-initiated stop/switch");
-          markSelfSeatRelease();
-          return;
-        }
-        endSuperseded(oldRoomId, reason);
-      },
-      // A computer that slept has missed the event, and nothing else tells it.
-      "streams-sync": ({ type, streams }) => {
-        if (type !== "full") return;
-        const roomId = unheard;
-        unheard = null;
-        const own = streams.find(({ userId }) => userId === sharedStore.get(currentUserIdAtom));
-        const isHeld = roomId !== null && roomId === sharedStore.get(publisherRoomIdAtom);
-        // A list from before this presentation still has the one that it replaced.
-        const isElsewhere = own && own.roomId !== roomId && !isOwnReleaseEcho(own.roomId);
-        if (isHeld && isElsewhere) endSuperseded(roomId);
-      },
-      "stream-blocked": showStreamBlocked,
-      "stream-stopped": ({ roomId, reason, cause }) => {
-        if (reason !== "seat-released" || !isOwnRoom(roomId) || isOwnReleaseEcho(roomId, cause)) return;
-        endWithoutSeat(roomId, { endReason: "seat-released", extra: endCauseProps({ cause }) });
-        if (cause === "present-revoked") {
-          showPermissionUpdate("Present permission revoked");
-        }
-      },
-    }),
+    onEvents(socket, streamEvents.toPage, { "stream-blocked": showStreamBlocked }),
   ];
   return () => {
     for (const end of ends) end();

@@ -6,7 +6,7 @@ import {
   isScreensharingAtom,
   screenshareCaptureAtom,
 } from "../../publishing/whip/screenshareState";
-import { screenshareRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -23,7 +23,7 @@ it.each([
   });
   vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   const startStreaming = vi.spyOn(streaming, "startStreaming").mockReset().mockResolvedValue();
-  sharedStore.set(screenshareRoomIdAtom, "7");
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   sharedStore.set(isScreenshareStoppingAtom, isStopping);
   await pickScreenshare();
   expect(startStreaming).toHaveBeenCalledTimes(starts);

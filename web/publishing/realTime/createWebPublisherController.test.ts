@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { createPublisherSeat, forgetRoom } from "../../streaming/seat/publisherSeat";
+import { createPublisherSeat } from "../../streaming/seat/publisherSeat";
+import { createTestSeat } from "../../streaming/seat/testSeat";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { createWebPublisherController, type WebPublisherDeps } from "./createWebPublisherController";
 import type { JanusPublisherClient } from "./janusPublisherClient";
@@ -52,12 +53,15 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     unpublish: vi.fn(async () => {}),
     disconnect() {},
   };
-  const seat = createPublisherSeat({
+  const held = createTestSeat({
     async lockSeat(): Promise<PublisherSeat> {
       seats.add(String(++rooms));
       return { video_room_id: rooms, server: { wsUrl: "ws://gateway" }, meetingWithRoles: [] };
     },
     releaseSeat: async (roomId) => void seats.delete(roomId),
+  });
+  const seat = createPublisherSeat({
+    held,
     sendWatermark() {},
     warn() {},
     askToSignIn() {},
@@ -70,7 +74,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     selectedFile: () => undefined,
     startConnection: seat.startConnection,
     giveBackSeat: seat.giveBackSoon,
-    forgetRoom,
+    loseSeat: held.lose,
     fetchToken: async () => `token ${++tokens}`,
     createClient: () => client as unknown as JanusPublisherClient,
     createPlayer: vi.fn(),
@@ -91,6 +95,9 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   });
   return { controller, client, handlers, captures, unregister, state, service, tellConnectionLost };
 }
+
+/** Until then another device can have taken the seat, and that was why the video broke off. */
+const SEAT_LAPSE_MS = 10_000;
 
 const ENDED = { status: "idle", error: undefined, seats: [], room: null, captures: 0 };
 const liveIn = (room: string) => ({ ...ENDED, status: "publishing", seats: [room], room, captures: 1 });
@@ -117,6 +124,8 @@ test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>
   world.controller.subscribe(() => errors.add(world.controller.getSnapshot().error));
   end(world);
   await vi.advanceTimersByTimeAsync(0);
+  expect(world.state()).toEqual({ ...ENDED, seats: expect.anything() });
+  await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
   expect(world.state()).toEqual(ENDED);
   expect(world.client.unpublish).toHaveBeenCalledOnce();
   expect(world.tellConnectionLost).toHaveBeenCalledTimes(notices);
@@ -164,6 +173,7 @@ test("a failed connection says why and leaves nothing behind", async () => {
   const { controller, client, state } = setUp();
   client.connect.mockRejectedValue(new Error("WebSocket connection failed"));
   await controller.startScreenShare();
+  await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
   expect(state()).toEqual({ ...ENDED, error: "WebSocket connection failed" });
 });
 

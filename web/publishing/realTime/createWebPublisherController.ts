@@ -33,8 +33,8 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   selectedFile: () => File | undefined;
   /** Names the room, so that a seat taken meanwhile stays taken. Never rejects. */
   giveBackSeat: (roomId: string) => Promise<unknown>;
-  /** The page no longer counts as presenting there; the seat is left to lapse. */
-  forgetRoom: (roomId: string) => void;
+  /** Gives the seat up. Returns whether the presenter has been told why the publish ended. */
+  loseSeat: () => boolean;
   clearRoomPlayback: (roomId: string) => void;
   /** The event channel is connected. */
   hearsService: () => boolean;
@@ -147,7 +147,8 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       onLost(isClosed) {
         if (own.isAborted) return;
         // The service ends a room with a reason, which the page hears of by itself if it can.
-        if (!isClosed || !deps.hearsService()) deps.tellConnectionLost();
+        const isExplained = deps.loseSeat() || (isClosed && deps.hearsService());
+        if (!isExplained) deps.tellConnectionLost();
         void stop("connection-lost");
       },
     });
@@ -202,11 +203,11 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   }
 
   function disposeOnUnmount(): void {
-    const roomId = attempt?.roomId;
+    const isPresenting = attempt?.roomId;
     picker.supersede();
     stopInFlight = null;
     teardown();
-    if (roomId) deps.forgetRoom(roomId);
+    if (isPresenting) deps.loseSeat();
     update({ lifecycle: IDLE, error: null });
   }
 

@@ -4,8 +4,7 @@ import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../../playback/sync/
 import { getSocket } from "../../realtime/socket";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { announceReady } from "../../streaming/publisherReady";
-import { forgetRoom } from "../../streaming/seat/publisherSeat";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { showStreamDisconnected } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
@@ -19,11 +18,11 @@ export const webPublisherController = createWebPublisherController({
   selectedFile: () => sharedStore.get(selectedBrowserFileAtom),
   startConnection: streaming.seat.startConnection,
   giveBackSeat: streaming.seat.giveBackSoon,
-  forgetRoom,
+  loseSeat: ownSeat.lose,
   fetchToken: async () => (await authApi.getJanusToken()).token,
   createClient: () => new JanusPublisherClient(),
   createPlayer: (file) => new WebFilePlayer(file),
-  announceReady: () => announceReady({}),
+  announceReady: () => ownSeat.announce({}),
   clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
   startReporting: startPublishReporting,
   hearsService: () => getSocket()?.connected === true,

@@ -5,6 +5,7 @@ import type { FeatureDefaults } from "../../api/workspacesApi";
 import { applyFeatureDefaults } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { createTestSeat, type TestSeatOptions } from "../../streaming/seat/testSeat";
 import { createScreensharePublisher, type ScreensharePublisherDeps } from "./createScreensharePublisher";
 import {
   isScreensharePublishingAtom,
@@ -34,28 +35,32 @@ function createCapture() {
   return { track, getTracks: () => [track], getVideoTracks: () => [track], getAudioTracks: () => [] };
 }
 
+type Changes = Partial<ScreensharePublisherDeps & TestSeatOptions>;
+
 /** A service with one seat, and a picker that the test answers. */
-function setUp(changes: Partial<ScreensharePublisherDeps> = {}) {
+function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
   const log: string[] = [];
   const picks: ((capture: MediaStream) => void)[] = [];
   let rooms = 0;
+  const held = createTestSeat({
+    lockSeat:
+      lockSeat ??
+      (async ({ drmEnabled }) => {
+        log.push(`lock ${++rooms}`);
+        return {
+          video_room_id: rooms,
+          stream_id: `s${rooms}`,
+          server: { wsUrl: "ws://gateway/janus/here/127.0.0.1" },
+          drm_effective: drmEnabled,
+        } as PublisherSeat;
+      }),
+    releaseSeat: releaseSeat ?? (async (roomId) => void log.push(`release ${roomId}`)),
+  });
   const publisher = createScreensharePublisher({
     pickCapture: () => new Promise((resolve) => picks.push(resolve)),
     fetchIceServers: async () => [],
-    async lockSeat({ drmEnabled }) {
-      log.push(`lock ${++rooms}`);
-      return {
-        video_room_id: rooms,
-        stream_id: `s${rooms}`,
-        server: { wsUrl: "ws://gateway/janus/here/127.0.0.1" },
-        drm_effective: drmEnabled,
-      } as PublisherSeat;
-    },
+    held,
     explainRefusal: (error) => error as Error,
-    async giveBackSeat(roomId) {
-      log.push(`release ${roomId}`);
-      return null;
-    },
     authorize: async () => {},
     async connect({ signal }) {
       signal.addEventListener("abort", () => log.push("close"));
@@ -70,6 +75,7 @@ function setUp(changes: Partial<ScreensharePublisherDeps> = {}) {
   return {
     ...publisher,
     log,
+    held,
     async pick() {
       const capture = createCapture();
       const prepared = publisher.prepare();
@@ -117,7 +123,7 @@ it("drops what is picked after a newer pick or a stop", async () => {
 it("does not wait for a release that hangs, and counts its late refusal", async () => {
   let refuse = (_error: Error) => {};
   const { pick, publish, stop, finish } = setUp({
-    giveBackSeat: () => new Promise((resolve) => (refuse = resolve)),
+    releaseSeat: () => new Promise((_, reject) => (refuse = reject)),
   });
   const { capture } = await pick();
   await finish(publish());
@@ -170,7 +176,7 @@ it("keeps what is picked while the former share still waits for its seat", async
 });
 
 it("tells every stop of a share that its seat may still be taken", async () => {
-  const { pick, publish, stop, finish } = setUp({ giveBackSeat: async () => new Error("refused") });
+  const { pick, publish, stop, finish } = setUp({ releaseSeat: () => Promise.reject(new Error("refused")) });
   await pick();
   await finish(publish());
   expect(await finish(Promise.all([stop(), stop()]))).toEqual([true, true]);
@@ -189,7 +195,7 @@ it("ends a share whose connection is lost, and says so", async () => {
   await finish(publish());
   lose();
   await finish(Promise.resolve());
-  expect(log).toEqual(["lock 1", "live", "Your stream stopped reaching the meeting", "release 1"]);
+  expect(log).toEqual(["lock 1", "live", "Your stream stopped reaching the meeting"]);
   expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
 });
 
@@ -223,12 +229,6 @@ it("does not go live when its connection comes up after the stop", async () => {
   expect(log).toEqual(["lock 1", "release 1"]);
 });
 
-it("frees a seat that another page of this account has left", async () => {
-  const { stop, finish, log } = setUp();
-  expect(await finish(stop("stop", "7"))).toBe(false);
-  expect(log).toEqual(["release 7"]);
-});
-
 it("takes no seat when it is stopped before its turn", async () => {
   const { pick, publish, stop, finish, log } = setUp();
   await pick();
@@ -243,6 +243,7 @@ it("ends the capture and frees the seat when the media server refuses the offer"
   const { pick, publish, finish, log } = setUp({ connect: () => Promise.reject(refusal) });
   const { capture } = await pick();
   expect(await finish(publish())).toBe(refusal);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(log).toEqual(["lock 1", "release 1"]);
   expect(capture.readyState).toBe("ended");
 });
@@ -265,38 +266,14 @@ it.each<[protection: string, defaults: FeatureDefaults, answer: Partial<Publishe
   expect(log).toEqual([expect.stringContaining("can't be"), "release 3"]);
 });
 
-it("ends when the service ends its room, but not when it ends another", async () => {
-  const { pick, publish, endedByService, finish, log } = setUp();
+it("drops a capture that waits when its user presents elsewhere, but not with a notice of this page", async () => {
+  const { pick, publish, stop, noteOwnStart, finish } = setUp();
   await pick();
   await finish(publish());
-  endedByService("99", "superseded");
-  await finish(Promise.resolve());
-  expect(sharedStore.get(isScreensharingAtom)).toBe(true);
-  endedByService("1", "superseded");
-  await finish(Promise.resolve());
-  expect(sharedStore.get(isScreensharingAtom)).toBe(false);
-  expect(log).toContain("Your stream stopped reaching the meeting");
-});
-
-it("ends when its user presents elsewhere, but not with a late notice of the share before", async () => {
-  const { pick, publish, noteOwnStart, finish } = setUp();
-  await pick();
-  await finish(publish());
-  await finish((await pick()).prepared);
-  await finish(publish());
-  for (const room of ["1", "2"]) noteOwnStart(room);
-  await finish(Promise.resolve());
-  expect(sharedStore.get(isScreensharingAtom)).toBe(true);
-  noteOwnStart("99");
-  await finish(Promise.resolve());
-  expect(sharedStore.get(isScreensharingAtom)).toBe(false);
-});
-
-it("leaves the seat to the window that took the share over", async () => {
-  const { pick, publish, letGo, finish, log } = setUp();
+  await finish(stop());
   const { capture } = await pick();
-  await finish(publish());
-  await finish(letGo("another window took over publishing"));
-  expect(log).toEqual(["lock 1", "live", "close"]);
+  noteOwnStart("1");
+  expect(capture.readyState).toBe("live");
+  noteOwnStart("99");
   expect(capture.readyState).toBe("ended");
 });

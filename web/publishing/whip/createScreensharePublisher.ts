@@ -3,28 +3,33 @@ import {
   type LivePublishEndReason,
   normalizeEndReason,
 } from "../../analytics/livePublishes";
+import { delay } from "../../lib/delay";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
-import type { SeatRelease } from "../../streaming/seat/publisherSeat";
-import { isModeSwitchInProgress, isUserStopInProgress } from "../../streaming/store/streamingGuards";
+import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { followCapture } from "../followCapture";
 import { ScreenPicker, stopCapture } from "../screenPicker";
-import { createShareSeatRelease } from "./releaseShareSeat";
 import {
   isPickingCaptureAtom,
   isReplacingCaptureAtom,
   isScreensharePublishingAtom,
   isScreenshareStoppingAtom,
   screenshareCaptureAtom,
+  seatReleaseFailureCountAtom,
 } from "./screenshareState";
 import { hasLiveVideo, ShareAttempt, type ShareAttemptDeps } from "./shareAttempt";
 
 export interface ScreensharePublisherDeps extends ShareAttemptDeps {
   /** Opens the browser's picker. */
   pickCapture: () => Promise<MediaStream>;
-  giveBackSeat: (roomId: string, release?: SeatRelease) => Promise<unknown>;
 }
+
+/** A stop waits this long for the service, which goes on releasing by itself. */
+const SEAT_RELEASE_WAIT_MS = 1_500;
+/** The viewers' players hear of the end before the video breaks off. */
+const AFTER_RELEASE_MS = 400;
 
 const superseded = () => new DOMException("Screen selection was superseded", "AbortError");
 
@@ -50,18 +55,15 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   const whileStopping = flagged(isScreenshareStoppingAtom);
   const whileReplacing = flagged(isReplacingCaptureAtom);
   const picker = new ScreenPicker(deps.pickCapture);
-  const releaseSeat = createShareSeatRelease(deps.giveBackSeat);
   let share: ShareAttempt | null = null;
   /** Shares that are being taken off the air, each with whether its seat may still be taken. */
   const endings = new Set<Promise<boolean>>();
-  const leftRooms = new Set<string>();
   /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
   let starting: Promise<unknown> = Promise.resolve();
   let publishing: { capture: MediaStream; done: Promise<void> } | null = null;
 
   const heldCapture = () => sharedStore.get(screenshareCaptureAtom);
-  /** There is a capture or a share that another publish of this account would replace. */
-  const isHolding = () => share !== null || heldCapture() !== null;
+  const isHeld = ({ record }: ShareAttempt) => record !== null && record === deps.held.record();
 
   function dropCapture(capture = heldCapture()): void {
     if (!capture) return;
@@ -96,19 +98,27 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     return capture;
   }
 
-  function takeOffAir(
-    live: ShareAttempt,
-    endReason: LivePublishEndReason,
-    holdsSeat = true,
-  ): Promise<boolean> {
+  /** Returns whether the seat may still be taken. */
+  async function releaseSeat(): Promise<boolean> {
+    const released = deps.held.release().then(({ failure }) => {
+      if (!failure) return false;
+      console.warn("[WhipScreenshare] Failed to release publisher seat:", failure);
+      sharedStore.set(seatReleaseFailureCountAtom, (count) => count + 1);
+      return true;
+    });
+    const hasFailed = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS).then(() => false)]);
+    await delay(AFTER_RELEASE_MS);
+    return hasFailed;
+  }
+
+  function takeOffAir(live: ShareAttempt, endReason: LivePublishEndReason): Promise<boolean> {
     if (share === live) share = null;
-    if (live.roomId) leftRooms.add(live.roomId);
     endLivePublishes({ kinds: ["screenshare"], endReason });
     const run = async () => {
       // One that viewers don't see yet must not go live while its seat is being released.
       if (!live.isSeen) live.close();
       try {
-        return holdsSeat && live.roomId ? await releaseSeat(live.roomId) : false;
+        return isHeld(live) && (await releaseSeat());
       } finally {
         live.close();
       }
@@ -118,46 +128,37 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     return ended;
   }
 
-  /**
-   * Ends the share and the capture. Returns whether the seat may still be taken. `roomIdHint` names a room whose seat
-   * is released also when this page holds none there.
-   */
-  async function stop(reason?: string, roomIdHint?: string): Promise<boolean> {
+  /** Ends the share and the capture. Returns whether the seat may still be taken. */
+  async function stop(reason?: string): Promise<boolean> {
     const live = share;
     // What was picked while a share is starting or ending is for the next one.
     const capture = live?.capture ?? publishing?.capture ?? heldCapture();
     const endReason = normalizeEndReason(reason, "stop");
     picker.supersede();
-    let hasFailed = false;
-    if (live) {
-      hasFailed = await whileStopping(() => takeOffAir(live, endReason));
-    } else {
-      hasFailed = (await Promise.all(endings)).includes(true);
-      if (roomIdHint) hasFailed = await whileStopping(() => releaseSeat(roomIdHint));
-    }
+    const hasFailed = live
+      ? await whileStopping(() => takeOffAir(live, endReason))
+      : (await Promise.all(endings)).includes(true);
     if (capture) dropCapture(capture);
     return hasFailed;
   }
 
-  /** Another window or device has the seat now. */
-  async function letGo(why: string): Promise<void> {
+  /** A capture that waits for its start. A share is ended by the record of its seat. */
+  function letGo(why: string): void {
+    if (share || !heldCapture()) return;
     console.warn(`[WhipScreenshare] ${why} — releasing our capture`);
-    const capture = heldCapture();
-    const live = share;
     picker.supersede();
-    if (live) await whileStopping(() => takeOffAir(live, "superseded", false));
-    if (capture) dropCapture(capture);
+    dropCapture();
   }
 
   /**
    * Goes live with the capture; two calls for the same capture are one. Resolves without a share when the user
-   * keeps a stream in another workspace.
+   * keeps a stream in another workspace. `source` is what was selected for it, in the console.
    */
-  async function publish(): Promise<void> {
+  async function publish(source?: SelectedSource): Promise<void> {
     const capture = heldCapture();
     if (!capture) throw new Error("No screen capture to publish — pick a window first");
     if (publishing?.capture === capture) return publishing.done;
-    const own = { capture, done: whilePublishing(() => startShare(capture)) };
+    const own = { capture, done: whilePublishing(() => startShare(capture, source)) };
     publishing = own;
     try {
       await own.done;
@@ -166,7 +167,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     }
   }
 
-  async function startShare(capture: MediaStream): Promise<void> {
+  async function startShare(capture: MediaStream, source?: SelectedSource): Promise<void> {
     const isWanted = picker.watch();
     await Promise.all([...endings, starting]);
     // Stopped, or another choice made, while the former share was ending.
@@ -175,11 +176,16 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       console.warn("[WhipScreenshare] publishing over a live session — tearing the old one down");
       share.close();
     }
-    const own = new ShareAttempt(deps, capture, () => {
-      if (share !== own) return;
-      deps.warn(STREAM_LOST_TITLE, CONNECTION_LAPSED_TEXT);
-      void stop("connection-lost");
-    });
+    const own = new ShareAttempt(
+      deps,
+      capture,
+      () => {
+        if (share !== own) return;
+        if (!deps.held.lose()) deps.warn(STREAM_LOST_TITLE, CONNECTION_LAPSED_TEXT);
+        void stop("connection-lost");
+      },
+      source,
+    );
     share = own;
     const started = own.run().catch((error: unknown) => cleanUpAfter(own, error));
     starting = started.catch(() => {});
@@ -188,11 +194,13 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   /** Passes the error on, unless the presenter has only kept another stream. */
   async function cleanUpAfter(failed: ShareAttempt, error: unknown): Promise<void> {
-    if (failed.roomId === null) {
+    if (failed.record === null) {
       if (share === failed) share = null;
       dropCapture(failed.capture);
       if (isCrossWorkspaceCancel(error)) return;
     } else if (!failed.isClosed) {
+      // Perhaps another device has taken the seat, and that was why.
+      if (isHeld(failed) && !(error instanceof SurfacedStreamingError)) deps.held.lose();
       await stop("error");
     }
     throw error;
@@ -203,39 +211,18 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     publish,
     stop,
     letGo,
-    ownRoomId: () => share?.roomId ?? null,
-    isHolding,
 
-    /** This account is live in the room, which replaces what this page shares or is about to share. */
+    /** This account is live in the room, which replaces what this page is about to share. */
     noteOwnStart(roomId: string): void {
-      // The notice of an earlier share can come late, or twice.
-      if (!isHolding() || roomId === share?.roomId || leftRooms.has(roomId)) return;
-      void letGo("this user started publishing elsewhere");
-    },
-
-    /** The service has ended the share. */
-    endedByService(roomId: string, why: "seat-released" | "superseded"): void {
-      if (share?.roomId !== roomId) return;
-      if (isUserStopInProgress() || isModeSwitchInProgress()) {
-        console.info("[WhipScreenshare] Ignoring server end of our share during a user stop/switch");
-        return;
-      }
-      console.warn(`[WhipScreenshare] server ended our share (${why}) — stopping it`);
-      deps.warn(
-        STREAM_LOST_TITLE,
-        why === "superseded"
-          ? "Another stream took over your presenter seat. Start Presenting again to share."
-          : "Your presenter seat was released. Start Presenting again to share.",
-      );
-      void stop(why);
+      if (!deps.held.isOwnRoom(roomId)) letGo("this user started publishing elsewhere");
     },
 
     /** The page goes, and nothing can be waited for. */
     leave(): void {
       const leaving = share;
-      if (!leaving?.roomId) return;
+      if (!leaving?.record) return;
       share = null;
-      void deps.giveBackSeat(leaving.roomId, { isUnloading: true });
+      if (isHeld(leaving)) void deps.held.release({ isUnloading: true });
       endLivePublishes({ kinds: ["screenshare"], endReason: "unload", unloading: true });
       leaving.close();
       dropCapture(leaving.capture);

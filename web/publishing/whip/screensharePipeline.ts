@@ -2,8 +2,8 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { hostCapabilities } from "../../platform/platform";
-import { screenshareRoomIdAtom } from "../../stores/activityState";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { heldRoomAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
 import { SurfacedStreamingError, seatNotReleased } from "../../streaming/seat/publisherSeat";
@@ -21,6 +21,9 @@ export const SCREENSHARE_FAILED = [
   "Buffered screenshare failed",
   "Could not start the stream. Please try again.",
 ] as const;
+
+const FALLBACK_GROUP = "screenshare-fallback";
+const isPresentedAtom = atom((get) => get(heldRoomAtom) !== null);
 
 /** A window, screen or tab that this page captures and shares through the buffer. */
 export function createScreensharePipeline(
@@ -43,10 +46,11 @@ export function createScreensharePipeline(
       if (sharedStore.get(screenshareRoomIdAtom) === null) await publisher.stop();
     },
 
-    async start(_source, { signal }) {
+    async start(source, { signal }) {
       signal.addEventListener("abort", () => void publisher.stop());
       track(MixpanelEvent.DesktopBufferedScreenshareStart);
-      await publisher.publish().catch(explainFailure);
+      // In a meeting, a film can be selected beside the capture.
+      await publisher.publish(source?.type === "screenshare" ? source : undefined).catch(explainFailure);
     },
 
     /** Rejects when the share has ended and its seat may still be taken. */
@@ -73,6 +77,7 @@ async function explainFailure(error: unknown): Promise<void> {
   const { webPublisherController } = await import("../realTime/webPublisherController");
   // Browsers open their picker only within a few seconds of a click, and the failed attempt has taken longer.
   toast.action("Switching to standard screenshare", {
+    group: FALLBACK_GROUP,
     message: "Buffered screenshare is unavailable right now — pick the window again to continue.",
     autoClose: false,
     actions: [
@@ -80,4 +85,6 @@ async function explainFailure(error: unknown): Promise<void> {
       { label: "Pick window", primary: true, onClick: () => void webPublisherController.prepareScreen() },
     ],
   });
+  // What is picked replaces what is live, and this offer was not made for that.
+  void untilTrue(isPresentedAtom).then(() => toast.dismiss(FALLBACK_GROUP));
 }

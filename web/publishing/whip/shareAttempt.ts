@@ -5,10 +5,12 @@ import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliveryOptions";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { screenshareRoomIdAtom } from "../../stores/activityState";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import { requireProtection } from "../../streaming/seat/publisherSeat";
+import type { HeldSeat, SeatRecord } from "../../streaming/seat/heldSeat";
+import { requireProtection, seatContext } from "../../streaming/seat/publisherSeat";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { captureEnded, isAbort } from "../screenPicker";
 import type { startScreenshareReporting } from "./screenshareReporting";
@@ -18,20 +20,21 @@ import { type Ingest, ingestOf } from "./whipOffer";
 
 export interface ShareAttemptDeps {
   fetchIceServers: () => Promise<RTCIceServer[]>;
-  lockSeat: (request: Omit<PublisherSeatLock, "source">, signal: AbortSignal) => Promise<PublisherSeat>;
+  /** The page's record of its seat. */
+  held: HeldSeat<PublisherSeatLock, never>;
   /** Tells the presenter why the service refuses, and returns the error to pass on. */
   explainRefusal: (error: unknown) => Error;
-  /** Names the room, so that a seat taken meanwhile stays taken. Resolves with the error, or null. */
-  giveBackSeat: (roomId: string) => Promise<unknown>;
   authorize: (ingest: Ingest) => Promise<void>;
   connect: typeof openWhipConnection;
-  /** Called with the seat, and with null when it is gone. */
-  onSeat: (seat: PublisherSeat | null) => void;
-  /** Sends "publisher-ready" and the watermark, and tells the other windows. */
+  onSeat: (seat: PublisherSeat) => void;
+  /** Sends "publisher-ready" and the watermark. */
   announceLive: () => void;
   startReporting: typeof startScreenshareReporting;
   warn: (title: string, body: string) => void;
 }
+
+const STREAM_TYPE = StreamMode.BufferedScreenshare;
+const PRESENTATION = { pipeline: "screenshare", source: { streamType: STREAM_TYPE } } as const;
 
 export const hasLiveVideo = (capture: MediaStream) =>
   capture.getVideoTracks().some(({ readyState }) => readyState === "live");
@@ -43,7 +46,7 @@ const rejectOnAbort = (signal: AbortSignal) =>
 /** One start of a share. What it still waits for can't affect a later share. */
 export class ShareAttempt {
   /** Known from the moment that the seat is ours. */
-  roomId: string | null = null;
+  record: SeatRecord | null = null;
   /** Viewers have been told of it. */
   isSeen = false;
   private readonly lifetime = new AbortController();
@@ -58,13 +61,18 @@ export class ShareAttempt {
     readonly capture: MediaStream,
     /** The connection to the media server is lost. */
     private readonly onFailed: () => void,
+    private readonly source?: SelectedSource,
   ) {}
 
   get isClosed(): boolean {
     return this.lifetime.signal.aborted;
   }
 
-  /** Resolves once the share is live. The seat of a run that fails after `roomId` is known is still to be released. */
+  get roomId(): string | null {
+    return this.record?.roomId ?? null;
+  }
+
+  /** Resolves once the share is live. The seat of a run that fails after `record` is known is still to be released. */
   async run(): Promise<void> {
     const { signal } = this.lifetime;
     const startedAt = Date.now();
@@ -86,29 +94,23 @@ export class ShareAttempt {
   close(): void {
     if (this.isClosed) return;
     this.lifetime.abort(new DOMException("The share has ended", "AbortError"));
-    this.deps.onSeat(null);
-    sharedStore.set(screenshareRoomIdAtom, null);
     sharedStore.set(screenshareDrmActiveAtom, false);
     sharedStore.set(isScreensharingAtom, false);
   }
 
   private async lockSeat(): Promise<PublisherSeat> {
     const { signal } = this.lifetime;
-    const request = { streamType: StreamMode.BufferedScreenshare, ...this.flags };
-    const seat = await this.deps.lockSeat(request, signal).catch((error: unknown) => {
+    const { held } = this.deps;
+    const request = { ...seatContext(), streamType: STREAM_TYPE, ...this.flags };
+    const seat = await held.take(request, PRESENTATION, signal).catch((error: unknown) => {
       if (isCrossWorkspaceCancel(error)) throw error;
       signal.throwIfAborted();
       this.reportFailure(error, "lock");
       throw this.deps.explainRefusal(error);
     });
-    const roomId = String(seat.video_room_id);
-    if (signal.aborted) {
-      // Stopped before the seat was ours: nobody else knows of it.
-      await this.deps.giveBackSeat(roomId);
-      throw signal.reason;
-    }
-    this.roomId = roomId;
-    sharedStore.set(screenshareRoomIdAtom, roomId);
+    this.record = held.record();
+    signal.throwIfAborted();
+    streamingStoreActions.setPublisherRoomId(this.roomId, this.source, PRESENTATION.pipeline);
     this.deps.onSeat(seat);
     return seat;
   }

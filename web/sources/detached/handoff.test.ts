@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { BroadcastChannel as WindowChannel } from "node:worker_threads";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { postToWindows } from "../../platform/windowChannel";
 import { drmActiveAtom, persistDrmChoice } from "../../policy/securityState";
-import { postToWindows } from "../../publishing/whip/windowChannel";
 import { sharedStore } from "../../stores/sharedStore";
 import { subscribeHandoff } from "./handoff";
 import { createPublishGate, type PublishGateDeps } from "./publishGate";

@@ -1,9 +1,9 @@
 import type * as z from "zod/mini";
-import { onWindowMessage, postToWindows } from "../../publishing/whip/windowChannel";
+import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
 import { onEvents } from "../../realtime/onEvents";
-import { followSocket, getSocket, onSocketChange } from "../../realtime/socket";
+import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
 
 /*
  * Between a meeting and the detached window that captures the screen for it. Each message goes out twice, over a
@@ -57,20 +57,18 @@ export const announceProtectionChanged = (meetingId?: string) => send("protectio
 export const announceCallEnded = (meetingId?: string) => send("call-ended", { meetingId });
 export const announceMeetingAlive = (meetingId?: string) => send("meeting-alive", { meetingId });
 
-/** Calls the listener now if there is a connection to the service, and again for each later one. */
-export function onEachConnection(listener: () => void): () => void {
-  let known: string | undefined;
-  return onSocketChange((socket) => {
-    const current = socket?.connected ? socket.id : undefined;
-    if (current && current !== known) listener();
-    known = current;
-  });
-}
+/** The service closes the windows of a page that has gone, and may notice that only after the next page has come. */
+const ALIVE_AGAIN_MS = 5_000;
 
 /** Returns the function that ends it. */
 export function keepAnnouncingMeetingAlive(meetingId?: string): () => void {
-  announceMeetingAlive(meetingId);
-  return onEachConnection(() => announceMeetingAlive(meetingId));
+  const announce = () => announceMeetingAlive(meetingId);
+  announce();
+  return onEachConnection(({ signal }) => {
+    announce();
+    const again = setTimeout(announce, ALIVE_AGAIN_MS);
+    signal.addEventListener("abort", () => clearTimeout(again));
+  });
 }
 
 /** Handles the messages for this meeting, each once. Returns the function that ends it. */

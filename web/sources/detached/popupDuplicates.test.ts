@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { BroadcastChannel as WindowChannel } from "node:worker_threads";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { onWindowMessage, postToWindows } from "../../publishing/whip/windowChannel";
+import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 import { answerPings, findOpenPopup } from "./popupDuplicates";
 import { readPopupParams } from "./popupWindow";
 

@@ -1,4 +1,4 @@
-import { onWindowMessage, postToWindows } from "../../publishing/whip/windowChannel";
+import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 import type { PopupParams } from "./popupWindow";
 
 const PONG_WAIT_MS = 500;

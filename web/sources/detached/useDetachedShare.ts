@@ -1,15 +1,14 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { Platform } from "../../platform/platform";
+import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
-import { postToWindows } from "../../publishing/whip/windowChannel";
-import { getSocket } from "../../realtime/socket";
+import { getSocket, onEachConnection } from "../../realtime/socket";
 import {
   announceCaptureReady,
   announceCaptureReleased,
-  onEachConnection,
   PROTECTION_UNAVAILABLE_REASON,
   subscribeHandoff,
 } from "./handoff";

@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
-import { storePublisherRoomId } from "../../stores/activityState";
+import type { SeatRecord } from "../../streaming/seat/heldSeat";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -46,7 +47,8 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
     type: "dam",
     damFile: { assetId: "a", name: "", damType: "local" },
   });
-  if (!isStartedHere) storePublisherRoomId(null);
+  const record: SeatRecord = { roomId: "1", pipeline: "buffered", sources: [], connections: [] };
+  vi.spyOn(ownSeat, "record").mockReturnValue(isStartedHere ? record : null);
   for (const current of [{}, {}]) onTestFinished(listenToDamMessages({ current }));
   testSocket().lose(reason);
   vi.advanceTimersByTime(reconnectsAfterMs);

@@ -8,9 +8,10 @@ import { fileEvents } from "../../realtime/events/files";
 import { onEvents } from "../../realtime/onEvents";
 import type { ServiceSocket } from "../../realtime/serviceSocket";
 import { followSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
-import { activeDamAssetIdAtom, hasStartedHeldRoom } from "../../stores/activityState";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
 import { sharedStore } from "../../stores/sharedStore";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
@@ -89,7 +90,8 @@ function follow(): () => void {
   };
   const giveUp = () => {
     endGrace();
-    if (sharedStore.get(activeDamAssetIdAtom) && hasStartedHeldRoom()) void streaming.resetStreaming();
+    // Not for a file that another device presents.
+    if (sharedStore.get(activeDamAssetIdAtom) && ownSeat.record()) void streaming.resetStreaming();
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
   const onDisconnect = (reason: string) => {

@@ -22,14 +22,12 @@ import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
-import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { toast } from "../../ui/toast";
 
-/** Keeps the browser publisher tied to the room: heartbeat, seat loss and a file's playback. Mount exactly one. */
+/** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
 export function useWebPublisher(): void {
   const { lifecycle, error } = useAtomValue(webPublisherAtom);
   const isInFlight = isWebPublishInFlight(lifecycle);
@@ -52,12 +50,6 @@ export function useWebPublisher(): void {
   useEffect(() => {
     if (error) toast.warning("Could not present", error.message, { group: "web-publish" });
   }, [error]);
-  usePublisherHeartbeat({ isStreaming: roomId !== null });
-  usePublisherReadyFailedHandler({
-    enabled: isInFlight,
-    getOwnRoomId: controller.getOwnedRoomId,
-    onCancel: () => controller.stop("seat-released"),
-  });
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
 }

@@ -1,33 +1,39 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, vi } from "vitest";
 import { protectionSyncedAtom } from "../../policy/securityState";
-import { screenshareRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { streaming } from "../../streaming/streaming";
 import { isDetachedLiveAtom, setDetachedCapture } from "./detachedPipeline";
 
 afterEach(() => void vi.unstubAllGlobals());
 
 it("a share that was stopped is not live while the meeting still lists it; the next one in its room is", async () => {
-  vi.spyOn(streaming, "giveBackSeat").mockResolvedValue(null);
+  const releaseListed = vi.spyOn(ownSeat, "releaseListed").mockResolvedValue({ failure: null });
   const list = (roomId: string | null) => sharedStore.set(ownBufferedScreenshareRoomIdAtom, roomId);
   const isLive = () => sharedStore.get(isDetachedLiveAtom);
   list("5");
   expect(isLive()).toBe(true);
   await streaming.stopStreaming();
   expect(isLive()).toBe(false);
+  expect(releaseListed, "the window has gone").toHaveBeenCalledWith("5");
   list(null);
   list("5");
   expect(isLive()).toBe(true);
+  const stopped = streaming.stopStreaming();
+  list(null);
+  await stopped;
+  expect(releaseListed, "a window frees its seat by itself").toHaveBeenCalledOnce();
 
   // The page's own share: the list may forget it before the page does.
   list(null);
-  sharedStore.set(screenshareRoomIdAtom, "5");
+  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "screenshare" });
   list("5");
   expect(isLive()).toBe(false);
   list(null);
-  sharedStore.set(screenshareRoomIdAtom, null);
+  sharedStore.set(heldRoomAtom, null);
   list("5");
   expect(isLive()).toBe(true);
 });

@@ -5,7 +5,8 @@ import {
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
 } from "../../stores/meetingRoomState";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -13,6 +14,8 @@ import { requestDetachedPublish, requestDetachedStop } from "../detached/handoff
 import { screenshareRow } from "../rows/screenshareRow";
 
 const DETACHED_PUBLISH_TIMEOUT_MS = 20_000;
+/** The window ends its share and frees its seat by then. */
+const WINDOW_STOP_MS = 1_500;
 /** The release goes on by itself. */
 const SEAT_RELEASE_WAIT_MS = 1_500;
 export const DETACHED_NOTICE = { group: "detached-publish" };
@@ -89,6 +92,18 @@ function publishDetached(signal: AbortSignal): Promise<void> {
   });
 }
 
+async function isOverSoon(roomId: string): Promise<boolean> {
+  const waiting = new AbortController();
+  const limit = setTimeout(() => waiting.abort(), WINDOW_STOP_MS);
+  const isOverAtom = atom((get) => get(detachedRoomAtom) !== roomId);
+  const isOver = await untilTrue(isOverAtom, waiting.signal).then(
+    () => true,
+    () => false,
+  );
+  clearTimeout(limit);
+  return isOver;
+}
+
 /** A capture of the detached window, which also publishes it. */
 streaming.addPipeline({
   name: "detached",
@@ -109,9 +124,12 @@ streaming.addPipeline({
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     const roomId = sharedStore.get(detachedRoomAtom);
     if (!roomId) return;
-    const released = streaming.giveBackSeat(roomId, { isLeftOver: true });
-    const error = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
-    if (error) throw webrtcError("Your seat could not be released", error);
+    if (!(await isOverSoon(roomId))) {
+      // The window has gone, or another page of the presenter shares.
+      const released = ownSeat.releaseListed(roomId);
+      const release = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
+      if (release?.failure) throw webrtcError("Your seat could not be released", release.failure);
+    }
     noteEnd(roomId);
   },
 });

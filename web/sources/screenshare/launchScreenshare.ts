@@ -1,10 +1,10 @@
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
+import { postToWindows } from "../../platform/windowChannel";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
-import { postToWindows } from "../../publishing/whip/windowChannel";
 import { getSocket } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";

@@ -1,39 +1,51 @@
 import { useEffect } from "react";
+import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { reportOrphanedLivePublishes } from "../../analytics/livePublishes";
 import { usePublishTelemetryListener } from "../../analytics/usePublishTelemetryListener";
 import { gaConfigApi } from "../../api/gaConfigApi";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { renewWebSocket } from "../../realtime/socket";
-import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { atom, useAtomValue } from "../../stores/sharedStore";
-import { followDesktopAnnouncements } from "../publisherReady";
-import { cleanupOrphanedPublish } from "../seat/cleanupOrphanedPublish";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { ownSeat } from "../seat/ownSeat";
+import { getStoredBufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
 import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
 
-/** The engine may still send for a room that the page has let go. */
-const isPublishingAtom = atom((get) => get(publisherRoomIdAtom) !== null || get(isJanusPublishingAtom));
-
 let hasLookedForOrphans = false;
+
+/** Ends what an earlier page left behind, after a crash for example. A buffered file goes on after a reload. */
+async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
+  const pendingRoom = pendingStopRecord.read();
+  const roomId = getStoredPublisherRoomId() ?? pendingRoom;
+  const isPublishing = sharedStore.get(publisherRoomIdAtom) !== null;
+  const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
+  if (!roomId || isPublishing || isResumable) return;
+  ownSeat.abandon();
+  streamingStoreActions.setPublisherRoomId(null);
+  serverUrlRecord.write(null);
+  reportOrphanedLivePublishes(roomId);
+  // The engine may still be sending the presenter's screen.
+  await bridge.streaming.stopJanusPublishing().catch((error: unknown) => {
+    console.warn("[useStreamingConnection] Orphan cleanup: stopJanusPublishing failed:", error);
+  });
+}
 
 export function useDesktopShellSync(): void {
   const userId = useAtomValue(currentUserIdAtom);
   usePublishTelemetryListener();
-  // A presentation goes on when its route is left and when the gateway is lost briefly; so must its
-  // heartbeat.
-  usePublisherHeartbeat({ isStreaming: useAtomValue(isPublishingAtom) });
 
   useEffect(() => {
     const bridge = desktopBridge();
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
-    followDesktopAnnouncements();
     return followShell(bridge, {
+      loseSeat: ownSeat.lose,
       endLostPublish: () => streaming.stopStreaming("connection-lost"),
       renewConnection: renewWebSocket,
     });
@@ -43,11 +55,7 @@ export function useDesktopShellSync(): void {
     const bridge = desktopBridge();
     if (!bridge || !userId || hasLookedForOrphans) return;
     hasLookedForOrphans = true;
-    void cleanupOrphanedPublish({
-      stopEngine: () => bridge.streaming.stopJanusPublishing(),
-      giveBackSeat: (roomId) => streaming.giveBackSeat(roomId, { isLeftOver: true }),
-      reportOrphanedPublishStop: reportOrphanedLivePublishes,
-    });
+    void cleanupOrphanedPublish(bridge);
   }, [userId]);
 }
 

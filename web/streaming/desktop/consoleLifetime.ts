@@ -2,12 +2,11 @@ import { endLivePublishes } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
-import { publisherRoomIdAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
+import { ownSeat } from "../seat/ownSeat";
 import { isBufferedLiveAtom, isNativePublishActiveAtom } from "../store/liveState";
-import { pendingStopRecord } from "../store/publisherRecords";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
 
@@ -31,9 +30,8 @@ function isOutageShort(): Promise<boolean> {
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {
   endLivePublishes({ endReason: "app-close", unloading: true });
-  const roomId = sharedStore.get(publisherRoomIdAtom) ?? sharedStore.get(screenshareRoomIdAtom);
   void desktopBridge()?.streaming.stopJanusPublishing();
-  if (roomId) await streaming.giveBackSeat(roomId, { isUnloading: true });
+  await ownSeat.release({ isUnloading: true });
   disconnectWebSocket();
 }
 
@@ -45,21 +43,20 @@ export async function stopForOutage(): Promise<void> {
   const isPublishing = sharedStore.get(isPresentingAtom);
   // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
+  ownSeat.lose();
   const stopped = isPublishing && streaming.stopStreaming("connection-lost");
   // Immediately: the network can be back before the stop has ended, and then this would close the new
   // connection.
   disconnectWebSocket();
   try {
     await stopped;
-  } catch {
-    // The service can't be reached now: `recoverFromOutage` frees the seat.
+  } catch (error) {
+    console.warn("[consoleLifetime] The lost presentation left a trace:", error);
   }
 }
 
-export async function recoverFromOutage(): Promise<void> {
+export function recoverFromOutage(): void {
   outage?.abort();
   const userId = sharedStore.get(currentUserIdAtom);
   if (userId) connectWebSocket(userId);
-  const roomId = pendingStopRecord.read();
-  if (roomId) await streaming.giveBackSeat(roomId, { isLeftOver: true });
 }

@@ -5,11 +5,10 @@ import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { handlePublisherReadyFailed } from "../seat/publisherReadyFailed";
-import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "../store/streamingGuards";
+import { beginUserStop, setModeSwitchInProgress } from "../store/streamingGuards";
 import { watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
-import { followShell } from "./followShell";
+import { followShell, type ShellSyncOptions } from "./followShell";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -22,6 +21,11 @@ afterEach(() => {
 });
 
 const nothing = () => {};
+const options: ShellSyncOptions = {
+  loseSeat: () => false,
+  endLostPublish: async () => {},
+  renewConnection: nothing,
+};
 
 function fakeShell() {
   let lose: (lost: JanusConnectionLost) => void = nothing;
@@ -62,39 +66,6 @@ function fakeShell() {
   };
 }
 
-it.each<[when: string, doing: () => void, failure: { roomId?: string; reason: string }, stops: boolean]>([
-  ["the seat lapsed", nothing, { roomId: "1", reason: "seat_lost" }, true],
-  ["a refusal names no room", nothing, { reason: "no_video_room" }, true],
-  ["it is another room's", nothing, { roomId: "2", reason: "seat_lost" }, false],
-  ["the presenter has just pressed Stop", beginUserStop, { roomId: "1", reason: "seat_lost" }, false],
-  ["a stop is no excuse for a refusal", beginUserStop, { reason: "no_video_room" }, true],
-  ["the source is being switched", () => setModeSwitchInProgress(true), { reason: "seat_lost" }, false],
-  ["the page gave the seat back", markSelfSeatRelease, { reason: "seat_lost" }, false],
-])("the service ends a presentation: %s", async (_when, doing, failure, stops) => {
-  doing();
-  const onCancel = vi.fn(async () => {});
-  const options = { onCancel, getOwnRoomId: () => "1" };
-  // Two listeners get the same delivery.
-  await handlePublisherReadyFailed({ ...failure }, options, failure);
-  await handlePublisherReadyFailed({ ...failure }, options, failure);
-  expect(onCancel).toHaveBeenCalledTimes(stops ? 1 : 0);
-});
-
-it("is ignored by a page that presents nothing any more", async () => {
-  const onCancel = vi.fn(async () => {});
-  await handlePublisherReadyFailed({ reason: "no_video_room" }, { onCancel, getOwnRoomId: () => null });
-  expect(onCancel).not.toHaveBeenCalled();
-});
-
-it('ignores one "seat lost" after giving its own seat back, but not the next', async () => {
-  markSelfSeatRelease();
-  const onCancel = vi.fn(async () => {});
-  const options = { onCancel, getOwnRoomId: () => "1" };
-  await handlePublisherReadyFailed({ reason: "seat_lost" }, options);
-  await handlePublisherReadyFailed({ reason: "seat_lost" }, options);
-  expect(onCancel).toHaveBeenCalledOnce();
-});
-
 it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void, ends: boolean]>([
   ["hangup", "out of the blue", nothing, true],
   ["reconnectFailed", "out of the blue", nothing, true],
@@ -104,7 +75,7 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
 ])("the gateway is lost (%s) %s", (reason, _when, doing, ends) => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
-  const end = followShell(shell.bridge, { endLostPublish, renewConnection: nothing });
+  const end = followShell(shell.bridge, { ...options, endLostPublish });
   doing();
   shell.lose({ reason, message: "gone" });
   expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
@@ -118,14 +89,14 @@ it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
 ])("a page %s", (_page, chosen, ended) => {
   streamingStoreActions.setSelectedSource(chosen);
   const shell = fakeShell();
-  followShell(shell.bridge, { endLostPublish: async () => {}, renewConnection: nothing })();
+  followShell(shell.bridge, options)();
   expect(shell.ended).toEqual(ended);
   streamingStoreActions.setSelectedSource(null);
 });
 
 it("keeps a text watermark that was typed before the shell's state is known", async () => {
   streamingStoreActions.setWatermark("Reel 3");
-  const end = followShell(fakeShell().bridge, { endLostPublish: async () => {}, renewConnection: nothing });
+  const end = followShell(fakeShell().bridge, options);
   await vi.advanceTimersByTimeAsync(0);
   expect(sharedStore.get(watermarkTextAtom)).toBe("Reel 3");
   end();
@@ -136,7 +107,7 @@ it.each([true, false])("the media fail (and the connection to the gateway: %s)",
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
   const renewConnection = vi.fn();
-  const end = followShell(shell.bridge, { endLostPublish, renewConnection });
+  const end = followShell(shell.bridge, { ...options, endLostPublish, renewConnection });
   streamingStoreActions.setPublisherRoomId("1");
   // Each failed attempt to connect again is told as well.
   for (const message of isLineLost ? ["gone", "still gone"] : [])
@@ -150,7 +121,7 @@ it.each([true, false])("the media fail (and the connection to the gateway: %s)",
 it("a gateway that was lost during a stop ends that publish's record, and not the next publish", () => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
-  const end = followShell(shell.bridge, { endLostPublish, renewConnection: nothing });
+  const end = followShell(shell.bridge, { ...options, endLostPublish });
   rememberLivePublish("webrtc", { roomId: "1" });
   shell.leave();
   expect(takeLivePublish("webrtc")).toBeNull();

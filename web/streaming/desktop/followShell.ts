@@ -67,7 +67,9 @@ async function readShell(bridge: DesktopApi): Promise<void> {
 }
 
 export interface ShellSyncOptions {
-  /** The gateway won't carry the publish any more: ends its seat and its record. */
+  /** Gives the seat up. Returns whether the presenter has been told why the publish ended. */
+  loseSeat: () => boolean;
+  /** The gateway won't carry the publish any more: ends it here too. */
   endLostPublish: () => Promise<unknown>;
   /** Opens the page's own connection to the service again. */
   renewConnection: () => void;
@@ -76,7 +78,7 @@ export interface ShellSyncOptions {
 /** Keeps the streaming store in sync with the desktop app. Returns the unsubscribe function. */
 export function followShell(
   bridge: DesktopApi,
-  { endLostPublish, renewConnection }: ShellSyncOptions,
+  { loseSeat, endLostPublish, renewConnection }: ShellSyncOptions,
 ): () => void {
   const { streaming } = bridge;
   const sampleStats = createPublisherStatsWindow({
@@ -109,8 +111,12 @@ export function followShell(
     const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
-    showStreamDisconnected(message);
-    if (reason !== "disconnected") void end(reason);
+    if (reason === "disconnected") {
+      showStreamDisconnected(message);
+      return;
+    }
+    if (!loseSeat()) showStreamDisconnected(message);
+    void end(reason);
   };
 
   bridge.on(bridgeEvents.engineStatus, onStatus);

@@ -27,7 +27,7 @@ import {
 } from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { followEngine } from "../store/nextState";
-import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { serverUrlRecord } from "../store/publisherRecords";
 import { beginUserStop } from "../store/streamingGuards";
 import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { StreamingError, StreamingErrorCode } from "../streamingErrors";
@@ -122,11 +122,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     endPublishRecords(roomId, endReason);
     try {
       if (roomId) noteRelease((await seat.giveBackSoon(roomId)).released);
-      await stopEngine().catch((error) => {
-        // The next launch tries again.
-        if (roomId) pendingStopRecord.write(roomId);
-        throw error;
-      });
+      await stopEngine();
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
       if (roomId && isFile) await rewindFile(deps.engine());
     } finally {

@@ -3,7 +3,8 @@ import type { PublisherSeat } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
 import { retryWithDelays } from "../../lib/retry";
-import type { PipelineName } from "../../stores/selectedSource";
+import { STREAM_MODE_OF } from "../../stores/activityState";
+import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { StreamMode } from "../../stores/vocabulary";
 
 /*
@@ -40,6 +41,11 @@ export interface ListedSource {
   assetId?: string | null;
 }
 
+export const listedSourceOf = (pipeline: PipelineName, source: SelectedSource | undefined): ListedSource => ({
+  streamType: STREAM_MODE_OF[pipeline],
+  assetId: source?.damFile?.assetId ?? source?.mirisAssetUuid?.trim(),
+});
+
 /** The account's own entry in the list. */
 export interface ListedPresentation extends ListedSource {
   roomId: string;
@@ -65,6 +71,15 @@ export interface SeatEnd {
   /** "refused" comes with the service's `reason`, and the others with its cause, if it names one. */
   how: "superseded" | "released" | "refused" | "claimed";
   reason?: string;
+  /** The video had broken off before, and this is why. */
+  isExplanation?: boolean;
+}
+
+export interface SeatRelease {
+  /** What kept the seat from being freed. Null also when it is another device's by now. */
+  failure: unknown;
+  /** This request has freed it. */
+  isFreed?: boolean;
 }
 
 export interface HeldSeatDeps<Request, Announcement> {
@@ -72,7 +87,8 @@ export interface HeldSeatDeps<Request, Announcement> {
   /** The id of the event channel's connection; undefined while there is none. */
   connection: () => string | undefined;
   lock: (request: Request, signal: AbortSignal) => Promise<PublisherSeat>;
-  release: (seat: { roomId: string; connection: string; isUnloading: boolean }) => Promise<void>;
+  /** Without a connection it frees the seat of any device that presents in the room. */
+  release: (seat: { roomId: string; connection?: string; isUnloading: boolean }) => Promise<void>;
   /** Sends heartbeats, the first one at once, and calls back after each. Returns the function that ends them. */
   keepBeating: (onBeat: () => void) => () => void;
   /** Sends "publisher-ready". */
@@ -82,8 +98,9 @@ export interface HeldSeatDeps<Request, Announcement> {
   /** Tells the other windows of this browser that they have lost the seat. */
   claim: () => void;
   storage: { read: () => StoredSeat | null; write: (seat: StoredSeat | null) => void };
-  onChange: (record: SeatRecord | null) => void;
-  /** The presentation has ended without a decision of the presenter, and this page must send nothing more. */
+  /** This page holds the seat no more, whoever has it now. */
+  onGone: (record: SeatRecord) => void;
+  /** The service, or another window, has ended the presentation: nothing more may be sent. */
   onEnd: (end: SeatEnd) => void;
 }
 
@@ -98,13 +115,18 @@ interface Held<Announcement> extends SeatRecord {
   isTold: boolean;
   /** A notice has said that it is over, or the one before it in this room. */
   doubt?: SeatEnd["how"];
+  /** The connection was interrupted since the service last told of the account's presentation. */
+  mayHaveMissed: boolean;
+  /** What the service calls the file, as long as no notice speaks against it. */
+  listedAs?: ListedSource;
   refusedSince: number;
   refusedAt: number;
   isAsking: boolean;
   timers: Set<ReturnType<typeof setTimeout>>;
 }
 
-interface Debt extends StoredSeat {
+interface Debt extends Omit<StoredSeat, "connections"> {
+  connections: (string | undefined)[];
   until: number;
   /** Not to be released before. */
   from: number;
@@ -112,18 +134,28 @@ interface Debt extends StoredSeat {
   lost?: SeatRecord;
   /** An earlier page has ended it, perhaps long ago: only a list tells whether the seat is still taken. */
   isOfFormerPage?: boolean;
-  isDropped?: boolean;
+  /** Aborted when a start makes the release needless, and harmful. */
+  call: AbortController;
 }
 
-const isSame = (one: ListedSource, other: ListedSource) => {
-  const [type, otherType] = [one, other].map(({ streamType = StreamMode.WebRTC }) => streamType);
+const isSameKind = (one: ListedSource, other: ListedSource) =>
+  (one.streamType ?? StreamMode.WebRTC) === (other.streamType ?? StreamMode.WebRTC);
+
+const isSameSource = (one: ListedSource, other: ListedSource = {}) => {
   const isOtherAsset =
     one.assetId && other.assetId && streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
-  return type === otherType && !isOtherAsset;
+  return isSameKind(one, other) && !isOtherAsset;
 };
 
-const isListedAs = ({ roomId, sources }: StoredSeat, entry: ListedPresentation) =>
-  entry.roomId === roomId && sources.some((source) => isSame(source, entry));
+const isListedAs = ({ roomId, sources }: Omit<StoredSeat, "connections">, entry: ListedPresentation) =>
+  entry.roomId === roomId && sources.some((source) => isSameSource(source, entry));
+
+/**
+ * The service may call a file otherwise than this page. Another device can only have replaced it if a notice said so,
+ * or could not arrive.
+ */
+const isRenamed = ({ roomId, sources, doubt, mayHaveMissed }: Held<unknown>, entry: ListedPresentation) =>
+  entry.roomId === roomId && !doubt && !mayHaveMissed && sources.some((source) => isSameKind(source, entry));
 
 const mayPass = (error: unknown) =>
   isServiceAway(error) || (isApiError(error) && apiErrorStatus(error) === undefined);
@@ -140,9 +172,23 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   let left = stored?.isStopped ? null : stored;
   let owed = stored?.isStopped ? debtOfFormerPage(stored) : null;
   let former = { roomId: "", until: 0 };
+  // Without a heartbeat the seat has lapsed by then.
+  if (left) {
+    setTimeout(() => {
+      left = null;
+    }, SEAT_LIFE_MS);
+  }
 
   function debtOfFormerPage(seat: StoredSeat): Debt {
-    return { ...seat, from: now(), until: now() + SEAT_LIFE_MS, isOfFormerPage: true };
+    const debt = {
+      ...seat,
+      from: now(),
+      until: now() + SEAT_LIFE_MS,
+      isOfFormerPage: true,
+      call: new AbortController(),
+    };
+    setTimeout(() => forgiveDebt(debt), SEAT_LIFE_MS);
+    return debt;
   }
 
   const isStarting = () => starting !== null && !starting.aborted;
@@ -173,10 +219,12 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     const record: Held<Announcement> = {
       ...seat,
       pipeline,
+      connections: [...seat.connections],
       since: now(),
       beatAt: now(),
       announcementsLeft: ANNOUNCEMENTS,
       isTold: false,
+      mayHaveMissed: false,
       refusedSince: 0,
       refusedAt: 0,
       isAsking: false,
@@ -186,7 +234,6 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     held = record;
     store(record);
     endBeats = deps.keepBeating(() => noteConnection(record));
-    deps.onChange(record);
   }
 
   /** From now on this page holds no seat. Whether the service frees it is decided by the caller. */
@@ -198,7 +245,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     for (const timer of record.timers) clearTimeout(timer);
     former = { roomId: record.roomId, until: now() + FORMER_ROOM_MS };
     storage.write(null);
-    deps.onChange(null);
+    deps.onGone(record);
     return record;
   }
 
@@ -209,35 +256,38 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
   // ---- releases
 
+  /** For the page's own seat. It is stored, so that the next page can go on. */
   function owe({ roomId, sources, connections }: StoredSeat, beatAt: number, delayMs = 0): Debt {
     const current = deps.connection();
+    const named = connections.length === 0 && current ? [current] : [...connections];
     owed = {
       roomId,
       sources,
-      connections: connections.length === 0 && current ? [current] : [...connections],
+      connections: named,
       until: beatAt + SEAT_LIFE_MS,
       from: now() + delayMs,
+      call: new AbortController(),
     };
-    store(owed, true);
+    store({ roomId, sources, connections: named }, true);
     return owed;
   }
 
   function forgiveDebt(debt: Debt | null = owed): void {
     if (!debt) return;
-    debt.isDropped = true;
+    debt.call.abort();
     if (owed !== debt) return;
     owed = null;
     storage.write(null);
   }
 
-  /** Resolves with what kept the seat from being freed, or with null. */
-  async function deliver(debt: Debt, isUnloading: boolean): Promise<unknown> {
+  async function deliver(debt: Debt, isUnloading: boolean): Promise<SeatRelease> {
     const { roomId } = debt;
-    const isDue = () => !debt.isDropped && now() <= debt.until;
+    const { signal } = debt.call;
+    const isDue = () => !signal.aborted && now() <= debt.until;
     let failure: unknown = null;
     for (const pauseMs of [...DEPLOYMENT_DELAYS_MS, 0]) {
       for (const connection of debt.connections.toReversed()) {
-        if (!isDue()) return debt.isDropped ? null : failure;
+        if (!isDue()) return { failure: signal.aborted ? null : failure };
         failure = await deps.release({ roomId, connection, isUnloading }).then(
           () => null,
           (error: unknown) => error,
@@ -246,18 +296,20 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       }
       if (!failure || isForbiddenOrNotFound(failure)) {
         forgiveDebt(debt);
-        return null;
+        return { failure: null, isFreed: !failure };
       }
       if (isUnloading || !mayPass(failure) || pauseMs === 0) break;
-      await delay(pauseMs);
+      await delay(pauseMs, signal).catch(() => {});
     }
-    return debt.isDropped ? null : failure;
+    return { failure: signal.aborted ? null : failure };
   }
 
-  function settle(debt: Debt, isUnloading = false): Promise<unknown> {
-    const run = deliver(debt, isUnloading).then((failure) => {
+  function settle(debt: Debt, isUnloading = false): Promise<SeatRelease> {
+    // The notice that follows tells of this release.
+    debt.lost = undefined;
+    const run = deliver(debt, isUnloading).then((release) => {
       if (releasing === run) releasing = null;
-      return failure;
+      return release;
     });
     releasing = run;
     return run;
@@ -286,11 +338,12 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   function takeEnd(roomId: string, how: SeatEnd["how"], cause?: string): void {
     const lost = owed?.roomId === roomId ? owed.lost : undefined;
     if (lost || how === "superseded") forgiveDebt(owed?.roomId === roomId ? owed : null);
-    if (lost) deps.onEnd({ record: lost, how, reason: cause });
+    if (lost) deps.onEnd({ record: lost, how, reason: cause, isExplanation: true });
     if (held?.roomId !== roomId) return;
     if (cause || !isYoung(held)) end(how, cause);
     else {
       held.doubt = how;
+      held.listedAs = undefined;
       ask(held);
     }
   }
@@ -298,9 +351,15 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   function takeEntry(entry: ListedPresentation): void {
     if (!held) {
       if (owed?.isOfFormerPage && isListedAs(owed, entry) && !releasing && !isStarting()) void settle(owed);
-    } else if (isListedAs(held, entry)) {
+      return;
+    }
+    const { roomId, sources, listedAs } = held;
+    const isOwn = isListedAs({ roomId, sources: listedAs ? [...sources, listedAs] : sources }, entry);
+    if (isOwn || isRenamed(held, entry)) {
       if (!held.announcement) return;
+      if (!isOwn) held.listedAs = entry;
       held.isTold = true;
+      held.mayHaveMissed = false;
       held.refusedAt = 0;
     } else if (isYoung(held)) ask(held);
     else end("superseded");
@@ -333,7 +392,11 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       forgiveDebt();
       if (releasing) await Promise.race([releasing, delay(LONGEST_RELEASE_MS, signal)]);
       const lock = () => deps.lock(request, signal);
-      const seat = await retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isServiceAway);
+      const locked = retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isServiceAway);
+      const seat = await locked.catch((error: unknown) => {
+        if (starting === signal) starting = null;
+        throw error;
+      });
       const { pipeline, source } = presentation;
       const taken = { roomId: String(seat.video_room_id ?? ""), sources: [source], connections: [] };
       if (signal.aborted) {
@@ -363,15 +426,34 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     /** The room shows another source. The former one counts too until the service has confirmed the switch. */
     show(source: ListedSource, formerSource?: ListedSource): void {
       if (!held) return;
-      held.sources = formerSource ? [source, formerSource] : [source];
+      const { sources } = held;
+      const next = formerSource ? [source, formerSource] : [source];
+      if (next.length === sources.length && next.every((one, at) => isSameSource(one, sources[at]))) return;
+      held.sources = next;
       held.since = now();
       store(held);
     },
+    /** Another page of the presenter has switched the room to this source. This page may go on showing its own. */
+    accept(source: ListedSource): void {
+      if (!held || held.sources.some((one) => isSameSource(one, source))) return;
+      held.sources.push(source);
+      store(held);
+    },
 
-    /** Resolves with what kept the seat from being freed, or with null. */
-    release({ isUnloading = false } = {}): Promise<unknown> {
+    async release({ isUnloading = false } = {}): Promise<SeatRelease> {
       const record = letGo();
-      return record ? settle(owe(record, record.beatAt), isUnloading) : Promise.resolve(null);
+      return record ? settle(owe(record, record.beatAt), isUnloading) : { failure: null };
+    },
+
+    /** Releases the seat of another page, which the presenter sees in the service's list and wants to end. */
+    releaseListed(roomId: string): Promise<SeatRelease> {
+      if (left?.roomId === roomId) left = null;
+      const until = now() + SEAT_LIFE_MS;
+      // After an outage the room may be the next presentation's: this is not repeated then.
+      const call = new AbortController();
+      const from = Number.POSITIVE_INFINITY;
+      owed = { roomId, sources: [], connections: [undefined], until, from, call };
+      return settle(owed);
     },
 
     /**
@@ -395,6 +477,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
     // ---- after a reload
 
+    /** The page before this one presented something that may go on. */
+    hasLeft: (): boolean => left !== null,
     /** Whether the service still lists what the page before this one presented. */
     isLeft: (entry: ListedPresentation): boolean => left !== null && isListedAs(left, entry),
     /** Whether the service still lists what has ended here. */
@@ -422,6 +506,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (held) {
         // The node that refused may have ended with the connection before.
         held.refusedAt = 0;
+        held.mayHaveMissed = true;
         announceAgain(held);
       } else if (owed && !owed.isOfFormerPage && now() >= owed.from && !releasing && !isStarting()) {
         void settle(owed);
@@ -438,9 +523,17 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (held?.isTold && !isYoung(held)) takeRefusal(held, "seat_lost");
     },
     takeEnd,
+    /** The meeting of this connection doesn't show the presentation any more, and its lists don't name it. */
+    takeHiding(roomId: string): void {
+      if (held?.roomId === roomId) held.isTold = false;
+    },
     takeFailure({ roomId, reason }: { roomId?: string | null; reason: string }): void {
       if (!held || (roomId && roomId !== held.roomId)) return;
-      if (reason === "no_video_room") held.isTold = false;
+      if (reason === "no_video_room") {
+        const record = held;
+        record.isTold = false;
+        after(record, ANNOUNCE_AGAIN_MS, () => announceAgain(record));
+      }
       takeRefusal(held, reason);
     },
     /** Another window of this browser has taken the seat. */
@@ -448,10 +541,12 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       forgiveDebt();
       end("claimed");
     },
-    /** False for the room of another device. A notice of this page's presentation before can come late. */
+    /** Whether "stream-started" tells of this page, or late of its presentation before. */
     isOwnRoom: (roomId: string): boolean =>
       roomId === held?.roomId || (roomId === former.roomId && now() < former.until),
   };
 }
 
-export type HeldSeat = ReturnType<typeof createHeldSeat>;
+export type HeldSeat<Request = unknown, Announcement = unknown> = ReturnType<
+  typeof createHeldSeat<Request, Announcement>
+>;

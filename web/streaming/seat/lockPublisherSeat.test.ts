@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import { meetingApi, type PublisherSeat, type PublisherSeatLock } from "../../api/meetingApi";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
 import { sharedStore } from "../../stores/sharedStore";
 import { type ConfirmDialogConfig, DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
-import { pendingStopRecord } from "../store/publisherRecords";
 import { isCrossWorkspaceCancel } from "../streamingErrors";
-import { createSeatLock, lockPublisherSeat } from "./lockPublisherSeat";
+import { createSeatLock } from "./lockPublisherSeat";
 
 const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };
 const seat = { video_room_id: 1 } as PublisherSeat;
@@ -78,13 +77,4 @@ it("a start that is stopped during the question closes it and takes no seat", as
   expect(await locked).toBe("AbortError");
   expect(question()).toBeNull();
   expect(requests).toHaveLength(1);
-});
-
-it("a stop that is owed to a room's former presentation doesn't end the next one there", async () => {
-  vi.spyOn(meetingApi, "lockPublisherSeat").mockResolvedValue(seat);
-  for (const owed of ["1", "2"]) {
-    pendingStopRecord.write(owed);
-    await lockPublisherSeat(request, signal);
-    expect(pendingStopRecord.read()).toBe(owed === "1" ? null : owed);
-  }
 });

@@ -1,7 +1,6 @@
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
 import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
-import { pendingStopRecord } from "../store/publisherRecords";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
@@ -69,11 +68,6 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
 }
 
 export const lockPublisherSeat = createSeatLock({
-  async lock(request) {
-    const seat = await meetingApi.lockPublisherSeat(request);
-    // A room can be given again, and a stop that is still owed to its former presentation must not end this one.
-    if (pendingStopRecord.read() === String(seat.video_room_id)) pendingStopRecord.write(null);
-    return seat;
-  },
+  lock: (request) => meetingApi.lockPublisherSeat(request),
   confirm: (config) => dialogs.open(DialogKind.Confirm, config),
 });

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
+import { createTestSeat } from "./testSeat";
 
 test("a start right after a stop keeps its seat, even if the stopped one was still requesting its own", async () => {
   vi.useFakeTimers();
@@ -10,18 +11,20 @@ test("a start right after a stop keeps its seat, even if the stopped one was sti
   let rooms = 0;
   let takenRoom: string | null = null;
   const seat = createPublisherSeat({
-    lockSeat: createSeatLock({
-      async lock() {
-        const room = ++rooms;
-        await new Promise((resolve) => setTimeout(resolve, slowFirst.shift()));
-        takenRoom = String(room);
-        return { video_room_id: room } as PublisherSeat;
+    held: createTestSeat({
+      lockSeat: createSeatLock({
+        async lock() {
+          const room = ++rooms;
+          await new Promise((resolve) => setTimeout(resolve, slowFirst.shift()));
+          takenRoom = String(room);
+          return { video_room_id: room } as PublisherSeat;
+        },
+        confirm: () => () => {},
+      }),
+      async releaseSeat(roomId) {
+        if (takenRoom === roomId) takenRoom = null;
       },
-      confirm: () => () => {},
     }),
-    async releaseSeat(roomId) {
-      if (takenRoom === roomId) takenRoom = null;
-    },
     sendWatermark() {},
     warn() {},
     askToSignIn() {},

@@ -1,44 +1,27 @@
 import { tagPublishFailure } from "../../analytics/publishFailures";
 import { mixpanelService } from "../../analytics/service";
-import {
-  apiErrorCode,
-  apiErrorStatus,
-  isApiError,
-  isForbiddenOrNotFound,
-  isServiceAway,
-} from "../../api/errors";
+import { apiErrorCode, apiErrorStatus, isApiError } from "../../api/errors";
 import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
-import { retryWithDelays } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
-import { publisherRoomIdAtom } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
-import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
-import { hasLostSeat, noteSeatGivenBack, noteSeatLost } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
+import { type HeldSeat, listedSourceOf, type SeatRecord } from "./heldSeat";
 
 /** Viewers should see the end before the video stops, but a silent service must not keep it going. */
 const SEAT_RELEASE_HEAD_START_MS = 2_000;
 
-export interface SeatRelease {
-  /** The page goes, and the request must outlive it. */
-  isUnloading?: boolean;
-  /** Taken over another connection than the current one, for which the service would refuse to free it. */
-  isLeftOver?: boolean;
-}
-
 export interface SeatDeps {
-  lockSeat: (request: PublisherSeatLock, signal: AbortSignal) => Promise<PublisherSeat>;
-  /** Names the room, so that a seat taken meanwhile stays taken. */
-  releaseSeat: (roomId: string, release: SeatRelease) => Promise<void>;
+  /** The page's record of its seat. */
+  held: HeldSeat<PublisherSeatLock, never>;
   /** Sends it to the current room. */
   sendWatermark: () => void;
   warn: (title: string, body: string) => void;
@@ -98,9 +81,6 @@ export function requireProtection(
   throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
 }
 
-/** Viewers would go on seeing a buffered file, and a start would fail, for the few seconds of a deployment. */
-export const DEPLOYMENT_DELAYS_MS = [1_000, 2_000, 3_000];
-
 /** How the service knows this page. */
 export const seatSource = (): SeatSource => (desktopBridge() ? "desktop" : "meeting-room");
 
@@ -112,14 +92,6 @@ export const seatContext = () => ({
   workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
 });
 
-export function forgetRoom(roomId: string): void {
-  if (sharedStore.get(publisherRoomIdAtom) !== roomId) return;
-  streamingStoreActions.setPublisherRoomId(null);
-  streamingStoreActions.setMeetingWithRoles(null);
-  streamingStoreActions.setPublisherServerRegion(null);
-  serverUrlRecord.write(null);
-}
-
 const NO_ROOM_TEXT = "No room assigned for this stream";
 const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
   buffered: "Failed to start DAM stream: no roomId returned",
@@ -130,47 +102,16 @@ const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
 export function createPublisherSeat(deps: SeatDeps) {
   let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
 
-  /** Completes also when the seat is not held any more. */
-  async function releaseSeat(roomId: string, release: SeatRelease): Promise<void> {
-    // The room may have been given to the next presentation meanwhile.
-    const isOwed = () => sharedStore.get(publisherRoomIdAtom) !== roomId;
-    try {
-      await retryWithDelays(
-        () => deps.releaseSeat(roomId, release),
-        release.isUnloading ? [] : DEPLOYMENT_DELAYS_MS,
-        undefined,
-        (error) => isServiceAway(error) && isOwed(),
-      );
-    } catch (error) {
-      if (!isForbiddenOrNotFound(error)) throw error;
-      // After an outage the service may still know the seat by the connection before. A seat that was lost may be held by
-      // the same person's next device, in the same room.
-      if (!release.isLeftOver && !hasLostSeat(roomId))
-        await releaseSeat(roomId, { ...release, isLeftOver: true });
-    }
-  }
-
   /**
-   * Releases the publisher seat. Returns the error instead of throwing; the stored record stays until the
-   * release succeeds.
+   * Releases the seat, without waiting for a service that is silent. `released` resolves with what kept it from being
+   * freed, or with null.
    */
-  async function giveBackSeat(roomId: string, release: SeatRelease = {}): Promise<unknown> {
-    pendingStopRecord.write(roomId);
-    noteSeatGivenBack(roomId);
-    forgetRoom(roomId);
-    try {
-      await releaseSeat(roomId, release);
-    } catch (error) {
-      console.warn("[useStreamingConnection] The seat could not be released:", error);
-      return error;
-    }
-    if (pendingStopRecord.read() === roomId) pendingStopRecord.write(null);
-    return null;
-  }
-
-  /** Doesn't wait for a service that is silent: the release goes on by itself. */
   async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
-    const released = giveBackSeat(roomId);
+    const isOwn = deps.held.record()?.roomId === roomId;
+    // What another page of the presenter shows was joined from the service's list, which names only the room.
+    if (!isOwn) streamingStoreActions.forgetRoom(roomId);
+    const release = isOwn ? deps.held.release() : deps.held.releaseListed(roomId);
+    const released = release.then(({ failure }) => failure);
     await Promise.race([released, delay(SEAT_RELEASE_HEAD_START_MS)]);
     return { released };
   }
@@ -204,26 +145,15 @@ export function createPublisherSeat(deps: SeatDeps) {
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
     noteStartProtection(assetId);
-    // Frees the seat of an earlier presentation first: the service would report its end as that of the new
-    // one.
-    const formerRoom = sharedStore.get(publisherRoomIdAtom);
-    if (formerRoom) await giveBackSeat(formerRoom, { isLeftOver: true });
-    signal.throwIfAborted();
-
-    let roomId: string | undefined;
+    let record: SeatRecord | null = null;
     try {
-      const seat = await retryWithDelays(
-        () => deps.lockSeat({ ...seatContext(), ...start.request }, signal),
-        DEPLOYMENT_DELAYS_MS,
-        signal,
-        isServiceAway,
-      );
-      if (!seat.video_room_id) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
-      roomId = String(seat.video_room_id);
-      noteSeatLost(null);
+      const presentation = { pipeline: start.pipeline, source: listedSourceOf(start.pipeline, start.source) };
+      const seat = await deps.held.take({ ...seatContext(), ...start.request }, presentation, signal);
+      record = deps.held.record();
       signal.throwIfAborted();
+      if (!record) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
+      const { roomId } = record;
       requireProtection(start.request, seat, deps.warn);
-      // Stored from here on, so that a stop, a notice or the next launch finds it.
       streamingStoreActions.setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
@@ -233,14 +163,19 @@ export function createPublisherSeat(deps: SeatDeps) {
       mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
       await start.goLive(roomId, seat);
     } catch (error) {
-      if (roomId) {
+      if (record) {
         // A stopped start can fail late, when another one is live.
-        if (sharedStore.get(publisherRoomIdAtom) === roomId) mixpanelService.setMeetingIdFromSeat(null);
-        await Promise.all([giveBackSoon(roomId), start.undo?.().catch(() => {})]);
+        if (deps.held.record() === record) {
+          mixpanelService.setMeetingIdFromSeat(null);
+          if (signal.aborted || error instanceof SurfacedStreamingError) void deps.held.release();
+          // Perhaps another device has taken the seat, and that was why.
+          else deps.held.lose();
+        }
+        await start.undo?.().catch(() => {});
       }
       if (signal.aborted || isCrossWorkspaceCancel(error)) throw error;
       const failure = explainRefusal(error);
-      tagPublishFailure(failure, { stage: roomId ? "connect" : "lock", roomId });
+      tagPublishFailure(failure, { stage: record ? "connect" : "lock", roomId: record?.roomId });
       throw failure;
     }
     // Sent again: the service may accept it only for a room that has a presenter.
@@ -249,7 +184,6 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   return {
     startConnection,
-    giveBackSeat,
     giveBackSoon,
     explainRefusal,
     /** The gateway that the last start was given. */

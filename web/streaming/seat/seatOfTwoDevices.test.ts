@@ -149,7 +149,7 @@ function openService({ between, chance, log }: Chances, { seed, isPassedByHeartb
       log(`service: ${taker} gets room ${seat.roomId}`);
       return { video_room_id: seat.roomId } as PublisherSeat;
     },
-    release(seat: { roomId: string; connection: string }, why: string) {
+    release(seat: { roomId: string; connection?: string }, why: string) {
       endedBy = `, ${why}`;
       const refusal = seats.release("me", { roomId: seat.roomId, connectionId: seat.connection });
       endedBy = "";
@@ -250,7 +250,7 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
         if (!page.isGone) device.stored = structuredClone(stored);
       },
     },
-    onChange() {},
+    onGone() {},
     onEnd({ how, reason }) {
       say(`ends ${taker}: ${how} ${reason ?? ""}`);
       page.told = `${how} ${reason ?? ""}`;

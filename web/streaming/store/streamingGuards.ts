@@ -43,39 +43,6 @@ const userStops = createHolds(OWN_STOP_GRACE_MS);
 export const beginUserStop = userStops.hold;
 export const isUserStopInProgress = userStops.isHeld;
 
-let selfReleaseDeadline = 0;
-
-/** The page gave its seat back: the next "seat lost" is about that. */
-export function markSelfSeatRelease(): void {
-  selfReleaseDeadline = performance.now() + OWN_STOP_GRACE_MS;
-}
-
-export function consumeSelfSeatReleaseGrace(): boolean {
-  const isOpen = performance.now() < selfReleaseDeadline;
-  selfReleaseDeadline = 0;
-  return isOpen;
-}
-
-/** By room, until when its end can still be told of the presentation whose seat this page gave back. */
-const givenBackUntil = new Map<string, number>();
-
-export function noteSeatGivenBack(roomId: string): void {
-  givenBackUntil.set(roomId, performance.now() + OWN_STOP_GRACE_MS);
-}
-
-/** The next presentation may have got the same room. With a cause, the service itself has ended it. */
-export const isOwnReleaseEcho = (roomId: string, cause?: string | null): boolean =>
-  !cause && performance.now() < (givenBackUntil.get(roomId) ?? 0);
-
-let lostSeatRoom: string | null = null;
-
-/** The service says that this page no longer holds the room's seat. Null once it has taken another. */
-export function noteSeatLost(roomId: string | null): void {
-  lostSeatRoom = roomId;
-}
-
-export const hasLostSeat = (roomId: string): boolean => roomId === lostSeatRoom;
-
 /** Wall-clock milliseconds; infinite while the engine's source is being set up again. */
 let hdrReinitDeadline = 0;
 

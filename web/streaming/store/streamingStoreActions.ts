@@ -12,7 +12,7 @@ import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../store
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
 import { followEngine, nextSelection } from "./nextState";
-import { storeBufferedSource } from "./publisherRecords";
+import { serverUrlRecord, storeBufferedSource } from "./publisherRecords";
 import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import {
   autoDetectSettingsAtom,
@@ -115,8 +115,18 @@ export const streamingStoreActions = {
     pipeline: PipelineName = source ? pipelineOf(source) : "engine",
   ): void {
     sharedStore.set(heldRoomAtom, roomId ? { roomId, pipeline, source } : null);
-    storePublisherRoomId(roomId);
+    // A buffered screenshare ends with its page: nobody looks for its room after a reload.
+    storePublisherRoomId(pipeline === "screenshare" ? null : roomId);
     storeBufferedSource((roomId && source?.damFile) || null);
+  },
+
+  /** The page no longer counts as presenting in the room. */
+  forgetRoom(roomId: string): void {
+    if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
+    streamingStoreActions.setPublisherRoomId(null);
+    streamingStoreActions.setMeetingWithRoles(null);
+    streamingStoreActions.setPublisherServerRegion(null);
+    serverUrlRecord.write(null);
   },
 
   setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),

@@ -46,20 +46,17 @@ it("leaves a local file to its own upload until that has completed", async () =>
   expect(sharedStore.get(uploadHistoryAtom)).toMatchObject([{ s3Key: id, preparedAt: 5, duration: 9 }]);
 });
 
-it.each<[string, object, string | null, number]>([
-  ["dam-file-removed", { assetId: "77" }, "box/77", 1],
-  ["dam-file-removed", { assetId: "77" }, "78", 0],
-  ["stream-stopped", { reason: "seat-released", roomId: "1" }, null, 1],
-  ["stream-stopped", { reason: "seat-released", roomId: "1" }, "77", 0],
-  ["stream-stopped", { reason: "seat-released", roomId: "2" }, null, 0],
-])("%s %j while presenting %s resets streaming %i times", (event, payload, presented, resets) => {
+it.each([
+  ["box/77", 1],
+  ["78", 0],
+])("the removal of a file while %s is presented resets streaming %i times", (presented, resets) => {
   const reset = vi.spyOn(streaming, "resetStreaming").mockResolvedValue();
   addCloudFile();
-  streamingStoreActions.setPublisherRoomId(
-    "1",
-    presented ? { type: "dam", damFile: { assetId: presented, name: "", damType: "local" } } : undefined,
-  );
-  socket.emit(event, payload);
+  streamingStoreActions.setPublisherRoomId("1", {
+    type: "dam",
+    damFile: { assetId: presented, name: "", damType: "local" },
+  });
+  socket.emit("dam-file-removed", { assetId: "77" });
   expect(reset).toHaveBeenCalledTimes(resets);
-  expect(uploadQueue.getItemById("77") === null).toBe(event === "dam-file-removed");
+  expect(uploadQueue.getItemById("77")).toBeNull();
 });

@@ -2,23 +2,19 @@ import { useEffect } from "react";
 import type * as z from "zod/mini";
 import { rememberPlaybackMode, rememberStorageOwners } from "../../../analytics/damPublishProps";
 import { MixpanelEvent } from "../../../analytics/events";
-import { endCauseProps, endLivePublishes } from "../../../analytics/livePublishes";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { baseFileName } from "../../../lib/fileNames";
 import { fileEvents } from "../../../realtime/events/files";
-import { streamEvents } from "../../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../../realtime/onEvents";
 import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
-import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../../stores/activityState";
+import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
-import { isOwnReleaseEcho } from "../../../streaming/store/streamingGuards";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
-import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { isSameStorageKey, preparationErrorText, uploadQueue } from "./uploadQueue";
 import { withdrawFile } from "./withdrawFile";
@@ -74,21 +70,7 @@ export function followUploadEvents(socket: EventSource): () => void {
     },
   });
 
-  const stopStreamEvents = onEvents(socket, streamEvents.toPage, {
-    "stream-stopped": ({ reason, roomId, cause }) => {
-      // The console ends its presentation itself, and could not say why once this had forgotten the room.
-      if (window.location.pathname === "/desktop") return;
-      if (reason !== "seat-released" || roomId !== sharedStore.get(publisherRoomIdAtom)) return;
-      if (isOwnReleaseEcho(roomId, cause)) return;
-      endLivePublishes({ roomId, endReason: "seat-released", extra: endCauseProps({ cause }) });
-      if (!sharedStore.get(activeDamAssetIdAtom)) settleReset("stream-stopped", streaming.resetStreaming());
-    },
-  });
-
-  return () => {
-    stopFileEvents();
-    stopStreamEvents();
-  };
+  return stopFileEvents;
 }
 
 /** A provider's files have a handler of their own, which knows where their copies lie. */

@@ -1,4 +1,4 @@
-import { onWindowMessage, postToWindows } from "./windowChannel";
+import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 
 const CLAIM = "buffered-screenshare-claimed";
 

@@ -1,0 +1,286 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { PublisherSeat } from "../../api/meetingApi";
+import { testRefusal } from "../../api/testRefusal";
+import { createHeldSeat, type HeldSeatDeps, type ListedSource, type StoredSeat } from "./heldSeat";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const FILM = { pipeline: "buffered", source: { streamType: "dam", assetId: "film" } } as const;
+const SCREEN = { pipeline: "browser", source: { streamType: "webrtc" } } as const;
+
+/** A page whose account gets the room R each time, and the log of what it asks of the service. */
+function openPage(changes: Partial<HeldSeatDeps<string, string>> = {}, stored: StoredSeat | null = null) {
+  const log: string[] = [];
+  const page = { connection: "c1" as string | undefined, stored };
+  const answers: (number | Promise<void>)[] = [];
+  const seat = createHeldSeat<string, string>({
+    connection: () => page.connection,
+    lock: async (request) => {
+      log.push(`lock ${request}`);
+      return { video_room_id: "R" } as PublisherSeat;
+    },
+    async release({ roomId, connection }) {
+      log.push(`release ${roomId} ${connection}`);
+      const answer = answers.shift();
+      if (typeof answer === "number") throw testRefusal(answer);
+      await answer;
+    },
+    keepBeating(onBeat) {
+      onBeat();
+      const timer = setInterval(onBeat, 10_000);
+      return () => clearInterval(timer);
+    },
+    announce: (announcement) => void log.push(`ready ${announcement}`),
+    askForList: () => void log.push("list?"),
+    claim() {},
+    storage: {
+      read: () => page.stored,
+      write(next) {
+        page.stored = structuredClone(next);
+      },
+    },
+    onGone() {},
+    onEnd: ({ how, reason = "" }) => void log.push(`ended ${how} ${reason}`.trim()),
+    ...changes,
+  });
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  return {
+    ...seat,
+    log,
+    page,
+    answers,
+    pass,
+    async present(what: { pipeline: "buffered" | "browser"; source: ListedSource } = SCREEN, ageMs = 0) {
+      await seat.take(what.pipeline, what, new AbortController().signal);
+      seat.announce("now");
+      seat.takeEntry({ roomId: "R", ...what.source });
+      await pass(ageMs);
+      log.length = 0;
+    },
+    isHeld: () => seat.record() !== null,
+  };
+}
+type OpenPage = ReturnType<typeof openPage>;
+
+const YOUNG = 1_000;
+const OLD = 11_000;
+const OWN = { roomId: "R", streamType: "webrtc" } as const;
+const OTHER = { roomId: "R", streamType: "dam", assetId: "film" } as const;
+
+it.each<[what: string, ageMs: number, hear: (page: OpenPage) => unknown, outcome: string[]]>([
+  ["the late end of the presentation before", YOUNG, ({ takeEnd }) => takeEnd("R", "superseded"), []],
+  [
+    "its end, told with a cause",
+    YOUNG,
+    ({ takeEnd }) => takeEnd("R", "released", "present-revoked"),
+    ["ended released present-revoked"],
+  ],
+  ["its end", OLD, ({ takeEnd }) => takeEnd("R", "superseded"), ["ended superseded"]],
+  ["the end of another room", OLD, ({ takeEnd }) => takeEnd("S", "superseded"), []],
+  ["a list from before the start", YOUNG, ({ takeEntry }) => takeEntry(OTHER), []],
+  [
+    "another device's presentation in the same room",
+    OLD,
+    ({ takeEntry }) => takeEntry(OTHER),
+    ["ended superseded"],
+  ],
+  ["a list without it, from a node that has just started", OLD, ({ takeAbsence }) => takeAbsence(), []],
+  ["one refusal", OLD, ({ takeFailure }) => takeFailure({ reason: "seat_lost" }), []],
+  ["another window's claim", YOUNG, ({ takeClaim }) => takeClaim(), ["ended claimed"]],
+])("a presentation hears %s", async (_what, ageMs, hear, outcome) => {
+  const page = openPage();
+  await page.present(SCREEN, ageMs);
+  hear(page);
+  expect(page.log).toEqual(outcome);
+  // The service's list decides, and shows that it goes on.
+  await page.pass(10_000);
+  if (outcome.length === 0) page.takeEntry(OWN);
+  await page.pass(60_000);
+  expect(page.isHeld()).toBe(outcome.length === 0);
+  expect(
+    page.log.filter((line) => line.startsWith("release")),
+    "the seat may be another device's",
+  ).toEqual([]);
+});
+
+it("knows its film under the service's own name for it, unless another device may have replaced it", async () => {
+  const page = openPage();
+  await page.present(FILM, OLD);
+  const listed = { ...OTHER, assetId: "copy" };
+  page.takeEntry(listed);
+  page.takeConnection();
+  page.takeEntry(listed);
+  expect(page.isHeld()).toBe(true);
+  page.takeConnection();
+  page.takeEntry({ ...OTHER, assetId: "another film" });
+  expect(page.isHeld()).toBe(false);
+});
+
+it("ends when the service refuses it for twelve seconds, and asks in between", async () => {
+  const page = openPage();
+  await page.present(SCREEN, OLD);
+  for (let count = 0; count < 3; count += 1) {
+    page.takeFailure({ reason: "seat_lost" });
+    await page.pass(4_000);
+  }
+  expect(page.log).toEqual(["list?", "list?", "list?"]);
+  page.takeAbsence();
+  expect(page.log.at(-1)).toBe("ended refused seat_lost");
+});
+
+it("counts refusals anew over a new connection, whose node may know the seat", async () => {
+  const page = openPage();
+  await page.present(SCREEN, OLD);
+  page.takeFailure({ reason: "seat_lost" });
+  await page.pass(12_000);
+  page.takeConnection();
+  page.takeFailure({ reason: "seat_lost" });
+  expect(page.isHeld()).toBe(true);
+});
+
+it("releases over each of its connections, the newest first, and never by the room alone", async () => {
+  const page = openPage();
+  await page.present();
+  page.page.connection = "c2";
+  await page.pass(10_000);
+  page.answers.push(403, 403);
+  expect(await page.release()).toEqual({ failure: null, isFreed: false });
+  expect(page.log).toEqual(["release R c2", "release R c1"]);
+});
+
+it("repeats a release while the service is away, but not once the next start has begun", async () => {
+  const page = openPage();
+  await page.present();
+  page.answers.push(502, 502, 502);
+  void page.release();
+  await page.pass(1_500);
+  expect(page.log).toEqual(["release R c1", "release R c1"]);
+  await page.present(FILM);
+  await page.pass(20_000);
+  expect(page.log).toEqual([]);
+});
+
+it("waits with the next start for a release on its way, which could free that one's seat", async () => {
+  const page = openPage();
+  await page.present();
+  page.answers.push(new Promise((resolve) => void setTimeout(resolve, 9_000)));
+  void page.release();
+  const next = page.present(FILM);
+  await page.pass(8_900);
+  expect(page.log).toEqual(["release R c1"]);
+  await page.pass(200);
+  await next;
+  expect(page.isHeld()).toBe(true);
+});
+
+it("releases nothing for an outage that outlasted the seat: the person may present elsewhere", async () => {
+  const page = openPage();
+  await page.present();
+  page.page.connection = undefined;
+  page.answers.push(502, 502, 502, 502);
+  void page.release();
+  await page.pass(40_000);
+  page.log.length = 0;
+  page.page.connection = "c2";
+  page.takeConnection();
+  await page.pass(1_000);
+  expect(page.log).toEqual([]);
+});
+
+it.each([
+  ["is explained by a notice that came before", true],
+  ["is explained by a notice that comes later", false],
+])("a video that breaks off %s", async (_when, isToldFirst) => {
+  const page = openPage();
+  await page.present();
+  const tell = () => page.takeEnd("R", "superseded");
+  if (isToldFirst) tell();
+  expect(page.lose()).toBe(isToldFirst);
+  if (!isToldFirst) tell();
+  await page.pass(60_000);
+  expect(page.log).toEqual(["ended superseded"]);
+});
+
+it("frees the seat of a video that broke off, if nobody else has taken it in ten seconds", async () => {
+  const page = openPage();
+  await page.present();
+  page.lose();
+  await page.pass(9_900);
+  expect(page.log).toEqual([]);
+  await page.pass(200);
+  expect(page.log).toEqual(["release R c1"]);
+});
+
+it("a stop during the lock frees the seat that comes, unless another start waits for it", async () => {
+  const grants: (() => void)[] = [];
+  const lock = () =>
+    new Promise<PublisherSeat>((resolve) => {
+      grants.push(() => resolve({ video_room_id: "R" } as PublisherSeat));
+    });
+  const page = openPage({ lock });
+  const [first, second, third] = [new AbortController(), new AbortController(), new AbortController()];
+  const failures = [first, second].map(({ signal }) => page.take("a", SCREEN, signal).catch(() => {}));
+  first.abort();
+  grants[0]?.();
+  await failures[0];
+  expect(page.log).toEqual([]);
+  second.abort();
+  grants[1]?.();
+  await failures[1];
+  expect(page.log).toEqual(["release R c1"]);
+  void page.take("b", SCREEN, third.signal);
+});
+
+it('says "publisher-ready" until the service tells of the presentation, but not for ever', async () => {
+  const page = openPage();
+  const start = async () => {
+    await page.take("a", SCREEN, new AbortController().signal);
+    page.log.length = 0;
+    page.announce("now");
+  };
+  await start();
+  expect(page.log).toEqual(["ready now"]);
+  await page.pass(1_000);
+  page.takeEntry(OWN);
+  await page.pass(60_000);
+  page.takeConnection();
+  expect(page.log).toEqual(["ready now", "list?"]);
+
+  await start();
+  await page.pass(60_000);
+  page.takeConnection();
+  expect(page.log.filter((line) => line === "ready now")).toHaveLength(6);
+});
+
+const LEFT: StoredSeat = { roomId: "R", sources: [FILM.source], connections: ["c0"] };
+
+it("goes on with a film after a reload if the service lists just that, and can free its seat", async () => {
+  const page = openPage({}, LEFT);
+  expect([page.isLeft(OWN), page.isLeft(OTHER)]).toEqual([false, true]);
+  expect(page.resume("buffered", "again")).toBe(true);
+  await page.release();
+  expect(page.log).toEqual(["release R c1"]);
+});
+
+it.each<[whose: string, entry: typeof OWN | typeof OTHER, released: string[]]>([
+  ["still lists it", OTHER, ["release R c0"]],
+  ["lists another device's presentation in its room", OWN, []],
+])("ends what a crash has left behind only if the service %s", async (_whose, entry, released) => {
+  const page = openPage({}, LEFT);
+  page.abandon();
+  expect(page.isStopped(entry)).toBe(released.length > 0);
+  page.takeEntry(entry);
+  await page.pass(1_000);
+  expect(page.log).toEqual(released);
+  expect(openPage({}, page.page.stored).isStopped(entry)).toBe(false);
+});
+
+it("knows a late notice of its own presentation before from one of another device", async () => {
+  const page = openPage();
+  await page.present();
+  await page.release();
+  expect([page.isOwnRoom("R"), page.isOwnRoom("S")]).toEqual([true, false]);
+  await page.pass(16_000);
+  expect(page.isOwnRoom("R")).toBe(false);
+});

@@ -1,0 +1,158 @@
+import { type EndOptions, endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
+import type { PublisherSeatLock } from "../../api/meetingApi";
+import { meetingApi } from "../../api/meetingApi";
+import { browserStorage, tabStorage } from "../../platform/browserStorage";
+import { desktopBridge } from "../../platform/desktopBridge";
+import type { ServiceEvents } from "../../realtime/events/eventTables";
+import { playbackEvents } from "../../realtime/events/playback";
+import { seatEvents } from "../../realtime/events/seat";
+import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
+import { onEvents } from "../../realtime/onEvents";
+import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
+import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { heldRoomAtom } from "../../stores/activityState";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { providePresentationEnd } from "../../stores/signOutCleaners";
+import { StreamMode } from "../../stores/vocabulary";
+import { pendingStopRecord } from "../store/publisherRecords";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import {
+  createHeldSeat,
+  type ListedPresentation,
+  listedSourceOf,
+  type SeatEnd,
+  type StoredSeat,
+} from "./heldSeat";
+import { lockPublisherSeat } from "./lockPublisherSeat";
+import { announceScreenshareClaim, onForeignClaim } from "./screenshareChannel";
+import { showSeatEnd } from "./showSeatEnd";
+
+const SEAT_KEY = "publisher-seat";
+
+/** The desktop app finds a presentation left behind at its next launch; in a browser it ends with the tab. */
+const seatStorage = () => (desktopBridge() ? browserStorage : tabStorage);
+
+function readStoredSeat(): StoredSeat | null {
+  try {
+    const seat = JSON.parse(seatStorage().read(SEAT_KEY) ?? "");
+    return typeof seat.roomId === "string" && Array.isArray(seat.connections) ? seat : null;
+  } catch {
+    return null;
+  }
+}
+
+function storeSeat(seat: StoredSeat | null): void {
+  seatStorage().write(SEAT_KEY, seat && JSON.stringify(seat));
+  pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
+}
+
+const connectedSocket = () => {
+  const socket = getSocket();
+  return socket?.connected ? socket : undefined;
+};
+
+/** Ends what is sent. A page that has not loaded `streaming` sends nothing. */
+let stopSending = (_end: SeatEnd): void => {};
+
+export function onSeatEnd(stop: typeof stopSending): void {
+  stopSending = stop;
+}
+
+const END_REASONS: Record<SeatEnd["how"], EndOptions["endReason"]> = {
+  superseded: "superseded",
+  claimed: "superseded",
+  released: "seat-released",
+  refused: "seat-released",
+};
+
+/** The one seat of this page. */
+export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publisher-ready"]>({
+  connection: () => connectedSocket()?.id,
+  lock: lockPublisherSeat,
+  release: ({ roomId, connection, isUnloading }) =>
+    meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
+  keepBeating: sendPublisherHeartbeats,
+  announce: (announcement) => connectedSocket()?.emit("publisher-ready", announcement),
+  askForList: () => connectedSocket()?.emit("request-streams-sync", {}),
+  claim: announceScreenshareClaim,
+  storage: { read: readStoredSeat, write: storeSeat },
+
+  onGone: ({ roomId }) => streamingStoreActions.forgetRoom(roomId),
+  onEnd(end) {
+    const { record, how, reason } = end;
+    const endReason = END_REASONS[how];
+    const extra = how === "released" ? endCauseProps({ cause: reason }) : undefined;
+    endLivePublishes({ roomId: record.roomId, endReason, extra });
+    showSeatEnd(end);
+    if (!end.isExplanation) stopSending(end);
+  },
+});
+
+/** The account's own entry of a list. */
+export const listedPresentation = (entry: StreamEntry): ListedPresentation => ({
+  roomId: entry.roomId,
+  streamType: entry.streamType,
+  assetId: entry.damMetadata?.assetId ?? entry.mirisMetadata?.assetId,
+});
+
+const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
+
+followSocket((socket) => {
+  const ends = [
+    onEvents(socket, seatEvents.toPage, { "publisher-ready-failed": ownSeat.takeFailure }),
+    onEvents(socket, streamEvents.toPage, {
+      "stream-started": (entry) => {
+        if (isOwn(entry)) ownSeat.takeEntry(listedPresentation(entry));
+      },
+      "streams-sync": ({ type, streams }) => {
+        if (type !== "full" || !sharedStore.get(currentUserIdAtom)) return;
+        const own = streams.find(isOwn);
+        if (own) ownSeat.takeEntry(listedPresentation(own));
+        else ownSeat.takeAbsence();
+      },
+      "stream-superseded": ({ oldRoomId, reason }) => ownSeat.takeEnd(oldRoomId, "superseded", reason),
+      "stream-stopped": ({ roomId, reason, cause }) => {
+        if (reason === "seat-released") ownSeat.takeEnd(roomId, "released", cause);
+        else if (!reason) ownSeat.takeHiding(roomId);
+      },
+    }),
+    onEvents(socket, playbackEvents.toPage, {
+      // Another page of the presenter, such as their phone, can switch the file too.
+      "dam-source-changed": ({ roomId, assetId, damStats }) => {
+        if (ownSeat.record()?.roomId !== roomId) return;
+        ownSeat.accept({ streamType: StreamMode.DAM, assetId: damStats?.assetId ?? assetId });
+      },
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+});
+onEachConnection(ownSeat.takeConnection);
+// The desktop app announces its own streams, which the page only passes on, and drops while it has no connection.
+desktopBridge()?.onWebSocketSend?.(({ event, data }) => {
+  if (event === "publisher-ready") ownSeat.announce(data, true);
+});
+onForeignClaim(ownSeat.takeClaim);
+
+let shown = sharedStore.get(heldRoomAtom);
+sharedStore.sub(heldRoomAtom, () => {
+  const before = shown;
+  shown = sharedStore.get(heldRoomAtom);
+  if (!shown?.source || shown.roomId !== ownSeat.record()?.roomId) return;
+  const { source, former, pipeline } = shown;
+  if (source === before?.source && former === before.former) return;
+  ownSeat.show(listedSourceOf(pipeline, source), former && listedSourceOf(pipeline, former));
+});
+
+providePresentationEnd(async () => {
+  const roomId = ownSeat.record()?.roomId ?? null;
+  const { isFreed } = await ownSeat.release();
+  return isFreed ? roomId : null;
+});
+
+/** A stored file goes on after a reload. Everything else ends with its page. */
+globalThis.addEventListener?.("pagehide", ({ persisted }: PageTransitionEvent) => {
+  if (!persisted && ownSeat.record()?.pipeline !== "buffered") void ownSeat.release({ isUnloading: true });
+});
