@@ -25,7 +25,8 @@ export function cloudReadyItems(
       .filter((item) => !isPrepared(item))
       .map((item) => ({ ...uploadToReadyItem(item), selectable: false })),
     ...files.map((file): ReadyItem => {
-      const row = preparedAssetToReadyItem(file);
+      const { useDrm } = queue.find(({ providerAssetId }) => providerAssetId === file.assetId) ?? {};
+      const row = preparedAssetToReadyItem({ ...file, drmProtected: file.drmProtected ?? useDrm });
       const running = preparations.find(({ providerAssetId }) => providerAssetId === file.assetId);
       return running && running.progress < 100
         ? { ...row, status: "buffering", bufferingPercent: running.progress, hasEnoughSegments: true }
