@@ -29,9 +29,11 @@ const ratio = (what: string, ms: number, plainMs: number, atMost: number): Figur
   from: `${seconds(ms)} against ${seconds(plainMs)}`,
 });
 
-/** A fresh page, on which FFmpeg has had time to load, as it has when a person picks a file. */
+/** A fresh page, on which FFmpeg has had time to load, as it has while a person chooses a file. */
 async function openPage(harness: Harness): Promise<UploadsPage> {
   const uploads = await openUploadsPage(harness);
+  // The load begins when the chooser opens, and goes on after it was closed without a file.
+  await uploads.addFiles();
   await until("FFmpeg is preloaded", () =>
     uploads.page.workers().some((one) => one.url().includes("/ffmpeg/")),
   );
