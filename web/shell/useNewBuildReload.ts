@@ -3,6 +3,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { BUILD_ID } from "../platform/buildInfo";
 import { onMissingModule } from "../platform/missingModules";
+import { ToastCloseButton } from "../ui/ToastBody";
 import { toast } from "../ui/toast";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
 import { createNewBuildReload } from "./newBuildReload";
@@ -49,6 +50,8 @@ function offerReload(onAccept: () => void): void {
     group: "new-version",
     autoClose: false,
     closeOnClick: false,
+    // Somebody who shares from this page can't reload it, and the notice lies on the picture.
+    closeButton: ToastCloseButton,
     draggable: false,
     maxAgeMs: 0,
     onClick: onAccept,

@@ -1,5 +1,7 @@
+import { X } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "./Button";
+import { IconButton } from "./IconButton";
 
 export interface ToastAction {
   label: string;
@@ -31,6 +33,21 @@ export function ToastBody({ icon, ...texts }: ToastTexts & { icon?: ReactNode })
     </div>
   );
 }
+
+/** For a toast whose own click does something else. */
+export const ToastCloseButton = ({ closeToast }: { closeToast(): void }) => (
+  <IconButton
+    label="Close"
+    size="sm"
+    className="absolute top-2.5 right-2.5"
+    onClick={(event) => {
+      event.stopPropagation();
+      closeToast();
+    }}
+  >
+    <X size={16} />
+  </IconButton>
+);
 
 export function ActionToastBody({
   leading,

@@ -29,6 +29,8 @@ interface MirisAssetDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   initialAssetId?: string;
+  /** The choice goes live as soon as it is confirmed. */
+  presentsAtOnce?: boolean;
   onConfirm: (asset: ChosenMirisAsset) => void;
 }
 
@@ -37,6 +39,7 @@ export function MirisAssetDialog({
   open,
   onOpenChange,
   initialAssetId = "",
+  presentsAtOnce = false,
   onConfirm,
 }: MirisAssetDialogProps) {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
@@ -52,6 +55,7 @@ export function MirisAssetDialog({
         <AssetForm
           key={`${initialAssetId} ${organizationId}`}
           initialAssetId={initialAssetId.trim()}
+          presentsAtOnce={presentsAtOnce}
           onConfirm={(asset) => {
             onConfirm(asset);
             onOpenChange(false);
@@ -64,10 +68,11 @@ export function MirisAssetDialog({
 
 interface AssetFormProps {
   initialAssetId: string;
+  presentsAtOnce: boolean;
   onConfirm: (asset: ChosenMirisAsset) => void;
 }
 
-function AssetForm({ initialAssetId, onConfirm }: AssetFormProps) {
+function AssetForm({ initialAssetId, presentsAtOnce, onConfirm }: AssetFormProps) {
   /** Null until the service has said. */
   const [isConnected, setConnected] = useState<boolean | null>(null);
   const [selectedId, setSelectedId] = useState(initialAssetId);
@@ -176,6 +181,9 @@ function AssetForm({ initialAssetId, onConfirm }: AssetFormProps) {
             {isBusy ? "Loading…" : "Connect Miris"}
           </Button>
         </div>
+      )}
+      {presentsAtOnce && isConnected && (
+        <p className="text-body-sm text-ink-muted">The asset goes live in the meeting when you continue.</p>
       )}
       <DialogFooter>
         <DialogClose asChild>

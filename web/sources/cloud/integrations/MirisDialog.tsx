@@ -7,6 +7,7 @@ export function MirisDialog({ onClose, onPresented }: { onClose: () => void; onP
   return (
     <MirisAssetDialog
       open
+      presentsAtOnce
       onOpenChange={(isOpen) => {
         if (isOpen) return;
         // The list behind the dialog says whether the account is connected.
