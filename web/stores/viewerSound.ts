@@ -22,7 +22,9 @@ const GESTURES = ["click", "touchend", "keydown"];
 const isFollowedByClick = ({ type, target }: Event) =>
   type === "keydown" && target instanceof Element && target.closest("button") !== null;
 
-function muteUntilGesture(): void {
+/** Mutes the presentation at once, though the viewer hasn't asked for that: the next gesture brings the sound back. */
+export function muteUntilGesture(element: HTMLMediaElement): void {
+  element.muted = true;
   if (sharedStore.get(isSoundRefusedAtom)) return;
   sharedStore.set(isSoundRefusedAtom, true);
   const waiting = new AbortController();
@@ -49,14 +51,7 @@ export async function playMedia(element: HTMLMediaElement): Promise<void> {
     await element.play();
   } catch (error) {
     if ((wasMuted && element.muted) || !isPlayRefusal(error)) throw error;
-    muteUntilGesture();
-    element.muted = true;
+    muteUntilGesture(element);
     await element.play();
   }
-}
-
-/** As if the viewer had pressed "Mute", but at once. */
-export function mute(element: HTMLMediaElement): void {
-  sharedStore.set(mutedAtom, true);
-  element.muted = true;
 }

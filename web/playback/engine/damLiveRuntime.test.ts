@@ -433,7 +433,7 @@ test("a screenshare is started but never positioned", async () => {
   expect([video.paused, video.seeks, hls.startLoad.mock.calls]).toEqual([false, [], []]);
 });
 
-test("a screenshare that the system pauses plays on without its sound, one that is loaded anew with it", async () => {
+test("a screenshare that the system pauses plays on, silent until a gesture; one that is loaded anew with its sound", async () => {
   sharedStore.set(mutedAtom, false);
   const { video } = await joinScreenshare();
   video.paused = true;
@@ -445,6 +445,8 @@ test("a screenshare that the system pauses plays on without its sound, one that 
   video.fire("pause");
   await wait(300);
   expect([video.paused, video.muted, sharedStore.get(mutedAtom)]).toEqual([false, true, true]);
+  window.dispatchEvent(new Event("touchend"));
+  expect(sharedStore.get(mutedAtom)).toBe(false);
 });
 
 test("a file that the browser doesn't start asks for a gesture, until it plays", async () => {

@@ -2,7 +2,7 @@ import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
 import { type ProgressiveSeek, SeekSupersededError } from "../../stores/progressiveSeek";
-import { isPlayRefusal, mute, playMedia } from "../../stores/viewerSound";
+import { isPlayRefusal, muteUntilGesture, playMedia } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
@@ -329,12 +329,12 @@ export class PlaybackEngine {
   }
 
   private async play(): Promise<void> {
-    // Whoever takes out headphones doesn't want the loudspeaker.
-    if (this.isInterruptedShare()) mute(this.element);
+    // Whoever takes out headphones doesn't want the loudspeaker; after a phone call a touch brings the sound back.
+    if (this.isInterruptedShare()) muteUntilGesture(this.element);
     this.noteRefusal(await playMedia(this.element).then(() => false, isPlayRefusal));
   }
 
-  /** Nobody can pause a screenshare: it was the system, for a media key or headphones that were taken out. */
+  /** Nobody can pause a screenshare: it was the system, for a media key, a phone call, or headphones that were taken out. */
   private isInterruptedShare(): boolean {
     const { paused, ended } = this.element;
     return this.isScreenshare() && this.hasPlayed && paused && !ended && !document.hidden;

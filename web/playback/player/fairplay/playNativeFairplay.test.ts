@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sharedStore } from "../../../stores/sharedStore";
+import { mutedAtom } from "../../../stores/viewerSound";
 import { DAMClient } from "../../sync/damClient";
 import { damPlaybackStateAtom } from "../../sync/playbackState";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./attachNativeFairplay";
@@ -177,10 +178,13 @@ test.each([
   ["a file stays paused", "local", [true, false]],
 ])("when the system pauses the element, %s", async (_rule, damType, expected) => {
   const { video, fire } = await safari({ damType, playing: true });
+  sharedStore.set(mutedAtom, false);
   fire("playing");
   video.pause();
   fire("pause");
   expect([video.paused, video.muted]).toEqual(expected);
+  window.dispatchEvent(new Event("touchend"));
+  expect(sharedStore.get(mutedAtom), "a touch brings the sound back").toBe(false);
 });
 
 test.each<[rule: string, Options, code: number, reloads: number, mediaKeys: number]>([

@@ -3,7 +3,7 @@ import { delay } from "../../../lib/delay";
 import { isPositiveNumber } from "../../../lib/numbers";
 import type { DrmConfig } from "../../../realtime/events/files";
 import { sharedStore } from "../../../stores/sharedStore";
-import { isPlayRefusal, mute, playMedia } from "../../../stores/viewerSound";
+import { isPlayRefusal, muteUntilGesture, playMedia } from "../../../stores/viewerSound";
 import { DamType } from "../../../stores/vocabulary";
 import { ReadyState } from "../../sync/bufferedRanges";
 import type { DAMClient } from "../../sync/damClient";
@@ -119,7 +119,7 @@ abstract class NativeFairplayPath {
       this.publish({ isPlaying: false });
       // A screenshare is paused only by the system, as when headphones are taken out.
       if (this.isFile || !video.paused || video.ended || document.hidden || !this.roomPlays()) return;
-      mute(video);
+      muteUntilGesture(video);
       this.play();
     });
     this.on("timeupdate", () => sharedStore.set(damDisplayTimeAtom, video.currentTime));
