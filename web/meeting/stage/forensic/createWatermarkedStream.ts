@@ -16,6 +16,9 @@ export interface WatermarkedStream {
   stop(): void;
 }
 
+/** This browser lets no page at the frames of a live track, whatever it is called. */
+export class NoFrameAccessError extends Error {}
+
 function firstAnswer(worker: Worker): Promise<WatermarkWorkerAnswer> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(
@@ -45,9 +48,9 @@ function firstAnswer(worker: Worker): Promise<WatermarkWorkerAnswer> {
   });
 }
 
-/** What the worker is given, and the track it fills where the page itself can make one. */
-function openFrames(source: MediaStreamTrack, browserType: BrowserType) {
-  if (browserType === "Safari") {
+/** What the worker is given, and the track it fills where the page itself can make one: on iPhones Chrome can't. */
+function openFrames(source: MediaStreamTrack) {
+  if (!("MediaStreamTrackGenerator" in globalThis)) {
     return { source: { track: source }, transfer: [source as unknown as Transferable] };
   }
   const { readable } = new trackFrames.MediaStreamTrackProcessor({ track: source });
@@ -81,11 +84,17 @@ export async function createWatermarkedStream(
     worker.terminate();
   };
   try {
-    const frames = openFrames(copy, browserType);
+    const frames = openFrames(copy);
     marked = frames.marked;
-    send({ type: "insertable-stream", source: frames.source, marks, hdr }, frames.transfer);
+    try {
+      send({ type: "insertable-stream", source: frames.source, marks, hdr }, frames.transfer);
+    } catch (cause) {
+      throw new NoFrameAccessError("The track can't be handed to a worker", { cause });
+    }
     const answer = await firstAnswer(worker);
-    if ("error" in answer) throw new Error(answer.error);
+    if ("error" in answer) {
+      throw new (answer.error === "no-frame-access" ? NoFrameAccessError : Error)(answer.error);
+    }
     marked ??= answer.track;
     if (!marked) throw new Error("Watermark worker produced no track");
     const stream = new MediaStream([marked]);

@@ -28,6 +28,8 @@ async function mark(source: FrameSource, hdr: HdrSource | undefined): Promise<vo
     answer({ error: "no-2d-context" });
   } else if ("track" in source && source.track.readyState !== "live") {
     answer({ error: "track-not-live" });
+  } else if ("track" in source && !("VideoTrackGenerator" in self)) {
+    answer({ error: "no-frame-access" });
   } else {
     const sdr = new OffscreenCanvas(1, 1);
     const renderer = hdr && createToneMapRenderer(sdr, hdr);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
-import type { WatermarkedStream } from "./createWatermarkedStream";
+import { NoFrameAccessError, type WatermarkedStream } from "./createWatermarkedStream";
 import { type MarkedPicture, StreamMarker } from "./streamMarker";
 
 class Track extends EventTarget {
@@ -32,7 +32,7 @@ interface Attempt {
   isStopped: boolean;
   stream: Stream;
   succeed(): Promise<void>;
-  fail(): Promise<void>;
+  fail(error?: Error): Promise<void>;
 }
 
 let attempts: Attempt[];
@@ -44,7 +44,7 @@ const settled = () => new Promise<void>((resolve) => setImmediate(resolve));
 
 beforeEach(() => {
   attempts = [];
-  shown = { stream: null, hasFailed: false };
+  shown = { stream: null, failure: null };
   marker = new StreamMarker({
     onChange: (picture) => {
       shown = picture;
@@ -66,8 +66,8 @@ beforeEach(() => {
             resolve(copy as unknown as WatermarkedStream);
             return settled();
           },
-          fail() {
-            reject(new Error("no frames"));
+          fail(error = new Error("the worker ended")) {
+            reject(error);
             return settled();
           },
         };
@@ -128,8 +128,18 @@ test("a failure hides the former copy, but a video that has ended is no failure"
   expect(shown.stream).toBe(attempt(0).stream);
   source.gain(new Track());
   await attempt(2).fail();
-  expect(shown).toEqual({ stream: null, hasFailed: true });
+  expect(shown).toEqual({ stream: null, failure: "error" });
   expect(attempt(0).isStopped).toBe(true);
+});
+
+test("a browser that can't mark frames is not asked again", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  show(new Stream([new Track()]));
+  await attempt(0).fail(new NoFrameAccessError());
+  vi.advanceTimersByTime(60_000);
+  expect([shown.failure, attempts.length]).toEqual(["not-supported", 1]);
+  vi.useRealTimers();
 });
 
 test("makes a new copy after a failure, or after the end of a copy, while the video goes on", async () => {
@@ -139,7 +149,7 @@ test("makes a new copy after a failure, or after the end of a copy, while the vi
   await attempt(0).fail();
   vi.advanceTimersByTime(5000);
   await attempt(1).succeed();
-  expect(shown).toEqual({ stream: attempt(1).stream, hasFailed: false });
+  expect(shown).toEqual({ stream: attempt(1).stream, failure: null });
   attempt(1).stream.tracks[0]?.dispatchEvent(new Event("ended"));
   vi.advanceTimersByTime(1000);
   await attempt(2).succeed();

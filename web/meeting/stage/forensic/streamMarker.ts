@@ -1,15 +1,15 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
 import type { HdrSource } from "../hdr/toneMapShader";
-import type { WatermarkedStream } from "./createWatermarkedStream";
+import { NoFrameAccessError, type WatermarkedStream } from "./createWatermarkedStream";
 
 export interface MarkedPicture {
   /** What may be shown; null until the first marked copy is ready. */
   stream: MediaStream | null;
-  hasFailed: boolean;
+  failure: "error" | "not-supported" | null;
   isToneMapped?: boolean;
 }
 
-export const NO_MARKED_PICTURE: MarkedPicture = { stream: null, hasFailed: false };
+export const NO_MARKED_PICTURE: MarkedPicture = { stream: null, failure: null };
 
 export interface StreamMarkerDeps {
   create(track: MediaStreamTrack, marks: WatermarkMarks, hdr?: HdrSource): Promise<WatermarkedStream | null>;
@@ -73,8 +73,10 @@ export class StreamMarker {
     const { source, marks } = this;
     const track = source?.getVideoTracks().find(({ readyState }) => readyState === "live");
     if (!source || !marks || !track) return;
+    let failure: MarkedPicture["failure"] = "error";
     const copy = await this.deps.create(track, marks, this.hdr).catch((error: unknown) => {
       console.error("[forensic] The picture could not be marked:", error);
+      if (error instanceof NoFrameAccessError) failure = "not-supported";
       return null;
     });
     if (attempt !== this.attempt) {
@@ -85,8 +87,9 @@ export class StreamMarker {
       // A track that ended meanwhile is about to be replaced.
       if (track.readyState !== "live") return;
       this.replaceCopy(null);
-      this.deps.onChange({ stream: null, hasFailed: true });
-      setTimeout(() => attempt === this.attempt && void this.begin(), RETRY_DELAY_MS);
+      this.deps.onChange({ stream: null, failure });
+      if (failure === "error")
+        setTimeout(() => attempt === this.attempt && void this.begin(), RETRY_DELAY_MS);
       return;
     }
     if (this.marks && this.marks !== marks) copy.setMarks(this.marks);
@@ -97,7 +100,7 @@ export class StreamMarker {
       }
     });
     this.replaceCopy(copy);
-    this.deps.onChange({ stream: copy.stream, hasFailed: false, isToneMapped: copy.isToneMapped });
+    this.deps.onChange({ stream: copy.stream, failure: null, isToneMapped: copy.isToneMapped });
   }
 
   private replaceCopy(copy: WatermarkedStream | null): void {

@@ -27,7 +27,7 @@ export function useWatermarkedStream(source: MediaStream | null, meetingId: stri
 
   let errorType: WatermarkErrorType | null = null;
   if (!isSupported) errorType = "not-supported";
-  else if (hasFailed || picture.hasFailed) errorType = "error";
+  else errorType = hasFailed ? "error" : picture.failure;
   return {
     effectiveStream: errorType ? null : picture.stream,
     errorType,

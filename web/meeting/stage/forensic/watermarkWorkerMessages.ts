@@ -12,4 +12,5 @@ export type WatermarkWorkerRequest =
 
 export type WatermarkWorkerAnswer =
   /** With the marked track, where the worker makes it. */
-  { track?: MediaStreamTrack; isToneMapped: boolean } | { error: "track-not-live" | "no-2d-context" };
+  | { track?: MediaStreamTrack; isToneMapped: boolean }
+  | { error: "track-not-live" | "no-2d-context" | "no-frame-access" };
