@@ -4,6 +4,9 @@ import type { ModelOrientation } from "../realtime/events/scenes";
 import { mirisOrientationRegistry as registry } from "./orientationRegistry";
 import { ObjectRotateControl } from "./sceneSdk";
 
+/** A wheel turns in steps, and each would be a message to everybody. */
+const ZOOM_REPORT_INTERVAL_MS = 100;
+
 export interface GestureInput {
   onModelOrientationLocalStart?(): void;
   /** After the last `onModelOrientationEnd` of the drag. */
@@ -26,6 +29,8 @@ interface GestureTargets {
 /** Zooms the camera and turns the model by wheel, pinch and drag, and reports both. */
 export class SceneGestures {
   private isZooming = false;
+  private zoomedTo: number | null = null;
+  private zoomReport: ReturnType<typeof setTimeout> | undefined;
   private rotation: ObjectRotateControl | null = null;
 
   constructor(
@@ -53,6 +58,7 @@ export class SceneGestures {
   };
 
   dispose(): void {
+    if (this.zoomReport) this.reportZoom();
     this.rotation?.dispose();
     this.targets.orbit.dispose();
   }
@@ -61,8 +67,15 @@ export class SceneGestures {
     // The orbit controls also report the end of a press that only turned the model.
     if (!this.isZooming) return;
     this.isZooming = false;
-    const distance = registry.currentCameraDistance();
-    if (distance !== null) this.input().onCameraZoomEnd?.(distance);
+    this.zoomedTo = registry.currentCameraDistance();
+    this.zoomReport ??= setTimeout(() => this.reportZoom(), ZOOM_REPORT_INTERVAL_MS);
+  }
+
+  private reportZoom(): void {
+    clearTimeout(this.zoomReport);
+    this.zoomReport = undefined;
+    // A pinch that has begun meanwhile reports its own end.
+    if (!this.isZooming && this.zoomedTo !== null) this.input().onCameraZoomEnd?.(this.zoomedTo);
   }
 
   private createRotation(): ObjectRotateControl {
