@@ -6,7 +6,7 @@ import { canPublishAnywhere } from "../../account/workspaceSelection";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { openAppPath } from "../../platform/openExternally";
-import { detectPlatform, isMobileOrTablet } from "../../platform/platform";
+import { detectPlatform, getOperatingSystem, isMobileOrTablet } from "../../platform/platform";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -46,6 +46,10 @@ export async function copyMeetingLink(meetingId: string): Promise<void> {
   showMeetingLinkCopied();
   mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
 }
+
+/** A laptop with a touch screen passes for a tablet. */
+const canSignInHere = () =>
+  !isMobileOrTablet() || ["Windows", "ChromeOS", "Linux"].includes(getOperatingSystem());
 
 /** The meeting clients' touch views may swallow the click that follows a touch: select on the touch itself. */
 function selectOnTouchEnd(event: TouchEvent<HTMLElement>): void {
@@ -124,7 +128,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
               Contact support
             </DropdownMenuItem>
           )}
-          {!isMobileOrTablet() &&
+          {canSignInHere() &&
             (isGuest ? (
               <DropdownMenuItem onSelect={() => void signIn()} onTouchEnd={selectOnTouchEnd}>
                 <LogIn {...ICON} />
