@@ -2,7 +2,7 @@ import { memo } from "react";
 import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
-import { useViewerWatchStates } from "../participants/useViewerWatchStates";
+import { viewerTotalAtom } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 
 const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-sm";
@@ -24,21 +24,19 @@ interface ViewerLineProps {
 /** Shows presenters, and admins for any stream, how many viewers are really watching. */
 export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: ViewerLineProps) {
   const line = useViewerLine(isAdmin);
-  const { connectedViewerCount } = useViewerWatchStates(isAdmin);
+  const viewerTotal = useAtomValue(viewerTotalAtom);
   if (!line) return null;
   const { isOwn, count } = line;
   // Other presenters also watch, and are not among the viewers.
-  const total = Math.max(count?.active ?? 0, connectedViewerCount);
-  // The first viewer's report comes a moment after their picture.
-  const hasViewers = total > 0;
+  const total = Math.max(count?.active ?? 0, viewerTotal);
   return (
     <div
       className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-13 max-sm:mb-24" : "mb-3"}`}
     >
       {isOwn && <p className={PILL}>You are presenting</p>}
-      {count && hasViewers && (
+      {count && total > 0 && (
         <p className={PILL}>
-          <StatusDot tone="success" />
+          <StatusDot tone={count.active > 0 ? "success" : "warning"} />
           {`${count.active} out of ${total} active ${total === 1 ? "viewer" : "viewers"}`}
         </p>
       )}
