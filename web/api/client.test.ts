@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
 import { heldRoomAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
+import { toast } from "../ui/toast";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
 import { ApiError, type ApiRequest } from "./http";
@@ -84,6 +85,16 @@ test.each<[why: string, path: string, page: string, bearer: string | null, answe
   await settled();
   expect(probes()).toBe(0);
 });
+
+test.each([false, true])(
+  "tells of a load balancer without a service, unless the caller repeats: %s",
+  async (isRepeated) => {
+    const warning = vi.spyOn(toast, "warning").mockReturnValue();
+    answerTo = () => ({ status: 502, headers: { "x-blocked-by": "edge" } });
+    await apiClient.get("/workspaces", { isRepeated }).catch(() => {});
+    expect(warning).toHaveBeenCalledTimes(isRepeated ? 0 : 1);
+  },
+);
 
 test("takes a new bearer from a refusal, but not after sign-out", async () => {
   setSessionBearer("first");

@@ -110,7 +110,8 @@ function handleFailure(error: ApiError): void {
     platform: detectPlatform(),
   };
   if (isWafBlock(error)) {
-    toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
+    const text = "Sorry, there was a server error. Please try again.";
+    if (!error.request?.isRepeated) toast.warning(text, { group: "waf-block" });
   } else if (!probing && mayBeSignedOut(refusal)) {
     void probeSession();
   }

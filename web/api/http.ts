@@ -14,6 +14,8 @@ export interface ApiRequest {
   responseType?: "blob" | "arraybuffer";
   /** For a request that must reach the service while the page unloads. */
   keepalive?: boolean;
+  /** Its caller sends it again while the service is away, and says itself when that doesn't help. */
+  isRepeated?: boolean;
 }
 
 export interface ApiResponse {

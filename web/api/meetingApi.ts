@@ -149,8 +149,8 @@ export const meetingApi = {
       ...(workspaceSlug && { workspaceSlug }),
       ...(confirmCrossWorkspaceSupersede && { confirmCrossWorkspaceSupersede: true }),
     };
-    const limit = { timeout: SEAT_LOCK_TIMEOUT_MS };
-    return postJson("/meeting/lock-publisher-seat", body, readSeat, limit);
+    const options = { timeout: SEAT_LOCK_TIMEOUT_MS, isRepeated: true };
+    return postJson("/meeting/lock-publisher-seat", body, readSeat, options);
   },
 
   async releasePublisherSeat(keepAlive = false, socketId?: string, expectedRoomId?: string): Promise<void> {
@@ -158,7 +158,10 @@ export const meetingApi = {
       socketId || expectedRoomId
         ? { ...(socketId && { socketId }), ...(expectedRoomId && { expectedRoomId }) }
         : undefined;
-    await apiClient.post("/meeting/release-publisher-seat", body, { keepalive: keepAlive });
+    await apiClient.post("/meeting/release-publisher-seat", body, {
+      keepalive: keepAlive,
+      isRepeated: true,
+    });
   },
 
   async getParticipants(meetingId: string, filter: ParticipantFilter = {}): Promise<MeetingParticipants> {
