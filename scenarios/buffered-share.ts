@@ -104,7 +104,8 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   await first.page.getByText("Your stream stopped reaching the meeting").waitFor();
   gateway.thaw();
   await first.isIdle();
-  assert.equal(await liveRoom(), undefined);
+  // Not at once: her other device could have taken the seat, which would end the share in the same way.
+  await until("the seat is free", async () => (await liveRoom()) === undefined);
 
   harness.step("a refused offer leads to the standard share");
   await first.pickScreen();

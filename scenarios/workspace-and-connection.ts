@@ -18,7 +18,7 @@ export default scenario("workspace-and-connection", async (harness) => {
   await switchWorkspace(harness, page);
   await stayConnected(harness, page);
   await connectGuest(harness);
-  await signOutWhilePresenting(harness, iris, page);
+  await signOutAfterPresenting(harness, iris, page);
   await signInDuringSignOut(harness, iris, page);
   await signOutOffline(harness, iris, page);
   await moveToNewBuild(harness, iris);
@@ -132,8 +132,8 @@ async function signOut(page: Page): Promise<void> {
   await page.getByLabel("Email address").waitFor();
 }
 
-async function signOutWhilePresenting(harness: Harness, iris: BrowserContext, page: Page): Promise<void> {
-  harness.step("Iris signs out while she presents: the room ends, then the session");
+async function signOutAfterPresenting(harness: Harness, iris: BrowserContext, page: Page): Promise<void> {
+  harness.step("Iris signs out in a tab that remembers a room, where her other device presents by now");
   await page.goto("/home");
   const roomId = await takeSeat(page);
   assert.equal((await harness.control.listSeats())[0]?.roomId, roomId);
@@ -143,12 +143,8 @@ async function signOutWhilePresenting(harness: Harness, iris: BrowserContext, pa
   await until("the session ends", async () =>
     (await harness.control.listRequests("/api/v1/auth/logout")).some(({ status }) => status === 200),
   );
-  assert.deepEqual(await harness.control.listSeats(), []);
-  const posts = (await harness.control.listRequests("/api/*")).filter(({ method }) => method === "POST");
-  assert.deepEqual(
-    posts.map(({ path }) => path),
-    ["/api/v1/meeting/disconnect", "/api/v1/auth/logout"],
-  );
+  assert.equal((await harness.control.listSeats())[0]?.roomId, roomId);
+  await harness.control.endSeat(IRIS, "seat-released");
 
   harness.step("she stays signed out, here and in a new tab");
   assert.match(page.url(), /\/login\?/);

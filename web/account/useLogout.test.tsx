@@ -3,6 +3,8 @@ import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../api/authApi";
+import { meetingApi } from "../api/meetingApi";
+import { providePresentationEnd } from "../stores/signOutCleaners";
 import { useLogout } from "./useLogout";
 
 let logout: () => Promise<void>;
@@ -11,9 +13,8 @@ function Menu() {
   return "menu";
 }
 
-it("also forgets the open folders of cloud storage panels that this page has not loaded", async () => {
+async function signOut(): Promise<void> {
   vi.spyOn(authApi, "logout").mockResolvedValue();
-  localStorage.setItem("dam-nav-state-box", "{}");
   const host = document.createElement("div");
   const root = createRoot(host);
   root.render(
@@ -23,6 +24,21 @@ it("also forgets the open folders of cloud storage panels that this page has not
   );
   await vi.waitFor(() => expect(host.textContent).toBe("menu"));
   await logout();
-  expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
   root.unmount();
+}
+
+it("also forgets the open folders of cloud storage panels that this page has not loaded", async () => {
+  localStorage.setItem("dam-nav-state-box", "{}");
+  await signOut();
+  expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
+});
+
+it("ends a room at the service only if this page has just freed its seat", async () => {
+  const disconnect = vi.spyOn(meetingApi, "disconnect").mockResolvedValue();
+  sessionStorage.setItem("publisher-room-id", "5");
+  await signOut();
+  expect(disconnect, "it may be that of another device by now").not.toHaveBeenCalled();
+  providePresentationEnd(async () => "5");
+  await signOut();
+  expect(disconnect).toHaveBeenCalledWith("5", expect.anything());
 });

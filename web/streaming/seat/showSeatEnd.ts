@@ -23,6 +23,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
       toast.warning(...(REFUSALS[reason ?? ""] ?? UNKNOWN_REFUSAL));
       return;
     case "superseded":
+    case "claimed":
       if (!isShare) showStreamSuperseded(reason);
       else {
         const body = "Another stream took over your presenter seat. Start Presenting again to share.";
@@ -38,9 +39,5 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
       } else if (reason === "present-revoked" && desktopBridge()) {
         showPermissionUpdate("Present permission revoked");
       }
-      return;
-    case "claimed":
-      // The presenter sees the other window, which has just started.
-      console.warn("[heldSeat] another window took over publishing");
   }
 }
