@@ -4,7 +4,7 @@ import { StreamMode } from "./vocabulary";
 export interface StreamKind {
   /** The view of the stage that shows it. */
   stage: "live" | "file" | "scene";
-  /** Viewers load it from a server. Only the heartbeat shows that its presenter is still there. */
+  /** The publisher's heartbeats keep its seat. Any other ends when its media connection is lost. */
   isKeptByHeartbeat: boolean;
   /** Viewers have no connection of ours by which the service could count them: the page registers them. */
   isWatchedWithoutConnection: boolean;
