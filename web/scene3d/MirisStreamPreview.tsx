@@ -3,6 +3,7 @@ import { sceneEvents } from "../realtime/events/scenes";
 import { onEvents } from "../realtime/onEvents";
 import { getSocket } from "../realtime/socket";
 import { useCurrentSocket } from "../realtime/useCurrentSocket";
+import { presentedSourceAtom } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { SourceType } from "../stores/vocabulary";
@@ -34,7 +35,7 @@ function setSharedControl(isShared: boolean): void {
 
 /** The presenter's own view of the scene that they present. It is always in control. */
 export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPreviewProps) {
-  const source = useAtomValue(selectedSourceAtom);
+  const source = useAtomValue(presentedSourceAtom);
   const isShared = source?.mirisSharedOrientationControl === true;
   const [isRendering, setRendering] = useState(true);
   const pending = useRef<{ isShared: boolean; timer: ReturnType<typeof setTimeout> } | null>(null);

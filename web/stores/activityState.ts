@@ -58,6 +58,13 @@ export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline ==
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
 
+/** The room that the desktop app will publish into again once it has the gateway back. */
+export const awaitedRoomAtom = atom<string | null>(null);
+export const isGatewayAwaitedAtom = atom((get) => {
+  const roomId = get(publisherRoomIdAtom);
+  return roomId !== null && roomId === get(awaitedRoomAtom);
+});
+
 export const isJanusPublishingAtom = atom(
   (get) => get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Publishing,
 );

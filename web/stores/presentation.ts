@@ -1,12 +1,14 @@
 import {
   heldRoomAtom,
+  isGatewayAwaitedAtom,
+  isJanusPublishingAtom,
   type PresentationWork,
   publisherRoomIdAtom,
   screenshareRoomIdAtom,
   streamingLoadingDirectionAtom,
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
-import type { PipelineName } from "./selectedSource";
+import { type PipelineName, type SelectedSource, selectedSourceAtom } from "./selectedSource";
 import { type Atom, atom } from "./sharedStore";
 
 /** "ready" has a source that waits for Start; "stopping" lasts until the seat is free. */
@@ -27,15 +29,23 @@ export type Presentation =
       pipeline: PipelineName | null;
       /** Viewers can see it. */
       isSeen: boolean;
+      /** Viewers get it now: the engine sends, and has its gateway. A short outage leaves it seen. */
+      isReceived: boolean;
     };
 
 const IDLE: Presentation = { phase: "idle" };
+
+/** The engine takes some seconds to notice that its stream is no longer received. */
+const isEngineReceivedAtom = atom((get) => get(isJanusPublishingAtom) && !get(isGatewayAwaitedAtom));
 
 export const presentationAtom = atom((get): Presentation => {
   const direction = get(streamingLoadingDirectionAtom);
   for (const [pipeline, stateAtom] of get(pipelineStatesAtom)) {
     const state = get(stateAtom);
-    if (isOnAir(state)) return { phase: phaseOf(state, direction), pipeline, isSeen: state !== "starting" };
+    if (!isOnAir(state)) continue;
+    const isSeen = state !== "starting";
+    const isReceived = pipeline === "engine" ? get(isEngineReceivedAtom) : isSeen;
+    return { phase: phaseOf(state, direction), pipeline, isSeen, isReceived };
   }
   // The page learns that its user still presents before it has loaded the pipeline that could end it.
   const held: (PipelineName | undefined)[] = [
@@ -43,13 +53,24 @@ export const presentationAtom = atom((get): Presentation => {
     get(ownBufferedScreenshareRoomIdAtom) === null ? undefined : "detached",
   ];
   const pipeline = held.find((name) => name && !get(pipelineStatesAtom).has(name));
-  if (pipeline) return { phase: phaseOf("live", direction), pipeline, isSeen: true };
-  return direction ? { phase: direction, pipeline: null, isSeen: false } : IDLE;
+  if (pipeline) return { phase: phaseOf("live", direction), pipeline, isSeen: true, isReceived: true };
+  return direction ? { phase: direction, pipeline: null, isSeen: false, isReceived: false } : IDLE;
 });
 
 /** Some pipelines also start and stop by themselves. */
 const phaseOf = (state: PipelineState, direction: PresentationWork["phase"] | null) =>
   direction ?? (state === "starting" || state === "stopping" ? state : "live");
+
+/** What viewers see; null also for a capture that was picked in a meeting, and never selected. */
+export const presentedSourceAtom = atom((get): SelectedSource | null => {
+  const held = get(heldRoomAtom);
+  if (held) return held.source ?? null;
+  const selected = get(selectedSourceAtom);
+  return get(screenshareRoomIdAtom) !== null && selected?.type === "screenshare" ? selected : null;
+});
+
+/** What the console is about: what viewers see, else what the next start takes. */
+export const shownSourceAtom = atom((get) => get(presentedSourceAtom) ?? get(selectedSourceAtom));
 
 /** A pipeline presents, or is about to: Stop ends it, and so would a reload. */
 export const isPresentingAtom = atom((get) => {

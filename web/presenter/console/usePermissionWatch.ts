@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { selectedSourceTypeAtom } from "../../stores/selectedSource";
+import { shownSourceAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
@@ -10,7 +10,7 @@ import { showScreenPermissionDialog } from "../picker/screenPermission";
 export function usePermissionWatch(): void {
   const { hasPermission, checking } = useAtomValue(screenAccessStateAtom).screen;
   const isActive = useAtomValue(isNativePublishActiveAtom);
-  const sourceType = useAtomValue(selectedSourceTypeAtom);
+  const sourceType = useAtomValue(shownSourceAtom)?.type;
   const isArmed = useRef(false);
 
   useEffect(() => {

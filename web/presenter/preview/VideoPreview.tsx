@@ -2,13 +2,8 @@ import { type ComponentProps, useRef } from "react";
 import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
 import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
-import { isPresentationShownAtom } from "../../stores/presentation";
-import {
-  pipelineOf,
-  type SelectedPipeline,
-  selectedSourceAtom,
-  selectedSourceTypeAtom,
-} from "../../stores/selectedSource";
+import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
+import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
@@ -39,12 +34,11 @@ const IS_TURNED: Record<SelectedPipeline, boolean> = {
 /** What the presenter is about to show, with the playbar under it. */
 export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPreviewProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
-  const sourceType = useAtomValue(selectedSourceTypeAtom) || undefined;
   const { initialized: isEngineReady = false } = useAtomValue(streamingStatusAtom);
   const isLive = useAtomValue(isPresentationShownAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
-  const selected = useAtomValue(selectedSourceAtom);
-  const isTurned = selected !== null && IS_TURNED[pipelineOf(selected)];
+  const shown = useAtomValue(shownSourceAtom);
+  const isTurned = shown !== null && IS_TURNED[pipelineOf(shown)];
   const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isTurned;
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
   const volumeControls = {
@@ -96,7 +90,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
         <Playbar
           className="mt-1.5 mb-2"
           transport={source?.transport}
-          sourceType={sourceType}
+          sourceType={shown?.type}
           previewEnabled={isOn}
           disabled={isLive || source?.isDisabled}
           {...volumeControls}

@@ -2,7 +2,7 @@ import { Box } from "lucide-react";
 import { LazyScene } from "../../scene3d/LazyScene";
 import { useMirisViewerKey } from "../../scene3d/useMirisViewerKey";
 import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
-import { selectedSourceTypeAtom } from "../../stores/selectedSource";
+import { shownSourceAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Spinner } from "../../ui/Spinner";
 import { NO_OVERLAY } from "./previewRules";
@@ -12,7 +12,7 @@ const loadPreview = async () => (await import("../../scene3d/MirisStreamPreview"
 
 /** The presented 3D scene, as the viewers see it. Null while another kind of source is selected. */
 export function useScenePreview(): PreviewSource | null {
-  const isSelected = useAtomValue(selectedSourceTypeAtom) === "miris";
+  const isSelected = useAtomValue(shownSourceAtom)?.type === "miris";
   const isLive = useAtomValue(isMirisStreamingAtom);
   const publisherRoomId = useAtomValue(publisherRoomIdAtom);
   const roomId = isSelected && isLive ? publisherRoomId : null;

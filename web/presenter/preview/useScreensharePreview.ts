@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from "react";
 import { screensharePreviewStreamAtom } from "../../publishing/whip/screenshareState";
-import { selectedSourceTypeAtom } from "../../stores/selectedSource";
+import { shownSourceAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { NO_OVERLAY } from "./previewRules";
@@ -8,7 +8,7 @@ import type { PreviewSource } from "./previewSource";
 
 /** What the page captures by itself. It plays without sound, which the capture would record again. */
 export function useScreensharePreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
-  const isSelected = useAtomValue(selectedSourceTypeAtom) === SourceType.Screenshare;
+  const isSelected = useAtomValue(shownSourceAtom)?.type === SourceType.Screenshare;
   const stream = useAtomValue(screensharePreviewStreamAtom);
 
   useEffect(() => {

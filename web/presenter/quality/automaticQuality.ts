@@ -1,12 +1,12 @@
 import { FileBufferMode } from "../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../policy/bufferState";
-import { selectedSourceTypeAtom } from "../../stores/selectedSource";
+import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
 import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 
 /** The choice can be switched off only for real-time streams. Premiere always is one, and has controls of its own. */
 export const isQualityChoiceOfferedAtom = atom(
-  (get) => get(fileBufferModeAtom) === FileBufferMode.MANUAL || get(selectedSourceTypeAtom) === "premiere",
+  (get) => get(fileBufferModeAtom) === FileBufferMode.MANUAL || get(shownSourceAtom)?.type === "premiere",
 );
 
 /** The quality follows the source and the connection. */

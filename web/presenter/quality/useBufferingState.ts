@@ -1,5 +1,6 @@
 import { ingestPercentAtom, isIngestPlayableAtom } from "../../sources/channels/channelFiles";
-import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { shownSourceAtom } from "../../stores/presentation";
+import { fileNameOf } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
@@ -11,9 +12,9 @@ export interface Buffering {
   percent?: number;
 }
 
-/** How the selected source is delivered, and how far its buffering has come; no `buffering` when there is none. */
+/** How the shown source is delivered, and how far its buffering has come; no `buffering` when there is none. */
 export function useBufferingState(): { activeFileMode: StreamMode; buffering?: Buffering } {
-  const source = useAtomValue(selectedSourceAtom);
+  const source = useAtomValue(shownSourceAtom);
   const streamMode = useAtomValue(streamModeAtomRead);
   const name = fileNameOf(source);
   const isBuffered =
@@ -31,7 +32,7 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
 }
 
 const channelBufferingAtom = atom((get): Buffering | undefined => {
-  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+  const assetId = get(shownSourceAtom)?.damFile?.assetId;
   const status = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId)?.status;
   if (!status || status === "ready") return undefined;
   if (status === "error") return { phase: "failed" };

@@ -7,8 +7,7 @@ import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { INTEGRATIONS_OPTION, screenshareOption, videoFileOption } from "../../sources/rows/sourceOptions";
 import { integrationPanelAtom } from "../../stores/consoleState";
-import { isPresentingAtom } from "../../stores/presentation";
-import { selectedSourceTypeAtom } from "../../stores/selectedSource";
+import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { IntegrationPanel } from "../../stores/vocabulary";
@@ -29,7 +28,7 @@ export function AddSourceRows({
 }: AddSourceActions & { hasContent: boolean }) {
   const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
   const { state: integrations } = useAppIntegrations();
-  const sourceType = useAtomValue(selectedSourceTypeAtom);
+  const sourceType = useAtomValue(shownSourceAtom)?.type;
   const isPresentingFile = useAtomValue(isPresentingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
   const isChannelMode = useAtomValue(isChannelModeAtom);

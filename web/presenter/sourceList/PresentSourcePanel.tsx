@@ -7,8 +7,7 @@ import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
-import { isPresentationShownAtom } from "../../stores/presentation";
-import { selectedSourceAtom } from "../../stores/selectedSource";
+import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
 import { selectionObstacleAtom } from "../../streaming/protectionBlock";
@@ -51,7 +50,7 @@ const hasPresentableFileAtom = atom((get) => get(fileRowsAtom).some(({ item }) =
 
 /** What is presented, what is ready, and the ways to add more. */
 export function PresentSourcePanel(actions: AddSourceActions) {
-  const selected = useAtomValue(selectedSourceAtom);
+  const shown = useAtomValue(shownSourceAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
@@ -63,10 +62,10 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   useMediaPackageChannelRefresh(isChannelMode);
   useWithdrawBufferedFileUnderForensic(isPresenting);
 
-  const Row = selected && !isListed ? SELECTED_ROWS[selected.type] : undefined;
-  const selectedRow = selected && Row && (
+  const Row = shown && !isListed ? SELECTED_ROWS[shown.type] : undefined;
+  const selectedRow = shown && Row && (
     <Row
-      source={selected}
+      source={shown}
       // The running presentation keeps the protection that it began with.
       obstacle={isPresenting ? undefined : obstacle}
       onRemove={() => void streaming.clearSource()}

@@ -12,14 +12,13 @@ import {
 } from "../../sources/channels/channelFiles";
 import type { ReadyItem } from "../../sources/rows/readyItem";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { selectedSourceAtom } from "../../stores/selectedSource";
+import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 
 export interface ChannelFileRow {
   item: ReadyItem;
-  /** It is selected, or presented. */
+  /** It is presented; while nothing is, it is selected. */
   isCurrent: boolean;
   select(): void;
   remove(): void;
@@ -29,12 +28,12 @@ export interface ChannelFileRow {
 /** Empty in the other buffer modes. With DRM on, a channel without it can't be chosen; enforced, it is not listed. */
 export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
   if (!get(isChannelModeAtom)) return [];
-  const shown = [get(selectedSourceAtom)?.damFile?.assetId, get(activeDamAssetIdAtom)];
+  const shown = get(shownSourceAtom)?.damFile?.assetId;
   const context = get(mediaPackageRowContextAtom);
   const isDrmOn = get(drmActiveAtom);
   return get(mediaPackageQueueAtom).flatMap((entry) => {
     const item = mediaPackageToReadyItem(entry, context);
-    const isCurrent = shown.includes(item.id);
+    const isCurrent = item.id === shown;
     const isMismatched = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
     if (isMismatched && get(drmEnforcedAtom)) return [];
     const blocked = isMismatched && { selectable: false, disabledReason: TURN_OFF_DRM_TEXT };

@@ -7,8 +7,8 @@ import { normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { isPresentingAtom } from "../../stores/presentation";
-import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
+import { fileNameOf } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
@@ -20,12 +20,7 @@ import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels, uploadToReadyItem } from "../rows/readyItems";
 import { type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { guardRealtimeSwitch } from "./realtimeGuards";
-import {
-  LOCAL_FILE_TTL_MS,
-  readyLocalFilesAtom,
-  removeLocalFile,
-  selectedLocalAssetIdAtom,
-} from "./storedLocalFiles";
+import { LOCAL_FILE_TTL_MS, readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
 
 /** A file of this computer in the console's list, with what a click does. */
 export interface LocalFileRow {
@@ -54,8 +49,8 @@ const localInProgressQueueAtom = atom((get) =>
 const isSameName = (one: string | null, other: string) =>
   one !== null && normalizeName(one) === normalizeName(other);
 
-function isSelectedRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
-  const source = get(selectedSourceAtom);
+function isShownRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
+  const source = get(shownSourceAtom);
   return source?.type === "file" && isSameName(fileNameOf(source), item.fileName);
 }
 
@@ -63,13 +58,13 @@ function isSelectedRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
 export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const isForensic = get(forensicActiveAtom);
   const isActive = (key: string) => isSameStorageKey(get(activeDamAssetIdAtom), key);
-  const isCurrent = (key: string) => isActive(key) || isSameStorageKey(get(selectedLocalAssetIdAtom), key);
+  const isCurrent = (key: string) => isSameStorageKey(get(shownSourceAtom)?.damFile?.assetId, key);
   const isCurrentEntry = (item: UploadQueueItem) =>
-    isSelectedRealTimeFile(get, item) || isCurrent(assetIdOf(item));
+    isShownRealTimeFile(get, item) || isCurrent(assetIdOf(item));
 
   const files = get(readyLocalFilesAtom).filter(({ s3Key }) => !isForensic || isActive(s3Key));
   const entries = get(localInProgressQueueAtom).filter((item) => {
-    if (isSelectedRealTimeFile(get, item)) return true;
+    if (isShownRealTimeFile(get, item)) return true;
     if (isForensic && !item.uploadDeferred && !isActive(assetIdOf(item))) return false;
     return !files.some(({ name }) => isSameName(name, item.fileName));
   });

@@ -7,8 +7,8 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 import { ProviderIcon } from "../../ui/ProviderIcon";
 import { Toggle } from "../../ui/Toggle";
 import {
-  annotationTargetAtom,
   annotationWritebackEnabledAtom,
+  shownAnnotationTargetAtom,
   sourceAnnotationsEnabledAtom,
   useAnnotationWritebackAvailable,
 } from "./annotationTarget";
@@ -77,9 +77,9 @@ export function ShowProviderCommentsToggle({ provider, className }: NotesToggleP
   );
 }
 
-/** The switches for the selected file, if it comes from a review tool. */
+/** The switches for the file that is presented or selected, if it comes from a review tool. */
 export function NotesToggles({ className }: { className?: string }) {
-  const target = useAtomValue(annotationTargetAtom);
+  const target = useAtomValue(shownAnnotationTargetAtom);
   if (!target) return null;
   return (
     <div className={className}>

@@ -2,7 +2,8 @@ import { useQuery } from "@tanstack/react-query";
 import { annotationsApi } from "../../api/annotationsApi";
 import { browserStorage } from "../../platform/browserStorage";
 import { userAtom } from "../../stores/identityState";
-import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { type AnnotationProvider, isAnnotationProvider } from "../../stores/vocabulary";
 
@@ -23,7 +24,9 @@ export function annotationTargetOf(source: SelectedSource | null): AnnotationTar
   return { provider: sourceDamType, assetId: sourceAssetId, streamName };
 }
 
-export const annotationTargetAtom = atom((get) => annotationTargetOf(get(selectedSourceAtom)));
+/** Of the file that viewers see: only there are notes exchanged. */
+export const annotationTargetAtom = atom((get) => annotationTargetOf(get(presentedSourceAtom)));
+export const shownAnnotationTargetAtom = atom((get) => annotationTargetOf(get(shownSourceAtom)));
 
 /** A switch that this browser remembers, for every provider and workspace. */
 function storedSwitch(key: string) {

@@ -12,12 +12,11 @@ import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { type RequestSocket, requestReply } from "../../realtime/requestReply";
 import type { EventSender } from "../../realtime/serviceSocket";
 import { onEachConnection } from "../../realtime/socket";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
-import { openSwitchAtom } from "../files/switchLiveSource";
 import { type AnnotationTarget, annotationTargetAtom } from "./annotationTarget";
 import { annotationSaveErrorText } from "./noteErrors";
 import { dataUrlToPngBlob } from "./noteImages";
@@ -76,8 +75,7 @@ let latest: Promise<void> = Promise.resolve();
 
 /** Null while the room may show another file than this page. */
 const shownFileAtom = atom((get) => {
-  const open = get(openSwitchAtom);
-  if (open && open.roomId === get(publisherRoomIdAtom)) return null;
+  if (get(heldRoomAtom)?.former) return null;
   const { provider, assetId } = get(annotationTargetAtom) ?? {};
   return `${provider}:${assetId}`;
 });

@@ -5,8 +5,9 @@ import {
   screenshareCaptureAtom,
   screenshareDrmActiveAtom,
 } from "../../publishing/whip/screenshareState";
+import { shownSourceAtom } from "../../stores/presentation";
 import type { PipelineName } from "../../stores/selectedSource";
-import { sceneNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { sceneNameOf } from "../../stores/selectedSource";
 import { type Atom, atom } from "../../stores/sharedStore";
 import type { ReadyItem } from "../rows/readyItem";
 import { captureToReadyItem, screenshareRow } from "../rows/screenshareRow";
@@ -19,7 +20,7 @@ const browserRowAtom = atom((get) => {
 });
 
 const sceneRowAtom = atom((get): ReadyItem | null => {
-  const source = get(selectedSourceAtom);
+  const source = get(shownSourceAtom);
   if (source?.type !== "miris") return null;
   return {
     id: "miris-scene",

@@ -9,18 +9,18 @@ import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import {
+  awaitedRoomAtom,
+  isGatewayAwaitedAtom,
+  publisherRoomIdAtom,
+  streamingStatusAtom,
+} from "../../stores/activityState";
 import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
-import {
-  awaitedRoomAtom,
-  isGatewayAwaitedAtom,
-  type ScreenAccessState,
-  watermarkTextAtom,
-} from "../store/streamingState";
+import { type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { showStreamDisconnected, showStreamReconnected } from "../store/streamNotices";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";

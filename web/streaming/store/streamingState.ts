@@ -1,7 +1,7 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../../api/meetingApi";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { streamingStatusAtom } from "../../stores/activityState";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
@@ -77,13 +77,6 @@ export const isLocalPublisherActiveAtom = atom((get) => {
 
 /** The region of the gateway that the presentation goes to. */
 export const publisherServerRegionAtom = atom<string | null>(null);
-
-/** The room that the desktop app will publish into again once it has the gateway back. */
-export const awaitedRoomAtom = atom<string | null>(null);
-export const isGatewayAwaitedAtom = atom((get) => {
-  const roomId = get(publisherRoomIdAtom);
-  return roomId !== null && roomId === get(awaitedRoomAtom);
-});
 
 export type MeetingsWithRoles = PublisherSeat["meetingWithRoles"];
 

@@ -7,6 +7,7 @@ import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/upload
 import { drmActiveAtom } from "../../../policy/securityState";
 import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { shownSourceAtom } from "../../../stores/presentation";
 import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
@@ -33,36 +34,34 @@ const IDLE: PreviewFlags = {
 };
 const UNAVAILABLE: PreviewOverlayState = { kind: "error", text: "Preview is not available" };
 
-const selectedUploadAtom = atom((get) => {
-  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+const shownUploadAtom = atom((get) => {
+  const assetId = get(shownSourceAtom)?.damFile?.assetId;
   return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
 });
 // Apart, so that the upload's progress does not render the preview.
-const uploadStatusAtom = atom((get) => get(selectedUploadAtom)?.status);
+const uploadStatusAtom = atom((get) => get(shownUploadAtom)?.status);
 const segmenterAtom = atom((get) => {
-  const upload = get(selectedUploadAtom);
+  const upload = get(shownUploadAtom);
   const isRunning = upload?.status === "processing" && upload.id === get(currentProgressiveSessionIdAtom);
   return isRunning ? get(progressiveSeekHandlerAtom) : null;
 });
 
-const selectedChannelAtom = atom((get) => {
-  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+const shownChannelAtom = atom((get) => {
+  const assetId = get(shownSourceAtom)?.damFile?.assetId;
   return get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId);
 });
-const channelStatusAtom = atom((get) => get(selectedChannelAtom)?.status);
-const knownDurationAtom = atom(
-  (get) => get(selectedUploadAtom)?.duration ?? get(selectedChannelAtom)?.duration,
-);
+const channelStatusAtom = atom((get) => get(shownChannelAtom)?.status);
+const knownDurationAtom = atom((get) => get(shownUploadAtom)?.duration ?? get(shownChannelAtom)?.duration);
 /** A channel without an item was filled elsewhere. */
 const hasChannelMediaAtom = atom((get) => {
-  const { status, ingestStart } = get(selectedChannelAtom) ?? { status: "ready" };
+  const { status, ingestStart } = get(shownChannelAtom) ?? { status: "ready" };
   return status === "ready" || ingestStart !== undefined;
 });
 const isPreviewPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
 
 /** A buffered file, played from the same HLS stream as the viewers get. */
 export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
-  const file = useAtomValue(selectedSourceAtom)?.damFile;
+  const file = useAtomValue(shownSourceAtom)?.damFile;
   const uploadStatus = useAtomValue(uploadStatusAtom);
   const knownDuration = useAtomValue(knownDurationAtom);
   const segmenter = useAtomValue(segmenterAtom);

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../../stores/activityState";
-import { pipelineOf, selectedSourceAtom } from "../../../stores/selectedSource";
+import { shownSourceAtom } from "../../../stores/presentation";
+import { pipelineOf } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { hdrEnabledAtom, isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
 import { loopbackOverlayState, previewSourceKey } from "../previewRules";
@@ -14,7 +15,7 @@ export function useEnginePreview(
   videoRef: RefObject<HTMLVideoElement | null>,
   isOn: boolean,
 ): PreviewSource | null {
-  const source = useAtomValue(selectedSourceAtom);
+  const source = useAtomValue(shownSourceAtom);
   const { initialized = false, publishers } = useAtomValue(streamingStatusAtom);
   const isSelected = source !== null && pipelineOf(source) === "engine";
   const isFile = source?.type === "file";
