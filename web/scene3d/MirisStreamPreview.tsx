@@ -4,10 +4,9 @@ import { onEvents } from "../realtime/onEvents";
 import { getSocket } from "../realtime/socket";
 import { useCurrentSocket } from "../realtime/useCurrentSocket";
 import { presentedSourceAtom } from "../stores/presentation";
-import { selectedSourceAtom } from "../stores/selectedSource";
-import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { useAtomValue } from "../stores/sharedStore";
 import { SourceType } from "../stores/vocabulary";
-import { streamingStoreActions } from "../streaming/store/streamingStoreActions";
+import { refineSource } from "../streaming/sources";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { toast } from "../ui/toast";
 import { MirisPreviewControls } from "./MirisPreviewControls";
@@ -27,11 +26,8 @@ export interface MirisStreamPreviewProps {
   roomId: string;
 }
 
-function setSharedControl(isShared: boolean): void {
-  const source = sharedStore.get(selectedSourceAtom);
-  if (source?.type !== SourceType.Miris) return;
-  streamingStoreActions.setSelectedSource({ ...source, mirisSharedOrientationControl: isShared });
-}
+const setSharedControl = (isShared: boolean): void =>
+  refineSource(({ type }) => type === SourceType.Miris, { mirisSharedOrientationControl: isShared });
 
 /** The presenter's own view of the scene that they present. It is always in control. */
 export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPreviewProps) {

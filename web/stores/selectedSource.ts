@@ -76,6 +76,15 @@ export type SelectedPipeline = (typeof PIPELINE_OF)[SourceType];
 
 export const pipelineOf = ({ type }: SelectedSource): SelectedPipeline => PIPELINE_OF[type];
 
+/** Whatever else is known of them. */
+export const isSameSource = (one: SelectedSource, other: SelectedSource): boolean =>
+  one.type === other.type &&
+  one.displayId === other.displayId &&
+  one.windowId === other.windowId &&
+  one.filePath === other.filePath &&
+  one.damFile?.assetId === other.damFile?.assetId &&
+  one.mirisAssetUuid === other.mirisAssetUuid;
+
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");
 

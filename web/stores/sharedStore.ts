@@ -7,6 +7,13 @@ export { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 /** The page's one store: plain functions read and write the same atoms as the components, without a provider. */
 export const sharedStore = getDefaultStore();
 
+/** Calls back with the value now and after each change. Returns the unsubscribe function. */
+export function followAtom<Value>(target: Atom<Value>, listener: (value: Value) => void): () => void {
+  const unsubscribe = sharedStore.sub(target, () => listener(sharedStore.get(target)));
+  listener(sharedStore.get(target));
+  return unsubscribe;
+}
+
 /** Resolves once the atom is true. Rejects with the signal's reason as soon as it is aborted. */
 export async function untilTrue(target: Atom<boolean>, signal?: AbortSignal): Promise<void> {
   signal?.throwIfAborted();

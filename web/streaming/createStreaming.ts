@@ -1,3 +1,4 @@
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import type { PipelineName } from "../stores/selectedSource";
 import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
 import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
@@ -5,16 +6,21 @@ import { createPipelines, type Pipeline } from "./pipelines/pipeline";
 import { createScenePipeline } from "./pipelines/scenePipeline";
 import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
 import { createSourceSelection } from "./selectSource";
+import { createSources } from "./sources";
 import { createStreamingActions } from "./streamingActions";
 import { createModeSwitch, type SwitchModeDeps } from "./switchMode";
 
-export type StreamingDeps = SeatDeps & EngineDeps & BufferedDeps & SwitchModeDeps;
+export type StreamingDeps = Omit<SeatDeps & EngineDeps & BufferedDeps & SwitchModeDeps, "takeStatus">;
 
 /** These add themselves when a page loads them, from higher floors. */
 type LaterPipeline = "browser" | "screenshare" | "detached";
 
 /** Puts the pipelines under one Start, Stop and selection. A new kind of presentation is one more of them. */
-export function createStreaming(deps: StreamingDeps) {
+export function createStreaming(given: StreamingDeps) {
+  const deps = {
+    ...given,
+    takeStatus: (status: StreamingStatus | null) => sources.takeStatus(status),
+  };
   const seat = createPublisherSeat(deps);
   const own: Record<Exclude<PipelineName, LaterPipeline>, Pipeline> = {
     engine: createEnginePipeline(deps, seat),
@@ -23,6 +29,8 @@ export function createStreaming(deps: StreamingDeps) {
   };
   const pipelines = createPipelines(own);
   const actions = createStreamingActions(deps, pipelines);
+  const { selectSource, dropSelections } = createSourceSelection(pipelines, actions);
+  const sources = createSources({ ...deps, dropSelections }, pipelines, actions);
   const {
     restartStreaming: _restart,
     endForSwitch: _end,
@@ -32,7 +40,8 @@ export function createStreaming(deps: StreamingDeps) {
   } = actions;
   return {
     ...operations,
-    selectSource: createSourceSelection(pipelines, actions),
+    ...sources,
+    selectSource,
     switchMode: createModeSwitch(deps, actions),
     seat,
     /** For a pipeline that is declared on a higher floor. */

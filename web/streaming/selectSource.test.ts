@@ -194,11 +194,13 @@ it("keeps a window's sound back from its first moment, also right after a file",
 });
 
 it("presents nothing new while the former source can't be stopped", async () => {
-  const { selectSource, log } = await presenting(WINDOW, {
-    releaseSeat: () => Promise.reject(new Error("Network Error")),
-  });
+  const { selectSource, log } = await presenting(WINDOW, { stopPublish: async () => ({ success: false }) });
   await selectSource(BUFFERED);
-  expect(log).toEqual(["stop engine", "error: Stream switch failed / Could not stop the current stream."]);
+  expect(log).toEqual([
+    "release 1",
+    "stop engine",
+    "error: Stream switch failed / Could not stop the current stream.",
+  ]);
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
@@ -241,7 +243,7 @@ it.each<[refused: string, request: SelectionRequest, releases: number]>([
 
 it("reports a refused screen, and keeps it for the next start", async () => {
   const { selectSource, log } = await presenting(WINDOW);
-  expect(await selectSource({ type: "screen", displayId: 3 })).toEqual({ success: false });
+  expect(await selectSource({ type: "screen", displayId: 3 })).toMatchObject({ success: false });
   expect(log).toEqual(["error: No such display"]);
   expect(selection()).toMatchObject({ type: "screen", displayId: 3 });
 });

@@ -4,11 +4,12 @@ import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { presentationAtom } from "../stores/presentation";
-import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
-import type { Pipelines, SelectionResult } from "./pipelines/pipeline";
+import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
+import { type SourceTest, withFactsOf } from "./sources";
 import { beginWork } from "./store/presentationWork";
 import { streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
@@ -25,6 +26,7 @@ const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopp
 
 export function createSourceSelection(pipelines: Pipelines, actions: StreamingActions) {
   let latest: Promise<unknown> = Promise.resolve();
+  const waiting = new Set<SelectionRequest>();
 
   async function select({ mode, ...request }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
@@ -43,29 +45,36 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     const work = wasLive ? beginWork("switching") : undefined;
     work?.take(source);
     streamingStoreActions.setSelectedSource(source);
+    let isKeptForLater = false;
+    const prepare = async (context: Omit<SelectionContext, "previous">) => {
+      const result = await pipeline.select(source, { previous, ...context });
+      if (result.source) streamingStoreActions.setSelectedSource(result.source);
+      isKeptForLater = result.staysSelected === true && !wasLive;
+      if (!result.success && !result.staysSelected) streamingStoreActions.setSelectedSource(previous);
+      return result;
+    };
     try {
       if ((wasLive ?? starting) === pipeline && needsOwnPresentation(source)) {
         const selected: SelectionResult[] = [];
         await actions.restartStreaming(async () => {
-          selected.push(await pipeline.select(source, { previous, isLive: false, isStarting: false }));
+          selected.push(await prepare({ isLive: false, isStarting: false }));
         }, work);
         return selected[0] ?? { success: false };
       }
       // Before anything ends: if the source is refused, the room stays on its video.
-      const result = await pipeline.select(source, {
-        previous,
-        isLive: wasLive === pipeline,
-        isStarting: starting === pipeline,
-      });
+      const result = await prepare({ isLive: wasLive === pipeline, isStarting: starting === pipeline });
       // A start that is under way would go live with the source that it began with.
       const begun = actions.startUnderWay();
       const live = pipelines.live() ?? begun?.pipeline;
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
         if (isHandover) streamingStoreActions.setSelectedSource(previous);
-        // One that stays chosen for a later start has taken the former one's place.
-        else if (pipelines.for(sharedStore.get(selectedSourceAtom)) === pipeline) await releaseFormer();
+        // One that stays selected for a later start has taken the former one's place.
+        else if (result.staysSelected) await releaseFormer();
         return result;
+      }
+      if (wasLive === pipeline && pipeline === pipelines.engine) {
+        streamingStoreActions.setPresentedSource(source);
       }
       if (isHandover && result.isStartedByHand) {
         await actions.endForSwitch(work).catch((error) => {
@@ -86,6 +95,9 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       return { success: wasLive !== undefined && !pipelines.live() };
     } finally {
       work?.end();
+      // The engine may have lost what it presents, or what a refusal has selected again. But what it still holds must not
+      // take the place of a file that may be found later.
+      if (!isKeptForLater) await actions.readEngineStatus();
     }
   }
 
@@ -94,10 +106,22 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
    * refused one goes back to what is really shown. After the press of Stop, one waits until all has ended, and
    * then for the next Start.
    */
-  return function selectSource(request: SelectionRequest): Promise<SelectionResult> {
-    const result = latest.then(() => untilTrue(isNothingEndingAtom)).then(() => select(request));
+  function selectSource(given: SelectionRequest): Promise<SelectionResult> {
+    const request = { ...given };
+    waiting.add(request);
+    const result = latest
+      .then(() => untilTrue(isNothingEndingAtom))
+      .then(() => (waiting.delete(request) ? select(request) : { success: false }));
     latest = result;
     return result;
+  }
+
+  return {
+    selectSource,
+    /** Drops what waits to be selected, and is gone by now. */
+    dropSelections(isGone: SourceTest): void {
+      for (const request of waiting) if (isGone(request)) waiting.delete(request);
+    },
   };
 }
 
@@ -106,18 +130,6 @@ function chooseStreamMode({ type }: SelectedSource, requested: StreamMode | unde
   if (allowed.length === 1) return;
   const preferred = [requested, sharedStore.get(streamModeAtomRead)];
   streamingStoreActions.setStreamMode(preferred.find((mode) => mode && allowed.includes(mode)) ?? allowed[0]);
-}
-
-/** The same file keeps its thumbnail and size when it is selected again, or for the other delivery. */
-function withFactsOf(previous: SelectedSource | null, source: SelectedSource): SelectedSource {
-  const name = fileNameOf(source);
-  if (!previous || !name || name !== fileNameOf(previous)) return source;
-  const {
-    thumbnailUrl = previous.thumbnailUrl,
-    vttUrl = previous.vttUrl,
-    fileSize = previous.fileSize,
-  } = source;
-  return { ...source, thumbnailUrl, vttUrl, fileSize };
 }
 
 function reportSwitchFailure(error: unknown, source: SelectedSource): void {

@@ -2,8 +2,9 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
 import { getSocket } from "../realtime/socket";
-import { presentedRoomIdAtom } from "../stores/presentation";
+import { isPresentingAtom, presentedRoomIdAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
+import { toast } from "../ui/toast";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
 
 /** Tells the viewers of this page's presentation; they draw the text over the video themselves. */
@@ -25,6 +26,23 @@ export function sendWatermark(): void {
 export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
 }
+
+/** The text belonged to a source that is gone. What is presented beside it keeps the text. */
+export function dropWatermarkOfSource(): void {
+  if (sharedStore.get(isPresentingAtom) || !sharedStore.get(watermarkTextAtom).trim()) return;
+  sharedStore.set(watermarkTextAtom, "");
+  tellWatermarkGone();
+}
+
+/** The next source would go out without it, and a presenter looks at the meeting. */
+export const tellWatermarkGone = () =>
+  toast.info(
+    "Text watermark removed",
+    "It belonged to the removed source. Enter it again for the next one.",
+    {
+      group: "watermark-gone",
+    },
+  );
 
 /** `positionX` and `positionY` are fractions of the video. An empty text takes the watermark away. */
 export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, size?: WatermarkSize): void {

@@ -12,10 +12,8 @@ import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
 import { publishIceServers } from "../webrtc/iceServers";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
-import type { SeatEnd } from "./seat/heldSeat";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
-import { streamingStoreActions } from "./store/streamingStoreActions";
 
 async function findRoute(): Promise<PublishRoute> {
   const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
@@ -62,16 +60,6 @@ export const streaming = {
   setWatermark,
 };
 
-/** The console keeps nothing chosen that the service has ended; in a meeting it can be started again. */
-async function stopEnded({ how }: SeatEnd): Promise<void> {
-  const isOver = how === "superseded" || how === "released";
-  const engine = desktopBridge()?.streaming;
-  if (isOver && engine) streamingStoreActions.setSelectedSource(null);
-  const reason = how === "superseded" || how === "claimed" ? "superseded" : "seat-released";
-  await Promise.all([streaming.stopStreaming(reason), isOver && engine?.clearSource()]);
-}
-onSeatEnd((end) => {
-  stopEnded(end).catch((error) => console.warn("[heldSeat] The ended presentation left a trace:", error));
-});
+onSeatEnd((end) => void streaming.end(end));
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());

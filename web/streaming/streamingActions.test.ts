@@ -54,11 +54,7 @@ it("sends the watermark before there is a video that could be seen without it", 
 });
 
 it.each<[failure: string, error: unknown, told: string[]]>([
-  [
-    "is refused",
-    refusal(500),
-    ["error: Failed to toggle stream: The picture has stopped, but your seat could not be released"],
-  ],
+  ["is refused", refusal(500), ["error: The picture has stopped, but your seat could not be released"]],
   ["finds no seat any more", refusal(404), []],
   ["finds another's seat", refusal(403), []],
 ])("stops the engine also when the release %s", async (_failure, error, told) => {

@@ -12,11 +12,10 @@ import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { ConnectionStatus, DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
-import { SurfacedStreamingError, seatNotReleased } from "./seat/publisherSeat";
+import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
 import { effectiveStreamModeAtom } from "./store/streamingState";
-import { streamingStoreActions } from "./store/streamingStoreActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
@@ -26,6 +25,7 @@ const ROUTINE_RACES = /no such room|error setting ice locally|\bcode:\s*426\b|[a
 
 export interface ActionDeps {
   engine: () => { getStatus(): Promise<StreamingStatus | null> } | undefined;
+  takeStatus: (status: StreamingStatus | null) => void;
   showError: (title: string, body?: string) => void;
 }
 
@@ -57,7 +57,6 @@ const isStartReportedAtom = atom((get) => {
  */
 export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let starting: Start | undefined;
-  /** Includes the release of the seat. */
   let settled: Promise<unknown> = Promise.resolve();
 
   /** Completes quietly when a stop came in between. */
@@ -70,6 +69,10 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       pipeline ? pipelines.get(pipeline) : pipelines.for(source);
     const isOfEngine = pipelineFor(sharedStore.get(selectedSourceAtom)) === pipelines.engine;
     const work = isRestart ? beginWork("switching") : beginWork("starting", { isOfEngine });
+    // A capture shows what was picked for it, whatever is selected.
+    const sourceOf = (selected: SelectedSource | null) =>
+      pipelines.for(selected) === pipelineFor(selected) ? selected : null;
+    if (!sourceOf(sharedStore.get(selectedSourceAtom))) work.take(null);
     const run = async () => {
       let isReportAwaited = false;
       try {
@@ -80,15 +83,16 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         const source = sourceToPresent();
         if (signal.aborted) return;
         start.pipeline = pipelineFor(source);
-        // A capture shows what was picked for it, whatever is selected.
-        work.take(pipelines.for(source) === start.pipeline ? source : null);
+        work.take(sourceOf(source));
         await start.pipeline.start(source, { signal, isRestart, position });
         isReportAwaited = start.pipeline === pipelines.engine && !signal.aborted;
       } catch (error) {
         if (!signal.aborted) throw error;
       } finally {
         if (starting === start) starting = undefined;
-        if (isReportAwaited) work.endOnceReported(isStartReportedAtom);
+        // A status that told of a lost source during a switch was passed over.
+        if (isReportAwaited)
+          void work.endOnceReported(isStartReportedAtom).then(isRestart ? readEngineStatus : null);
         else work.end();
       }
     };
@@ -102,42 +106,28 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     return start.done;
   }
 
-  /**
-   * Takes the presentation off the air. `ended` is the end that viewers see; `released` follows it with what kept the
-   * seat from being freed, if anything did. `kept` is the switch that goes on after it.
-   */
-  function end(reason?: LivePublishEndReason, kept?: Work) {
+  /** Takes the presentation off the air. `kept` is the switch that goes on after it. */
+  function end(reason?: LivePublishEndReason, kept?: Work): Promise<void> {
     // Read before the abort, after which a pipeline that was starting may already be idle for this page.
     const live = pipelines.live() ?? pipelines.engine;
     callOffChanges(kept);
     starting?.abort.abort();
     starting = undefined;
-    let release: Promise<unknown> | undefined;
-    const ended = live.stop(normalizeEndReason(reason, "stop"), (released) => {
-      release = released;
-    });
-    const released = ended.then(
-      () => release,
-      () => null,
-    );
-    settled = Promise.all([settled, released]);
-    return { ended, released };
+    const ended = live.stop(normalizeEndReason(reason, "stop"));
+    settled = Promise.all([settled, ended.catch(() => {})]);
+    return ended;
   }
 
-  const isOnAir = () => starting !== undefined || pipelines.live() !== undefined;
-
-  function stop(reason?: LivePublishEndReason) {
+  /** Resolves when viewers see the end. */
+  function stopStreaming(reason?: LivePublishEndReason): Promise<void> {
+    const live = pipelines.live();
     // What waits for its start has nothing to stop.
-    if (!isOnAir()) return end(reason);
-    const isOfEngine = (pipelines.live() ?? pipelines.engine) === pipelines.engine;
-    const work = beginWork("stopping", { isOfEngine });
-    const stopped = end(reason);
-    stopped.ended.then(() => work.endOnceReported(isStopReportedAtom), work.end);
-    return stopped;
+    if (!live && !starting) return end(reason);
+    const work = beginWork("stopping", { isOfEngine: (live ?? pipelines.engine) === pipelines.engine });
+    const ended = end(reason);
+    ended.then(() => work.endOnceReported(isStopReportedAtom), work.end);
+    return ended;
   }
-
-  /** Resolves when viewers see the end. The release of the seat goes on by itself. */
-  const stopStreaming = (reason?: LivePublishEndReason): Promise<void> => stop(reason).ended;
 
   /** Ends the presentation, runs `between`, and presents the selection. Another stop meanwhile is final. */
   async function restartStreaming(
@@ -146,11 +136,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   ): Promise<void> {
     const isShare = pipelines.live()?.name === "screenshare";
     try {
-      const { ended, released } = end("switch", work);
-      await ended;
-      // The next lock could get the same room, which a late release would free.
-      const failure = await released;
-      if (failure) throw seatNotReleased(failure);
+      await end("switch", work);
     } catch (error) {
       work.end();
       // Viewers may still see the former source, and another presentation would leave that running.
@@ -179,8 +165,10 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
    */
   async function replacePresentation(next: PipelineName): Promise<void> {
     const work = beginWork("switching");
+    const selected = sharedStore.get(selectedSourceAtom);
+    work.take(pipelines.for(selected) === pipelines.get(next) ? selected : null);
     try {
-      await end("switch", work).ended;
+      await end("switch", work);
       if (work.isCurrent()) await startStreaming({ pipeline: next, isRestart: true });
     } finally {
       work.end();
@@ -188,14 +176,12 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   }
 
   async function readEngineStatus(): Promise<void> {
-    streamingStoreActions.setStreamingStatus((await deps.engine()?.getStatus()) ?? null);
-  }
-
-  async function stopAndRelease(): Promise<void> {
-    const { ended, released } = stop();
-    await ended;
-    const failure = await released;
-    if (failure) throw seatNotReleased(failure);
+    try {
+      const engine = deps.engine();
+      if (engine) deps.takeStatus(await engine.getStatus());
+    } catch (error) {
+      console.warn("[StreamingActions] The engine's status could not be read:", error);
+    }
   }
 
   /** The presenter's button. Never fails: it shows its own messages. */
@@ -204,10 +190,10 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const source = sharedStore.get(selectedSourceAtom);
     const isLive = pipelines.live() !== undefined;
     try {
-      await (isLive ? stopAndRelease() : startStreaming(request));
+      await (isLive ? stopStreaming() : startStreaming(request));
     } catch (error) {
       // The presenter has gone on: the stop of the former presentation is no longer what they look at.
-      const isOvertaken = isLive && (starting !== undefined || sharedStore.get(publisherRoomIdAtom) !== null);
+      const isOvertaken = isLive && starting !== undefined;
       if (!isOvertaken && isWorthShowing(error)) {
         deps.showError(`Failed to toggle stream: ${errorMessage(error, "Unknown error")}`);
       }
@@ -223,43 +209,17 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     }
   }
 
-  /** Ends the presentation, if there is one, and selects nothing. Never fails. */
-  async function clearSelection(): Promise<void> {
-    const attempt = (step: Promise<unknown>) =>
-      step.catch((error) => console.warn("[StreamingActions] Failed to stop streaming during reset:", error));
-    const work = isOnAir() ? beginWork("stopping") : undefined;
-    const chosen = pipelines.for(sharedStore.get(selectedSourceAtom));
-    await attempt(stopStreaming());
-    // The engine may hold a source that the page has lost.
-    await attempt(
-      Promise.all([...new Set([chosen, pipelines.engine])].map((pipeline) => pipeline.release())),
-    );
-    streamingStoreActions.setSelectedSource(null);
-    // The engine sends no status when nothing has changed for it.
-    await attempt(readEngineStatus());
-    work?.end();
-  }
-
-  /** Also takes the watermark away: it belonged to the source. */
-  async function resetStreaming(): Promise<void> {
-    await clearSelection();
-    streamingStoreActions.setWatermark("");
-  }
-
   return {
     startStreaming,
     stopStreaming,
     /** The start that has taken its source, but isn't live yet. */
     startUnderWay: () =>
       starting?.pipeline ? { pipeline: starting.pipeline, work: starting.work } : undefined,
-    endForSwitch: (work?: Work) => end("switch", work).ended,
+    endForSwitch: (work?: Work) => end("switch", work),
     restartStreaming,
     replacePresentation,
     readEngineStatus,
     toggleStreaming,
-    clearSelection,
-    resetStreaming,
-    clearSource: resetStreaming,
   };
 }
 

@@ -11,6 +11,7 @@ import { streamingStoreActions } from "./store/streamingStoreActions";
 
 export interface TestStreamingOptions extends Partial<StreamingDeps>, Partial<TestSeatOptions> {
   publish?: () => Promise<NativeCallResult>;
+  stopPublish?: () => Promise<NativeCallResult>;
   /** The engine reports the outcome of a start or stop only with `report`. */
   isEngineSlow?: boolean;
   /** The service grants no seat before. */
@@ -23,6 +24,7 @@ export interface TestStreamingOptions extends Partial<StreamingDeps>, Partial<Te
  */
 export function createTestStreaming({
   publish = async () => ({ success: true }),
+  stopPublish = async () => ({ success: true }),
   isEngineSlow = false,
   seatGranted,
   lockSeat,
@@ -53,7 +55,7 @@ export function createTestStreaming({
   const status = (): StreamingStatus => ({ source: { video }, publishers: { janus } });
   const show = async (next = video) => {
     video = next;
-    streamingStoreActions.setStreamingStatus(status());
+    streaming.takeStatus(status());
     return { success: true };
   };
   const select = async (next: EngineSourceVideo) => {
@@ -64,9 +66,10 @@ export function createTestStreaming({
     janus = next;
     return show();
   };
+  const clearEngine = () => show({ type: "none" });
   const engine: Partial<DesktopApi["streaming"]> = {
     getStatus: async () => status(),
-    clearSource: () => show({ type: "none" }),
+    clearSource: clearEngine,
     async setAudioEnabled(isOn) {
       isAudible = isOn;
       return { success: true };
@@ -90,8 +93,10 @@ export function createTestStreaming({
       if (!answer.success) return answer;
       return report(isEngineSlow ? "connecting" : "publishing");
     },
-    stopJanusPublishing() {
+    async stopJanusPublishing() {
       log.push("stop engine");
+      const answer = await stopPublish();
+      if (!answer.success) return answer;
       return report(isEngineSlow ? janus : "disconnected");
     },
   };
@@ -117,5 +122,5 @@ export function createTestStreaming({
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });
-  return { ...streaming, held, log, locks, audibleWindows, report, engineSource: () => video };
+  return { ...streaming, held, log, locks, audibleWindows, report, clearEngine, engineSource: () => video };
 }

@@ -4,11 +4,12 @@ import { resumeLivePublish } from "../../analytics/livePublishes";
 import { drmActiveAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
-import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { isSameSource, type SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { forgetJoinedRoom } from "./ownPresentation";
@@ -23,14 +24,15 @@ export function createOwnFileLink() {
 
   const link = (roomId: string, assetId: string, damType: DamType) => {
     const source: SelectedSource = { type: "dam", damFile: restoreFile(assetId, damType) };
+    const former = sharedStore.get(heldRoomAtom)?.source;
     sharedStore.set(heldRoomAtom, (held) =>
       held?.roomId === roomId
         ? { ...held, source }
         : { roomId, pipeline: "buffered", source, isUnfinished: true },
     );
-    // A list that comes later, after an outage for example, finds the file still selected.
-    if (sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId) return;
-    sharedStore.set(selectedSourceAtom, source);
+    // What was selected only because it was presented gives way to the next file.
+    if (former && !isSameSource(former, source)) deselectSource((selected) => isSameSource(selected, former));
+    offerSource(source);
   };
 
   /** An upload that was cut off with the page before can't be finished, so its seat isn't kept. */

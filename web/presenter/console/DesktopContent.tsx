@@ -1,8 +1,4 @@
 import { useEffect, useState } from "react";
-import { MixpanelEvent } from "../../analytics/events";
-import { mixpanelService } from "../../analytics/service";
-import { useServerTimeSync } from "../../playback/sync/serverClock";
-import { useMissedRules } from "../../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
@@ -10,10 +6,8 @@ import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
-import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
-import { selectedSourceAtom } from "../../stores/selectedSource";
+import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
-import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { onDemand } from "../../ui/onDemand";
@@ -30,35 +24,13 @@ import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
 import { LiveBadge } from "./LiveBadge";
+import { openConsole } from "./openConsole";
 import { signOutOfConsole } from "./signOutOfConsole";
 import { useCollapsibleWindow } from "./useCollapsibleWindow";
-import { usePermissionWatch } from "./usePermissionWatch";
 import { useResumePresentation } from "./useResumePresentation";
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents";
 
 const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
-
-/** A publish without a source would show the viewers a frozen frame. */
-function useStopWithoutSource(): void {
-  const isGone = useAtomValue(selectedSourceAtom) === null;
-  const { phase } = useAtomValue(presentationAtom);
-  // Also a start that still waits, for its seat or an answer of the presenter. What is being stopped already must not
-  // be stopped again: that would discard what is picked meanwhile.
-  const isLive = useAtomValue(isReplaceableAtom) || phase === "starting";
-  useEffect(() => {
-    if (!isGone || !isLive) return;
-    streaming.stopStreaming().catch((error: unknown) => {
-      console.error("[DesktopContent] Failed to stop streaming after source cleared:", error);
-    });
-  }, [isGone, isLive]);
-}
-
-function useWindowAnalytics(): void {
-  useEffect(() => {
-    mixpanelService.track(MixpanelEvent.DesktopOpenMainWindow);
-    return () => mixpanelService.track(MixpanelEvent.DesktopCloseMainWindow);
-  }, []);
-}
 
 export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
@@ -69,10 +41,8 @@ export function DesktopContent() {
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
-  useMissedRules();
   useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom));
   useDrmModeGuard();
-  useServerTimeSync();
   usePreparedLocalFilesSeed();
   useResumePresentation();
   const isQualityAutomatic = useAtomValue(isQualityAutomaticAtom);
@@ -80,9 +50,7 @@ export function DesktopContent() {
   useFollowSourceQuality(!isQualityAutomatic);
   useSocketEvents();
   useDesktopWorkspaceAnnounce();
-  useStopWithoutSource();
-  usePermissionWatch();
-  useWindowAnalytics();
+  useEffect(openConsole, []);
 
   return (
     <div className="flex h-dvh flex-col overflow-hidden">

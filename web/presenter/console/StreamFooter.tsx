@@ -1,9 +1,7 @@
-import { useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
-import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
@@ -23,10 +21,6 @@ import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { useStartPresenting } from "./useStartPresenting";
-
-/** A long timer can be late by the time that the computer has slept. */
-const EXPIRY_CHECK_MS = 60_000;
-const CLOCK_WAIT_MS = 1000;
 
 /** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
 const isSelectionPresentableAtom = atom((get) => {
@@ -64,7 +58,6 @@ export function StreamFooter() {
     onOffline: () => void stopForOutage(),
     onReconnect: () => void recoverFromOutage(),
   });
-  useFileExpiry();
 
   const isPicking = useAtomValue(isPickingCaptureAtom);
   const busyPhase = combinePipePhases([
@@ -96,21 +89,4 @@ export function StreamFooter() {
       />
     </>
   );
-}
-
-/** A file's presentation ends when the service's copy of it expires. */
-function useFileExpiry(): void {
-  const expiresAt = useAtomValue(selectedSourceAtom)?.damFile?.expiresAt;
-  useEffect(() => {
-    if (!expiresAt) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const check = () => {
-      // By this computer's clock, if that is a day ahead, a file that was just uploaded would be gone.
-      const restMs = isServerClockSynced() ? expiresAt - serverNow() : CLOCK_WAIT_MS;
-      if (restMs <= 0) void streaming.clearSelection();
-      else timer = setTimeout(check, Math.min(restMs, EXPIRY_CHECK_MS));
-    };
-    check();
-    return () => clearTimeout(timer);
-  }, [expiresAt]);
 }

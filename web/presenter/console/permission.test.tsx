@@ -8,16 +8,16 @@ import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
-import { usePermissionWatch } from "./usePermissionWatch";
 import { useStartPresenting } from "./useStartPresenting";
+import { watchScreenPermission } from "./watchScreenPermission";
 
 let root: Root;
+let endWatch: () => void;
 let presenting: ReturnType<typeof useStartPresenting>;
 const stopJanusPublishing = vi.fn(async () => ({ success: true }));
 const checkPermission = vi.fn<() => Promise<boolean>>();
 
 function Console() {
-  usePermissionWatch();
   presenting = useStartPresenting();
   return null;
 }
@@ -46,8 +46,10 @@ beforeEach(async () => {
   sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
   root = createRoot(document.createElement("div"));
   await act(async () => root.render(<Console />));
+  endWatch = watchScreenPermission();
 });
 afterEach(() => {
+  endWatch();
   act(() => root.unmount());
   delete window.desktopAPI;
   vi.useRealTimers();

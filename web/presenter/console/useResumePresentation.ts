@@ -11,13 +11,13 @@ import { onEvents } from "../../realtime/onEvents";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { getStoredPublisherRoomId } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { upsertUploadItemAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { resumeSource } from "../../streaming/sources";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 
@@ -65,9 +65,7 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
 
   const stored = restoreFile(assetId, damType);
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
-  const source: SelectedSource = { type: "dam", damFile };
-  streamingStoreActions.setSelectedSource(source);
-  streamingStoreActions.setPublisherRoomId(own.roomId, source);
+  resumeSource(own.roomId, { type: "dam", damFile });
   if (upload) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, own.roomId));
 }

@@ -6,8 +6,8 @@ import { isReplaceableAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
+import { deselectSource } from "../../streaming/sources";
 import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showPresentedScreenGone, showPresentedWindowClosed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
@@ -29,9 +29,7 @@ sharedStore.sub(screenshareCaptureAtom, () => {
   const capture = sharedStore.get(screenshareCaptureAtom);
   // Not sent when the page itself ends the capture.
   capture?.getVideoTracks()[0]?.addEventListener("ended", explainEnd);
-  if (!capture && sharedStore.get(selectedSourceAtom)?.type === SourceType.Screenshare) {
-    streamingStoreActions.setSelectedSource(null);
-  }
+  if (!capture) deselectSource(({ type }) => type === SourceType.Screenshare);
 });
 
 function explainEnd(): void {

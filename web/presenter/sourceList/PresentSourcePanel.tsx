@@ -8,10 +8,12 @@ import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
-import { atom, useAtomValue } from "../../stores/sharedStore";
-import type { SourceType } from "../../stores/vocabulary";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { DamType, type SourceType } from "../../stores/vocabulary";
 import { selectionObstacleAtom } from "../../streaming/protectionBlock";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { tellWatermarkGone } from "../../streaming/setWatermark";
+import { deselectSource } from "../../streaming/sources";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
@@ -68,7 +70,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       source={shown}
       // The running presentation keeps the protection that it began with.
       obstacle={isPresenting ? undefined : obstacle}
-      onRemove={() => void streaming.clearSource()}
+      onRemove={() => void removeShown()}
     />
   );
   const hasContent = hasFiles || Boolean(selectedRow);
@@ -135,6 +137,12 @@ function useWithdrawBufferedFileUnderForensic(isPresenting: boolean): void {
   const isSelected = useAtomValue(selectedLocalAssetIdAtom) !== null;
   const isWithdrawn = useAtomValue(forensicActiveAtom) && isSelected && !isPresenting;
   useEffect(() => {
-    if (isWithdrawn) streamingStoreActions.setSelectedSource(null);
+    if (isWithdrawn) deselectSource(({ damFile }) => damFile?.damType === DamType.LOCAL);
   }, [isWithdrawn]);
+}
+
+async function removeShown(): Promise<void> {
+  const hadWatermark = sharedStore.get(watermarkTextAtom).trim() !== "";
+  await streaming.clearSource();
+  if (hadWatermark) tellWatermarkGone();
 }

@@ -14,7 +14,6 @@ import {
 import { normalizeName } from "../../lib/fileNames";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../policy/bufferState";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
 import {
   ingestProgressPercent,
   isPlayableWhileIngesting,
@@ -24,14 +23,14 @@ import {
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
-import { selectedSourceAtom } from "../../stores/selectedSource";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom } from "../../stores/sharedStore";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,
   type MediaPackageItem,
   mediaPackageQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
+import { isFileWith, isSourceInUse } from "../../streaming/sources";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -101,11 +100,7 @@ export async function removeChannelFile(row: ReadyItem): Promise<void> {
 
 /** To be called before a release, so that viewers hear of the end before their segments vanish. */
 async function endPresentationOf({ channelId }: MediaPackageItem): Promise<void> {
-  const shown = [
-    sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
-    sharedStore.get(activeDamAssetIdAtom),
-  ];
-  if (channelId && shown.includes(channelId)) await streaming.clearSelection();
+  if (channelId) await streaming.withdraw(isFileWith((key) => key === channelId));
 }
 
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
@@ -123,9 +118,9 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
 
 /** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */
 export function removeUnprotectedChannelWork(): void {
-  const presented = sharedStore.get(activeDamAssetIdAtom);
+  const isInUse = (channelId: string) => isSourceInUse(isFileWith((key) => key === channelId));
   const isUnprotected = ({ status, channelId }: MediaPackageItem) =>
     (status === "claiming" || status === "queued" || status === "ingesting") &&
-    !(channelId && (isDrmMediaPackageAsset(channelId) || channelId === presented));
+    !(channelId && (isDrmMediaPackageAsset(channelId) || isInUse(channelId)));
   for (const { id } of getMediaPackageQueue().filter(isUnprotected)) void removeMediaPackageItem(id);
 }

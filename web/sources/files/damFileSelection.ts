@@ -9,8 +9,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
+import { deselectSource } from "../../streaming/sources";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { presentCheck } from "./presentCheck";
 import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
@@ -112,8 +112,5 @@ export async function selectDamFile(
 }
 
 /** The file is gone: it is no longer selected. */
-export function deselectDamFile(damType: DamType, assetId: string): void {
-  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
-  if (selected?.damType === damType && selected.assetId === assetId)
-    streamingStoreActions.setSelectedSource(null);
-}
+export const deselectDamFile = (damType: DamType, assetId: string): void =>
+  deselectSource(({ damFile }) => damFile?.damType === damType && damFile.assetId === assetId);

@@ -8,7 +8,7 @@ import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions"
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
-import { fileNameOf } from "../../stores/selectedSource";
+import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
@@ -49,9 +49,12 @@ const localInProgressQueueAtom = atom((get) =>
 const isSameName = (one: string | null, other: string) =>
   one !== null && normalizeName(one) === normalizeName(other);
 
+const isRealTimeFileOf = (source: SelectedSource, { fileName }: UploadQueueItem) =>
+  source.type === "file" && isSameName(fileNameOf(source), fileName);
+
 function isShownRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
   const source = get(shownSourceAtom);
-  return source?.type === "file" && isSameName(fileNameOf(source), item.fileName);
+  return source !== null && isRealTimeFileOf(source, item);
 }
 
 /** The queue's entries, then the stored files. The forensic watermark hides what is buffered and not on air. */
@@ -125,7 +128,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
       const filePath = sharedStore.get(filePathsAtom).get(name);
       if (filePath) void guardRealtimeSwitch(() => streaming.selectSource({ type: "file", filePath }));
     },
-    remove: () => void cancelEntry(entry, isCurrent),
+    remove: () => void cancelEntry(entry),
   };
 }
 
@@ -182,10 +185,13 @@ function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
   void selectDamFile(DamType.LOCAL, file, { expiresAt });
 }
 
-async function cancelEntry(entry: UploadQueueItem, isCurrent: boolean): Promise<void> {
+async function cancelEntry(entry: UploadQueueItem): Promise<void> {
   mixpanelService.track(MixpanelEvent.DesktopLocalUploadCancelUpload, { fileName: entry.fileName });
   streamingStoreActions.removeFilePath(entry.fileName);
   // First, so that viewers hear of the end before their segments vanish.
-  if (isCurrent) await streaming.clearSelection();
+  await streaming.withdraw(
+    (source) =>
+      isRealTimeFileOf(source, entry) || isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
+  );
   await uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
 }

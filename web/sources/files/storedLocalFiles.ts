@@ -1,13 +1,13 @@
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { withdrawFiles } from "../../ingest/upload/queue/withdrawFile";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
+import { isFileWith } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -69,7 +69,7 @@ export async function loadLocalFiles(): Promise<void> {
   // A file that was just queued is not at the service yet.
   const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
   if (known.some((key) => isSameStorageKey(key, selected))) return;
-  await withdrawFiles((key) => key === selected, streaming.clearSelection);
+  await streaming.withdraw(isFileWith((key) => key === selected));
 }
 
 export function forgetLocalFiles(): void {
@@ -113,7 +113,7 @@ async function deleteFiles(keys: string[]): Promise<boolean> {
     uploadQueue.removeFileUploadFileByS3Key(key);
   }
   // Viewers hear of the end before their segments vanish.
-  await withdrawFiles(isAmong, streaming.clearSelection);
+  await streaming.withdraw(isFileWith(isAmong));
   const results = await Promise.allSettled(keys.map((s3Key) => damApi.deleteLocalFile({ s3Key })));
   for (const key of keys) removing.delete(streamNameFromFile(key));
   const failure = results.find((result) => result.status === "rejected");

@@ -105,15 +105,15 @@ it("a switch that was lost in an outage goes back once the room's record can be 
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe("first");
 });
 
-it("a refusal leaves the presented file known when nothing was selected", async () => {
+it("a refusal selects the presented file again, also when nothing was selected", async () => {
   const channel = openRoom({ a: "refuses" });
   streamingStoreActions.setSelectedSource(null);
   void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
   await vi.advanceTimersByTimeAsync(10);
-  expect([sharedStore.get(selectedSourceAtom), sharedStore.get(activeDamAssetIdAtom)]).toEqual([
-    null,
-    "first",
-  ]);
+  expect([
+    sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
+    sharedStore.get(activeDamAssetIdAtom),
+  ]).toEqual(["first", "first"]);
 });
 
 it("a late refusal does not touch the presentation that has followed in another room", async () => {

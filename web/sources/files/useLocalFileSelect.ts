@@ -14,6 +14,7 @@ import { isJanusPublishingAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type SourceType, StreamMode } from "../../stores/vocabulary";
+import { offerSource } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
@@ -142,13 +143,10 @@ async function queueFile(file: File, filePath: string | undefined): Promise<void
   if (filePath) streamingStoreActions.setFilePath(name, filePath);
   streamingStoreActions.setPerFileStreamMode(name, isRealTime ? StreamMode.WebRTC : StreamMode.DAM);
   const [queued] = await uploadQueue.addFilesToQueue([file], filePath, isRealTime);
-  if (!queued || sharedStore.get(selectedSourceAtom)) return;
+  if (!queued) return;
   if (!isRealTime) {
-    streamingStoreActions.setSelectedSource({
-      type: "dam",
-      damFile: { assetId: queued.id, name, damType: DamType.LOCAL },
-    });
-  } else if (filePath && !sharedStore.get(drmActiveAtom)) {
+    offerSource({ type: "dam", damFile: { assetId: queued.id, name, damType: DamType.LOCAL } });
+  } else if (filePath && !sharedStore.get(selectedSourceAtom) && !sharedStore.get(drmActiveAtom)) {
     await streaming.selectSource({ type: "file", filePath });
   }
 }

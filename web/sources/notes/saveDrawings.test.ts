@@ -31,9 +31,8 @@ function connect(): void {
 
 beforeEach(() => {
   results = [];
-  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
   // A file that is presented from a channel still belongs to its tool.
-  streamingStoreActions.setSelectedSource({
+  streamingStoreActions.setPublisherRoomId("7", {
     type: "dam",
     damFile: {
       ...{ assetId: "mp-1", name: "Reel.mp4", damType: DamType.MEDIAPACKAGE },
@@ -81,7 +80,7 @@ it("leaves out a broken image, and refuses what was drawn before a switch", asyn
   deliver("before", "7", "data:image/jpeg;base64,A");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }]));
   expect(post.mock.lastCall?.at(-1)).toBeNull();
-  streamingStoreActions.setSelectedSource({
+  streamingStoreActions.setPresentedSource({
     type: "dam",
     damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
   });

@@ -3,8 +3,7 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { useDrmMode } from "../../policy/useProtection";
 import { browserFileList } from "../../stores/browserFileList";
 import { isPresentingAtom } from "../../stores/presentation";
-import { selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
 import { removeUnprotectedChannelWork } from "../channels/channelFiles";
@@ -28,10 +27,11 @@ export function useDrmModeGuard(): void {
   useEffect(() => {
     if (!isCleanupPending || isPresenting) return;
     setCleanupPending(false);
-    const { type, damFile } = sharedStore.get(selectedSourceAtom) ?? {};
-    const isPlainChannel =
-      damFile?.damType === DamType.MEDIAPACKAGE && !isDrmMediaPackageAsset(damFile.assetId);
-    if (type === "file" || isPlainChannel) void streaming.clearSelection();
+    void streaming.withdraw(({ type, damFile }) => {
+      const isPlainChannel =
+        damFile?.damType === DamType.MEDIAPACKAGE && !isDrmMediaPackageAsset(damFile.assetId);
+      return type === "file" || isPlainChannel;
+    });
     browserFileList.select(null);
   }, [isCleanupPending, isPresenting]);
 }

@@ -45,6 +45,7 @@ export function useDesktopShellSync(): void {
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
     return followShell(bridge, {
+      takeStatus: streaming.takeStatus,
       loseSeat: ownSeat.lose,
       endLostPublish: () => streaming.stopStreaming("connection-lost"),
       renewConnection: renewWebSocket,

@@ -22,6 +22,7 @@ afterEach(() => {
 
 const nothing = () => {};
 const options: ShellSyncOptions = {
+  takeStatus: streamingStoreActions.setStreamingStatus,
   loseSeat: () => false,
   endLostPublish: async () => {},
   renewConnection: nothing,

@@ -5,7 +5,7 @@ import type {
   DesktopApi,
   JanusConnectionLost,
 } from "../../../src/shared/desktopApi";
-import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
+import { CONNECTION_LOST_TEXT, type StreamingStatus } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
@@ -28,7 +28,7 @@ import { createPublisherStatsWindow } from "./publisherStatsWindow";
 const TAG = "[useDesktopShellSync]";
 const PERMISSION_INTERVAL_MS = 5_000;
 
-const { setStreamingStatus, setSources, setWatermark } = streamingStoreActions;
+const { setSources, setWatermark } = streamingStoreActions;
 
 function changeScreenAccess(change: Partial<ScreenAccessState["screen"]>): void {
   setSources(({ screen }) => ({ screen: { ...screen, ...change, checking: false } }));
@@ -47,7 +47,7 @@ async function checkPermission({ screen }: DesktopApi): Promise<void> {
  * Takes the engine's state over, and ends what it still does for an earlier page. On a bad connection this part of
  * the page is loaded late: the presenter may have chosen a source or typed a watermark by then, or be live.
  */
-async function readShell(bridge: DesktopApi): Promise<void> {
+async function readShell(bridge: DesktopApi, takeStatus: ShellSyncOptions["takeStatus"]): Promise<void> {
   const { streaming } = bridge;
   const chosen = sharedStore.get(selectedSourceAtom);
   try {
@@ -56,7 +56,7 @@ async function readShell(bridge: DesktopApi): Promise<void> {
       void streaming.clearSource();
     }
     const status = await streaming.getStatus();
-    if (status) setStreamingStatus(status);
+    if (status) takeStatus(status);
     await checkPermission(bridge);
     applyBlockedProcesses(await streaming.checkBlockedProcesses());
     const { success, watermark } = await streaming.getWatermark();
@@ -67,6 +67,7 @@ async function readShell(bridge: DesktopApi): Promise<void> {
 }
 
 export interface ShellSyncOptions {
+  takeStatus: (status: StreamingStatus) => void;
   /** Gives the seat up. Returns whether the presenter has been told why the publish ended. */
   loseSeat: () => boolean;
   /** The gateway won't carry the publish any more: ends it here too. */
@@ -78,7 +79,7 @@ export interface ShellSyncOptions {
 /** Keeps the streaming store in sync with the desktop app. Returns the unsubscribe function. */
 export function followShell(
   bridge: DesktopApi,
-  { loseSeat, endLostPublish, renewConnection }: ShellSyncOptions,
+  { takeStatus, loseSeat, endLostPublish, renewConnection }: ShellSyncOptions,
 ): () => void {
   const { streaming } = bridge;
   const sampleStats = createPublisherStatsWindow({
@@ -95,7 +96,7 @@ export function followShell(
 
   const onStatus: ChannelListener<typeof bridgeEvents.engineStatus> = (_delivery, status) => {
     const hadFailed = sharedStore.get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Error;
-    setStreamingStatus(status);
+    takeStatus(status);
     sampleStats(status);
     const hasFailed = status.publishers?.janus === ConnectionStatus.Error;
     const isPresenting = sharedStore.get(publisherRoomIdAtom) !== null;
@@ -136,7 +137,7 @@ export function followShell(
       endLivePublishes({ kinds: ["webrtc"], endReason: "connection-lost" });
     }),
   ];
-  void readShell(bridge);
+  void readShell(bridge, takeStatus);
   const poll = setInterval(() => {
     checkPermission(bridge).catch((error) => console.warn("Failed to check screen permission:", error));
   }, PERMISSION_INTERVAL_MS);

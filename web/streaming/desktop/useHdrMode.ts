@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useRef } from "react";
 import { browserStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { presentedSourceAtom } from "../../stores/presentation";
+import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { isHdrReinitInProgress, setHdrReinitDeadline } from "../store/streamingGuards";
 import { hdrEnabledAtom } from "../store/streamingState";
@@ -31,12 +32,18 @@ async function selectAgain(source: SelectedSource | null): Promise<void> {
   }
 }
 
+/** What viewers see comes first: the selection may already be the next one. */
+function engineSource(): SelectedSource | null {
+  const presented = sharedStore.get(presentedSourceAtom);
+  return presented && pipelineOf(presented) === "engine" ? presented : sharedStore.get(selectedSourceAtom);
+}
+
 let latestReinit = 0;
 
 /** A capturer keeps the dynamic range it was created with, so the source is selected again. */
 async function reinitSource(): Promise<void> {
   const streaming = desktopBridge()?.streaming;
-  if (!streaming || !sharedStore.get(selectedSourceAtom)) return setHdrReinitDeadline(0);
+  if (!streaming || !engineSource()) return setHdrReinitDeadline(0);
   latestReinit += 1;
   const number = latestReinit;
   setHdrReinitDeadline(Number.POSITIVE_INFINITY);
@@ -44,7 +51,7 @@ async function reinitSource(): Promise<void> {
     await streaming.clearSource();
     if (number !== latestReinit) return;
     // Read now: the presenter may have picked another source meanwhile.
-    await selectAgain(sharedStore.get(selectedSourceAtom)).catch((error) =>
+    await selectAgain(engineSource()).catch((error) =>
       console.warn("[useHdrMode] The source could not be selected again:", error),
     );
     if (number === latestReinit) setHdrReinitDeadline(Date.now() + SETTLE_MS);

@@ -21,6 +21,7 @@ import { reportNativeAddonError } from "../reportNativeAddonError";
 import {
   gatewayUnknown,
   nothingSelected,
+  SEAT_NOT_RELEASED_TEXT,
   type Seat,
   START_FAILED_TEXT,
   webrtcError,
@@ -112,16 +113,19 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
   }
 
   /** Ends the publish whatever the service responds: nothing is sent once the presenter has pressed Stop. */
-  async function stop(
-    endReason: LivePublishEndReason,
-    noteRelease: (released: Promise<unknown>) => void,
-  ): Promise<void> {
+  async function stop(endReason: LivePublishEndReason): Promise<void> {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const endUserStop = beginUserStop();
     const isFile = sharedStore.get(streamingStatusAtom).source?.video?.type === "file";
     endPublishRecords(roomId, endReason);
     try {
-      if (roomId) noteRelease((await seat.giveBackSoon(roomId)).released);
+      if (roomId) {
+        const { released } = await seat.giveBackSoon(roomId);
+        // A switch takes another seat, which replaces this one.
+        if (endReason !== "switch") {
+          void released.then((failure) => failure && deps.showError(SEAT_NOT_RELEASED_TEXT));
+        }
+      }
       await stopEngine();
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
       if (roomId && isFile) await rewindFile(deps.engine());

@@ -24,6 +24,7 @@ export const FILE_GONE_TEXT = "File is no longer available on disk";
 export interface EngineSelectDeps {
   /** Undefined outside the desktop app. */
   engine: () => Engine | undefined;
+  takeStatus: (status: StreamingStatus | null) => void;
   announceSource: () => void;
   showError: (title: string, body?: string) => void;
 }
@@ -49,9 +50,8 @@ export async function selectInEngine(
       deps.showError(answer.error || "This screen could not be selected");
     // A refused screen or file stays selected, because a later start may find it. But never in place of what
     // viewers see.
-    const staysChosen = source.type === "screen" || (source.type === "file" && !isLive);
-    if (!staysChosen) streamingStoreActions.setSelectedSource(previous);
-    return { success: false, reason: answer.reason, state: answer.state };
+    const staysSelected = source.type === "screen" || (source.type === "file" && !isLive);
+    return { success: false, staysSelected, reason: answer.reason, state: answer.state };
   }
 
   mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
@@ -60,7 +60,7 @@ export async function selectInEngine(
   });
   const status = await engine.getStatus();
   // A paused file pushes no further status, and the store ignored its position while the kind changed.
-  if (status && source.type === "file") streamingStoreActions.setStreamingStatus(status);
+  if (status && source.type === "file") deps.takeStatus(status);
   if (renewPublishRecord(status, source.type)) deps.announceSource();
   if (status?.initialized && status.publishers?.local === ConnectionStatus.Disconnected) {
     const { success, error } = await engine.setPreviewEnabled(true);

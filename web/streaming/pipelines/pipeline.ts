@@ -15,6 +15,10 @@ export interface SelectionContext {
 
 export interface SelectionResult {
   success: boolean;
+  /** As the pipeline completes it. */
+  source?: SelectedSource;
+  /** Refused, it stays selected: a later start may find it. */
+  staysSelected?: boolean;
   /** Only for a window or Premiere that the engine refused. */
   reason?: SelectWindowResult["reason"];
   state?: SelectWindowResult["state"];
@@ -42,11 +46,8 @@ export interface Pipeline {
   /** Forgets the source that waits, because another one was chosen. What is live goes on. */
   release(): unknown;
   start(source: SelectedSource | null, options: StartOptions): Promise<void>;
-  /**
-   * Resolves when viewers see the end. A seat whose release takes longer is handed to `noteRelease`, which resolves with
-   * what kept it from being freed.
-   */
-  stop(endReason: LivePublishEndReason, noteRelease: (released: Promise<unknown>) => void): Promise<void>;
+  /** Resolves when viewers see the end. The release of the seat may take longer. */
+  stop(endReason: LivePublishEndReason): Promise<void>;
 }
 
 /**

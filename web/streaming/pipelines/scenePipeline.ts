@@ -5,7 +5,6 @@ import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamMode } from "../../stores/vocabulary";
 import type { Seat } from "../seat/publisherSeat";
-import { streamingStoreActions } from "../store/streamingStoreActions";
 import { StreamingError, StreamingErrorCode } from "../streamingErrors";
 import type { BufferedDeps } from "./bufferedPipeline";
 import type { Pipeline } from "./pipeline";
@@ -23,19 +22,19 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
     async select(source, { previous, isLive, isStarting }) {
       const mirisAssetUuid = source.mirisAssetUuid?.trim();
       if (!mirisAssetUuid) return { success: false };
-      streamingStoreActions.setSelectedSource({
-        type: SourceType.Miris,
-        mirisAssetUuid,
-        mirisAssetName: source.mirisAssetName?.trim() || undefined,
-        // A presenter who has switched it off keeps it off for the next scene.
-        mirisSharedOrientationControl: previous?.mirisSharedOrientationControl !== false,
-      });
       mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
         type: SourceType.Miris,
         metadata: { mirisAssetUuid },
       });
       return {
         success: true,
+        source: {
+          type: SourceType.Miris,
+          mirisAssetUuid,
+          mirisAssetName: source.mirisAssetName?.trim() || undefined,
+          // A presenter who has switched it off keeps it off for the next scene.
+          mirisSharedOrientationControl: previous?.mirisSharedOrientationControl !== false,
+        },
         isStartedByHand: true,
         needsRestart: (isLive || isStarting) && mirisAssetUuid !== previous?.mirisAssetUuid,
       };

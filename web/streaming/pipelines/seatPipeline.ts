@@ -2,9 +2,9 @@ import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineState } from "../../stores/presentation";
 import type { PipelineName } from "../../stores/selectedSource";
 import { selectedSourceAtom } from "../../stores/selectedSource";
-import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
+import { type Atom, atom } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
-import { streamingStoreActions } from "../store/streamingStoreActions";
+import { deselectSource } from "../sources";
 
 /** The state of a pipeline that sends nothing itself: it is live while its room is held. */
 export const seatPipelineState = (name: PipelineName, sourceType: SourceType): Atom<PipelineState> =>
@@ -13,6 +13,5 @@ export const seatPipelineState = (name: PipelineName, sourceType: SourceType): A
     return get(selectedSourceAtom)?.type === sourceType ? "ready" : "idle";
   });
 
-export function forgetSelection(sourceType: SourceType): void {
-  if (sharedStore.get(selectedSourceAtom)?.type === sourceType) streamingStoreActions.setSelectedSource(null);
-}
+export const forgetSelection = (sourceType: SourceType): void =>
+  deselectSource(({ type }) => type === sourceType);

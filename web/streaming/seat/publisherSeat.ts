@@ -61,8 +61,8 @@ export const nothingSelected = () =>
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
 
 /** The presentation has ended, but the service may still take the room for live. */
-export const seatNotReleased = (cause?: unknown) =>
-  webrtcError("The picture has stopped, but your seat could not be released", cause);
+export const SEAT_NOT_RELEASED_TEXT = "The picture has stopped, but your seat could not be released";
+export const seatNotReleased = (cause?: unknown) => webrtcError(SEAT_NOT_RELEASED_TEXT, cause);
 
 /**
  * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat

@@ -3,7 +3,7 @@ import type {
   EngineSourceVideo,
   StreamingStatus,
 } from "../../../src/shared/streamingStatus";
-import { pipelineOf, type SelectedSource } from "../../stores/selectedSource";
+import { isSameSource, pipelineOf, type SelectedSource } from "../../stores/selectedSource";
 
 export interface SelectionGuards {
   modeSwitch: boolean;
@@ -15,12 +15,7 @@ export function followEngine(known: SelectedSource | null, video: EngineSourceVi
   const { type } = video;
   if (!type || type === "none") return known;
   const next = engineSource(type, video, known);
-  const isSame =
-    known?.type === type &&
-    known.displayId === next.displayId &&
-    known.windowId === next.windowId &&
-    known.filePath === next.filePath;
-  if (isSame) return known;
+  if (known && isSameSource(known, next)) return known;
   const { thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle } = known ?? {};
   return { ...next, thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle };
 }

@@ -14,7 +14,7 @@ export interface Work {
   take(source: SelectedSource | null): void;
   end(): void;
   /** Ends it as soon as the engine has reported the outcome, or hasn't for some seconds. */
-  endOnceReported(isReported: Atom<boolean>): void;
+  endOnceReported(isReported: Atom<boolean>): Promise<void>;
 }
 
 /** The engine reports its outcome by itself, so the button waits for that only for a limited time. */
@@ -33,16 +33,14 @@ export function beginWork(phase: PresentationWork["phase"], { isOfEngine = false
     isCurrent: () => sharedStore.get(workAtom).some((one) => one.id === id),
     take: (source) => change({ source }),
     end,
-    endOnceReported(isReported) {
-      if (sharedStore.get(isReported)) return end();
-      const waiting = new AbortController();
-      const timer = setTimeout(() => waiting.abort(), REPORT_LIMIT_MS);
-      untilTrue(isReported, waiting.signal)
-        .catch(() => {})
-        .finally(() => {
-          clearTimeout(timer);
-          end();
-        });
+    async endOnceReported(isReported) {
+      if (!sharedStore.get(isReported)) {
+        const waiting = new AbortController();
+        const timer = setTimeout(() => waiting.abort(), REPORT_LIMIT_MS);
+        await untilTrue(isReported, waiting.signal).catch(() => {});
+        clearTimeout(timer);
+      }
+      end();
     },
   };
 }

@@ -1,14 +1,13 @@
 import type { EnginePlayback, EngineSourceVideo, StreamingStatus } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
-import {
-  heldRoomAtom,
-  publisherRoomIdAtom,
-  storePublisherRoomId,
-  streamingLoadingDirectionAtom,
-  streamingStatusAtom,
-} from "../../stores/activityState";
+import { heldRoomAtom, storePublisherRoomId, streamingStatusAtom } from "../../stores/activityState";
 import type { PipelineName } from "../../stores/selectedSource";
-import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import {
+  isSameSource,
+  pipelineOf,
+  type SelectedSource,
+  selectedSourceAtom,
+} from "../../stores/selectedSource";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
 import { followEngine, nextSelection } from "./nextState";
@@ -35,7 +34,6 @@ import {
   watermarkPositionAtom,
   watermarkTextAtom,
 } from "./streamingState";
-import { showPresentedWindowClosed } from "./streamNotices";
 
 /** A file's position changes many times a second; only the playbar follows it. */
 function splitPlayback(status: StreamingStatus): { status: StreamingStatus; playback?: EnginePlayback } {
@@ -45,7 +43,21 @@ function splitPlayback(status: StreamingStatus): { status: StreamingStatus; play
   return { status: { ...status, source: { ...status.source, video: rest } }, playback };
 }
 
-/** Takes in a status of the engine, or forgets the last one. */
+const selectionGuards = () => ({
+  modeSwitch: isModeSwitchInProgress(),
+  hdrReinit: isHdrReinitInProgress(),
+});
+
+/** The engine says that it no longer has this source of its own. */
+export const isLostToEngine = (source: SelectedSource, status: StreamingStatus | null): boolean =>
+  status !== null && nextSelection(source, status, selectionGuards()) === null;
+
+const presentedByEngine = () => {
+  const held = sharedStore.get(heldRoomAtom);
+  return held?.pipeline === "engine" ? held.source : undefined;
+};
+
+/** Takes in a status of the engine, or forgets the last one. Whoever receives one calls `streaming.takeStatus`. */
 function setStreamingStatus(given: StreamingStatus | null): void {
   const modeSwitch = isModeSwitchInProgress();
   const current = sharedStore.get(selectedSourceAtom);
@@ -54,16 +66,15 @@ function setStreamingStatus(given: StreamingStatus | null): void {
   if (playback) sharedStore.set(playbackStateAtom, playback);
   sharedStore.set(streamingStatusAtom, status);
 
-  const next = nextSelection(current, status, { modeSwitch, hdrReinit: isHdrReinitInProgress() });
+  const presented = presentedByEngine();
+  // A refused screen may stay selected beside what viewers see, and so does what the engine is about to show.
+  const isAnother = current && presented && !isSameSource(current, presented);
+  const next = isAnother ? current : nextSelection(current, status, selectionGuards());
   if (current && modeSwitch && status.source?.video?.type === "none") {
     console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
   }
   if (current && !next) {
     console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
-    const isPresented =
-      sharedStore.get(publisherRoomIdAtom) !== null &&
-      sharedStore.get(streamingLoadingDirectionAtom) !== "stopping";
-    if (isPresented && current.type === "window") showPresentedWindowClosed();
   }
   sharedStore.set(selectedSourceAtom, next);
   const video = status.source?.video;

@@ -9,9 +9,9 @@ import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
+import { desktopBridge } from "../../../platform/desktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
@@ -23,11 +23,10 @@ import {
 } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { deselectSource, offerSource, type SourceTest } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import {
   adjustMediaPackageChannelCount,
-  clearVanishedMediaPackageSelection,
   countUsedMediaPackageSlots,
   findMediaPackageItem,
   getMediaPackageQueue,
@@ -162,16 +161,22 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
     }
     for (const channel of local) rememberThumbnail(channel);
     const working = merged.filter(({ status }) => status !== "ready" && status !== "error");
-    clearVanishedMediaPackageSelection(
-      null,
-      new Set([...channels, ...working].map(({ channelId }) => channelId)),
-    );
+    forgetVanished(new Set([...channels, ...working].map(({ channelId }) => channelId)));
   } catch (error) {
     isSynced = false;
     console.warn("[MediaPackage] listChannels failed — local count may be stale", error);
   } finally {
     sharedStore.set(mediaPackageSyncingAtom, false);
   }
+}
+
+/** The list is of one workspace. What a meeting presents may have been started in another one. */
+function forgetVanished(listed: ReadonlySet<string | undefined>): void {
+  const isVanished: SourceTest = ({ damFile }) =>
+    damFile?.damType === DamType.MEDIAPACKAGE && !listed.has(damFile.assetId);
+  if (desktopBridge())
+    void import("../../../streaming/streaming").then(({ streaming }) => streaming.withdraw(isVanished));
+  else deselectSource(isVanished);
 }
 
 /** Asks again when a channel was claimed or released meanwhile: the reply may be older than that. */
@@ -263,9 +268,8 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
     updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
     adjustMediaPackageChannelCount(1);
     rememberThumbnail(channel);
-    if (sharedStore.get(selectedSourceAtom)) return;
     const damFile = { assetId: channel.channelId, name, damType: DamType.MEDIAPACKAGE };
-    streamingStoreActions.setSelectedSource({
+    offerSource({
       type: "dam",
       damFile: { ...damFile, sourceDamType: DamType.LOCAL, sourceAssetId: id },
     });

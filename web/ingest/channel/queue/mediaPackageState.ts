@@ -1,9 +1,7 @@
 import { mediaPackageApi, mediaPackageStatus } from "../../../api/mediaPackageApi";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
-import { DamType } from "../../../stores/vocabulary";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { deselectSource, isFileWith } from "../../../streaming/sources";
 
 /** How many channels the service holds for this user; null until the first sync. */
 export const mediaPackageChannelCountAtom = atom<number | null>(null);
@@ -51,18 +49,6 @@ export function countUsedMediaPackageSlots(
   );
 }
 
-/** Clears the selection when its channel is gone: the given one, or one that `liveIds` lacks. */
-export function clearVanishedMediaPackageSelection(
-  channelId: string | null,
-  liveIds?: ReadonlySet<string | undefined>,
-): void {
-  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
-  if (selected?.damType !== DamType.MEDIAPACKAGE) return;
-  if (selected.assetId === channelId || liveIds?.has(selected.assetId) === false) {
-    streamingStoreActions.setSelectedSource(null);
-  }
-}
-
 const releases = new Map<string, Promise<boolean>>();
 
 /**
@@ -78,7 +64,7 @@ export async function releaseItemChannel(id: string): Promise<boolean> {
 }
 
 async function release(id: string, channelId: string): Promise<boolean> {
-  clearVanishedMediaPackageSelection(channelId);
+  deselectSource(isFileWith((key) => key === channelId));
   if (!(await releaseChannel(channelId))) return false;
   adjustMediaPackageChannelCount(-1);
   updateMediaPackageItem(id, { channelId: undefined });

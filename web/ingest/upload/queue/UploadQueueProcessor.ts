@@ -5,12 +5,10 @@ import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { preventFreezing } from "../../../platform/preventFreezing";
 import { drmActiveAtom } from "../../../policy/securityState";
-import { isPresentingAtom } from "../../../stores/presentation";
-import { fileNameOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
-import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
+import { DamType, SourceType } from "../../../stores/vocabulary";
+import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
@@ -72,22 +70,13 @@ export class UploadQueueProcessor {
     if (!this.current || this.current.isPlayable) return;
     this.current.isPlayable = true;
     const { id: assetId, fileName: name } = this.current;
-    const selected = sharedStore.get(selectedSourceAtom);
-    if (selected) {
-      const isToBeBuffered = sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
-      // Only this file's own stand-in gives way, and not while the viewers see it.
-      const isStandIn = selected.type === SourceType.File && fileNameOf(selected) === name;
-      if (!isToBeBuffered || !isStandIn || sharedStore.get(isPresentingAtom)) return;
-    }
+    const damFile = { assetId, name, damType: DamType.LOCAL };
+    if (!offerSource({ type: SourceType.DAM, damFile })) return;
     streamingStoreActions.setPlaybackState({
       currentTime: 0,
       duration: 0,
       isPlaying: false,
       isLooping: false,
-    });
-    streamingStoreActions.setSelectedSource({
-      type: SourceType.DAM,
-      damFile: { assetId, name, damType: DamType.LOCAL },
     });
   };
 

@@ -3,11 +3,12 @@ import type { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { browserFileList } from "../../../stores/browserFileList";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
+import { presentedSourceAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { streaming } from "../../../streaming/streaming";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
 import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQueue";
@@ -26,13 +27,17 @@ export function followBufferMode(): () => void {
 export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMode): void {
   // After a reload the saved mode can arrive later than the presentation that is resumed.
   const presented = sharedStore.get(activeDamAssetIdAtom);
-  const selectedFile = sharedStore.get(selectedSourceAtom)?.damFile;
   // A cloud file in a channel is presented by the channel's id.
-  const presentedOrigin = selectedFile?.assetId === presented ? selectedFile?.sourceAssetId : undefined;
+  const presentedOrigin = sharedStore.get(presentedSourceAtom)?.damFile?.sourceAssetId;
   const isPresented = (item: UploadQueueItem) =>
     [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
   const dropped = sharedStore.get(uploadQueueAtom).filter((item) => isUnderWay(item) && !isPresented(item));
   const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
+  const changesStorage = (from === "mediapackage") !== (to === "mediapackage");
+  void streaming.withdraw(({ damFile }) => {
+    if (!damFile || damFile.assetId === presented) return false;
+    return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, assetIdOf(item)));
+  });
   for (const item of dropped) if (item.source !== DamType.LOCAL) cancelPreparation(item);
   for (const item of uploads) {
     streamingStoreActions.removePerFileStreamMode(item.fileName);
@@ -41,12 +46,6 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   }
   removeUnfinishedChannels(presented);
 
-  const selected = selectedFile?.assetId;
-  const changesStorage = (from === "mediapackage") !== (to === "mediapackage");
-  const isDropped = dropped.some((item) => isSameStorageKey(selected, assetIdOf(item)));
-  if (selected && selected !== presented && (changesStorage || isDropped)) {
-    streamingStoreActions.setSelectedSource(null);
-  }
   // The mode lists no file that the browser plays, and Start would still present the one that was selected.
   if (to === "mediapackage") browserFileList.select(null);
 }

@@ -5,8 +5,6 @@ import { damApi } from "../../../api/damApi";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadHistoryAtom } from "../../../stores/uploadQueueState";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
-import { streaming } from "../../../streaming/streaming";
 import { uploadQueue } from "./uploadQueue";
 import { followUploadEvents } from "./useUploadQueueSocketEvents";
 
@@ -46,17 +44,8 @@ it("leaves a local file to its own upload until that has completed", async () =>
   expect(sharedStore.get(uploadHistoryAtom)).toMatchObject([{ s3Key: id, preparedAt: 5, duration: 9 }]);
 });
 
-it.each([
-  ["box/77", 1],
-  ["78", 0],
-])("the removal of a file while %s is presented resets streaming %i times", (presented, resets) => {
-  const reset = vi.spyOn(streaming, "resetStreaming").mockResolvedValue();
+it("forgets a file that the service has removed", () => {
   addCloudFile();
-  streamingStoreActions.setPublisherRoomId("1", {
-    type: "dam",
-    damFile: { assetId: presented, name: "", damType: "local" },
-  });
   socket.emit("dam-file-removed", { assetId: "77" });
-  expect(reset).toHaveBeenCalledTimes(resets);
   expect(uploadQueue.getItemById("77")).toBeNull();
 });

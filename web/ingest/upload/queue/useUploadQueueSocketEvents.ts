@@ -4,17 +4,14 @@ import { rememberPlaybackMode, rememberStorageOwners } from "../../../analytics/
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
-import { baseFileName } from "../../../lib/fileNames";
 import { fileEvents } from "../../../realtime/events/files";
 import { type EventSource, onEvents } from "../../../realtime/onEvents";
 import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
-import { publisherRoomIdAtom } from "../../../stores/activityState";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
+import type { SelectedSource } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
-import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { DamType, SourceType } from "../../../stores/vocabulary";
+import { offerSource, refineSource } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import { isSameStorageKey, preparationErrorText, uploadQueue } from "./uploadQueue";
 import { withdrawFile } from "./withdrawFile";
@@ -101,10 +98,8 @@ function settleReset(occasion: string, reset: Promise<void>): void {
 function onSpritesReady({ assetId, spriteUrl: thumbnailUrl, vttUrl }: Payload<"dam-sprites-ready">): void {
   uploadQueue.updateItemByAssetId(assetId, { thumbnailUrl, vttUrl });
   if (thumbnailUrl || vttUrl) uploadQueue.setSpriteUrls(assetId, { thumbnailUrl, vttUrl });
-  const selected = sharedStore.get(selectedSourceAtom);
-  if (selected?.damFile?.assetId === assetId && !selected.thumbnailUrl) {
-    streamingStoreActions.setSelectedSource({ ...selected, thumbnailUrl, vttUrl });
-  }
+  const isBare = ({ damFile, thumbnailUrl }: SelectedSource) => damFile?.assetId === assetId && !thumbnailUrl;
+  refineSource(isBare, { thumbnailUrl, vttUrl });
 }
 
 function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
@@ -145,18 +140,7 @@ async function adoptLocalFile(assetId: string, item: UploadQueueItem | undefined
   uploadQueue.listStoredFile(file, item);
   if (!item) return;
 
-  const selected = sharedStore.get(selectedSourceAtom);
-  const isSelectedForBuffering =
-    selected?.type === SourceType.File &&
-    baseFileName(selected.filePath) === name &&
-    sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
-  if (selected && (!isSelectedForBuffering || sharedStore.get(publisherRoomIdAtom))) return;
-  const { thumbnailUrl, vttUrl } = selected ?? item;
-  streamingStoreActions.setSelectedSource({
-    type: SourceType.DAM,
-    damFile: { assetId: s3Key, name, damType: DamType.LOCAL },
-    thumbnailUrl,
-    vttUrl,
-    fileSize: selected?.fileSize,
-  });
+  const { thumbnailUrl, vttUrl } = item;
+  const damFile = { assetId: s3Key, name, damType: DamType.LOCAL };
+  offerSource({ type: SourceType.DAM, damFile, thumbnailUrl, vttUrl });
 }

@@ -4,12 +4,10 @@ import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
 import { CLOUD_PROVIDERS, cloudProviderOf } from "../../../stores/cloudProviders";
-import { isPresentingAtom } from "../../../stores/presentation";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
+import { deselectSource, isSourceInUse, type SourceTest } from "../../../streaming/sources";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { storeDamNavState } from "../browser/damPlace";
@@ -59,12 +57,10 @@ function panelConnectionOf(result: ConnectionResult): PanelConnection {
   }
 }
 
-const isFileOf = (damType: StorageProvider) =>
-  cloudProviderOf(sharedStore.get(selectedSourceAtom)?.damFile) === damType;
-
 /** Ends the presentation of the provider's file first: its viewers would lose it in the middle. */
-async function disconnectProvider(damType: StorageProvider): Promise<void> {
-  if (isFileOf(damType) && sharedStore.get(isPresentingAtom)) {
+export async function disconnectProvider(damType: StorageProvider): Promise<void> {
+  const isOfProvider: SourceTest = ({ damFile }) => cloudProviderOf(damFile) === damType;
+  if (isSourceInUse(isOfProvider)) {
     await streaming
       .stopStreaming()
       .catch((error: unknown) =>
@@ -72,7 +68,7 @@ async function disconnectProvider(damType: StorageProvider): Promise<void> {
       );
   }
   await damApi.disconnect(damType);
-  if (isFileOf(damType)) streamingStoreActions.setSelectedSource(null);
+  deselectSource(isOfProvider);
   mixpanelService.track(MixpanelEvent[`DesktopDisconnect${CLOUD_PROVIDERS[damType].eventKey}`], { damType });
   damSessionActions.setAuthFailed(damType, false);
   // Otherwise the next panel would refresh the removed token, and report an expired session.

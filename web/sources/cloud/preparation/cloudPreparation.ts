@@ -10,13 +10,13 @@ import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
-import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+import { dropWatermarkOfSource } from "../../../streaming/setWatermark";
+import { isFileWith } from "../../../streaming/sources";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
@@ -136,11 +136,8 @@ export async function cancelPreparation(damType: StorageProvider, assetId: strin
 export async function removePreparedFile(copy: PreparedCopy): Promise<void> {
   const { damType, assetId } = copy;
   const isChannel = Boolean(copy.mediaPackageChannelId);
-  const shown = [
-    sharedStore.get(activeDamAssetIdAtom),
-    sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
-  ];
-  if (shown.includes(presentedIdOf(copy))) await streaming.clearSource();
+  const isWithdrawn = await streaming.withdraw(isFileWith((key) => key === presentedIdOf(copy)));
+  if (isWithdrawn) dropWatermarkOfSource();
   const restore = hidePreparedFile(copy);
   losingCopy.add(assetId);
   try {

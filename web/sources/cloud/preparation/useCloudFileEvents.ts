@@ -3,11 +3,10 @@ import { isPassingFailure } from "../../../api/errors";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { outlast } from "../../../lib/retry";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { offerSource } from "../../../streaming/sources";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
@@ -21,13 +20,10 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
   const isOfThisMode =
     Boolean(mediaPackageChannelId) === (sharedStore.get(preparationModeAtom) === "mediapackage");
-  if (!isOfThisMode || sharedStore.get(selectedSourceAtom)) return false;
+  if (!isOfThisMode) return false;
   const { fileName: name, thumbnailUrl, vttUrl, fileSize } = item;
   const file = { id, name, thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined };
-  streamingStoreActions.setSelectedSource(
-    damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }),
-  );
-  return true;
+  return offerSource(damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }));
 }
 
 export const cloudFileHandlers: DamMessageHandlers = {

@@ -1,0 +1,17 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
+import { followMissedRules } from "../../policy/missedRules";
+import { watchScreenPermission } from "./watchScreenPermission";
+import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
+
+/** What the console does whichever of its panels is shown. Returns the function that ends it. */
+export function openConsole(): () => void {
+  mixpanelService.track(MixpanelEvent.DesktopOpenMainWindow);
+  acquireServerClock();
+  const ends = [followMissedRules(), watchScreenPermission(), withdrawExpiredFiles(), releaseServerClock];
+  return () => {
+    for (const end of ends) end();
+    mixpanelService.track(MixpanelEvent.DesktopCloseMainWindow);
+  };
+}

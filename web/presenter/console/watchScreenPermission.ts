@@ -1,0 +1,32 @@
+import { shownSourceAtom } from "../../stores/presentation";
+import { atom, followAtom } from "../../stores/sharedStore";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
+import { screenAccessStateAtom } from "../../streaming/store/streamingState";
+import { streaming } from "../../streaming/streaming";
+import { showScreenPermissionDialog } from "../picker/screenPermission";
+
+const captureAtom = atom((get) => {
+  const { hasPermission, checking } = get(screenAccessStateAtom).screen;
+  const type = get(shownSourceAtom)?.type;
+  const isCaptured = get(isNativePublishActiveAtom) && (type === "window" || type === "screen");
+  return { hasPermission, checking, isCaptured };
+});
+
+/**
+ * Ends the presentation of a window when the system withdraws the permission, and explains it once. Returns the function
+ * that ends the watch.
+ */
+export function watchScreenPermission(): () => void {
+  let isArmed = false;
+  return followAtom(captureAtom, ({ hasPermission, checking, isCaptured }) => {
+    if (checking) return;
+    if (hasPermission) isArmed = true;
+    if (hasPermission || !isArmed || !isCaptured) return;
+    isArmed = false;
+    streaming.stopStreaming().catch((error: unknown) => {
+      isArmed = true;
+      console.error("[DesktopContent] Failed to stop streaming after the permission was lost:", error);
+    });
+    showScreenPermissionDialog();
+  });
+}

@@ -1,0 +1,137 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
+import { publisherRoomIdAtom } from "../stores/activityState";
+import { presentationAtom, presentedSourceAtom } from "../stores/presentation";
+import { selectedSourceAtom } from "../stores/selectedSource";
+import { sharedStore } from "../stores/sharedStore";
+import { StreamMode } from "../stores/vocabulary";
+import { toast } from "../ui/toast";
+import type { SelectionRequest } from "./selectSource";
+import { isFileWith, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
+import { setModeSwitchInProgress } from "./store/streamingGuards";
+import { streamingStoreActions } from "./store/streamingStoreActions";
+import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
+
+const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
+const film = (assetId: string): SelectionRequest => ({
+  type: "dam",
+  damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
+});
+const isFilm = (assetId: string) => isFileWith((key) => key === assetId);
+const selected = () => sharedStore.get(selectedSourceAtom);
+const presented = () => sharedStore.get(presentedSourceAtom);
+const phase = () => sharedStore.get(presentationAtom).phase;
+const settle = () => new Promise((resolve) => setTimeout(resolve));
+
+async function presenting(source: SelectionRequest, options?: TestStreamingOptions) {
+  const streaming = createTestStreaming(options);
+  await streaming.selectSource(source);
+  await streaming.toggleStreaming();
+  streaming.log.length = 0;
+  return streaming;
+}
+
+beforeEach(() => {
+  for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
+  vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
+});
+
+it.each([true, false])(
+  "a start is called off when its film is removed (it has taken it: %s)",
+  async (isTaken) => {
+    let grantSeat = () => {};
+    const seatGranted = new Promise<void>((resolve) => {
+      grantSeat = resolve;
+    });
+    const { selectSource, toggleStreaming, withdraw, log } = createTestStreaming({ seatGranted });
+    await selectSource(film("a"));
+    const started = toggleStreaming();
+    if (isTaken) await settle();
+    const withdrawn = withdraw(isFilm("a"));
+    grantSeat();
+    await Promise.all([started, withdrawn]);
+    await settle();
+    expect(log).not.toContain("ready");
+    expect([selected(), phase()]).toEqual([null, "idle"]);
+  },
+);
+
+it.each<[outcome: string, windowId: number, shown: object | null]>([
+  ["goes on with the new source", 8, { type: "window", windowId: 8 }],
+  ["ends when the new source is refused", 11, null],
+])("the film on air is removed during a switch: the presentation %s", async (_outcome, windowId, shown) => {
+  const { selectSource, withdraw } = await presenting(film("a"));
+  const switched = selectSource({ type: "window", windowId });
+  while (phase() !== "switching") await Promise.resolve();
+  await Promise.all([switched, withdraw(isFilm("a"))]);
+  expect([presented(), selected()]).toEqual([shown, shown].map((one) => one && expect.objectContaining(one)));
+});
+
+it.each(["confirm", "refuse"] as const)(
+  "a film may still be on air until the room has answered a switch: %s",
+  async (answer) => {
+    const { withdraw, log } = await presenting(film("a"));
+    const change = switchInRoom(film("b"));
+    const withdrawn = withdraw(isFilm("a"));
+    await settle();
+    expect(log).toEqual([]);
+    change[answer]();
+    await withdrawn;
+    expect(log).toEqual(answer === "confirm" ? [] : ["release 1"]);
+    expect(selected()).toEqual(answer === "confirm" ? film("b") : null);
+  },
+);
+
+it("ends when the engine has lost what it presents, but not while it changes the source itself", async () => {
+  const { clearEngine, log } = await presenting(WINDOW);
+  setModeSwitchInProgress(true);
+  await clearEngine();
+  expect([phase(), selected()]).toMatchObject(["live", WINDOW]);
+  setModeSwitchInProgress(false);
+  await clearEngine();
+  await vi.waitFor(() => expect(phase()).toBe("idle"));
+  expect([log, selected()]).toEqual([["release 1", "stop engine"], null]);
+  expect(toast.warning).toHaveBeenCalledOnce();
+});
+
+it("a window that closes during a switch to a film doesn't end the film", async () => {
+  const { clearEngine, selectSource, log } = await presenting(WINDOW, {
+    releaseSeat: async () => void (await clearEngine()),
+  });
+  await selectSource(film("a"));
+  expect([presented(), selected(), log.at(-1)]).toEqual([film("a"), film("a"), "ready"]);
+});
+
+it("what an upload offers takes the place of its real-time stand-in alone, and never on air", async () => {
+  const { selectSource, toggleStreaming } = createTestStreaming();
+  expect([offerSource(film("a")), offerSource(film("b"))]).toEqual([true, false]);
+  streamingStoreActions.setPerFileStreamMode("c.mp4", StreamMode.DAM);
+  await selectSource({ type: "file", filePath: "/films/c.mp4", fileSize: 5 });
+  expect([offerSource(film("a")), offerSource(film("c"))]).toEqual([false, true]);
+  expect(selected()).toMatchObject({ ...film("c"), fileSize: 5 });
+  await selectSource({ type: "file", filePath: "/films/c.mp4" });
+  await toggleStreaming();
+  expect(offerSource(film("c"))).toBe(false);
+  streamingStoreActions.removePerFileStreamMode("c.mp4");
+});
+
+it("a film that is taken up again after a reload leaves a newer choice alone", () => {
+  const { log } = createTestStreaming();
+  streamingStoreActions.setSelectedSource(film("new"));
+  resumeSource("1", film("a"));
+  refineSource(isFilm("a"), { thumbnailUrl: "/a.jpg" });
+  expect(log).toEqual([]);
+  expect([selected(), presented()]).toEqual([film("new"), { ...film("a"), thumbnailUrl: "/a.jpg" }]);
+});
+
+it.each([
+  { how: "superseded", isKept: false },
+  { how: "refused", isKept: true },
+] as const)(
+  "the service has ended it ($how): the console's selection stays: $isKept",
+  async ({ how, isKept }) => {
+    const { end } = await presenting(WINDOW);
+    await end({ how });
+    expect([sharedStore.get(publisherRoomIdAtom), selected() !== null]).toEqual([null, isKept]);
+  },
+);

@@ -1,0 +1,224 @@
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import type { LivePublishEndReason } from "../analytics/livePublishes";
+import { baseFileName } from "../lib/fileNames";
+import { heldRoomAtom, workAtom } from "../stores/activityState";
+import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
+import { fileNameOf, isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
+import { StreamMode } from "../stores/vocabulary";
+import type { Pipeline, Pipelines } from "./pipelines/pipeline";
+import type { SeatEnd } from "./seat/heldSeat";
+import { perFileStreamModesAtom } from "./store/streamingState";
+import { isLostToEngine, streamingStoreActions } from "./store/streamingStoreActions";
+import { showPresentedWindowClosed } from "./store/streamNotices";
+import type { StreamingActions } from "./streamingActions";
+
+/*
+ * The selected source is what the next start takes, and nothing ends because it changes. What viewers see belongs to the
+ * held room. Whoever adds or removes files says so here, and needs to know neither.
+ */
+
+export type SourceTest = (source: SelectedSource) => boolean;
+
+/** For a file: by its storage key, its channel's id, or its path on this machine. */
+export const isFileWith =
+  (isKey: (assetIdOrPath: string) => boolean): SourceTest =>
+  ({ damFile, filePath }) =>
+    [damFile?.assetId, filePath].some((key) => key !== undefined && isKey(key));
+
+/** A real-time file stands in for its buffered copy until viewers can load that. */
+function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): boolean {
+  const name = selected.type === "file" ? baseFileName(selected.filePath) : null;
+  const isToBeBuffered =
+    name !== null && sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
+  return isToBeBuffered && name === damFile?.name && !sharedStore.get(isPresentingAtom);
+}
+
+/** The same file keeps its thumbnail and size when it is selected again, or for the other delivery. */
+export function withFactsOf(previous: SelectedSource | null, source: SelectedSource): SelectedSource {
+  const name = fileNameOf(source);
+  if (!previous || !name || name !== fileNameOf(previous)) return source;
+  const {
+    thumbnailUrl = previous.thumbnailUrl,
+    vttUrl = previous.vttUrl,
+    fileSize = previous.fileSize,
+  } = source;
+  return { ...source, thumbnailUrl, vttUrl, fileSize };
+}
+
+/** Selects what has become presentable, unless the presenter has selected something else. Returns whether it did. */
+export function offerSource(source: SelectedSource): boolean {
+  const selected = sharedStore.get(selectedSourceAtom);
+  if (selected && !isStandInFor(selected, source)) return false;
+  streamingStoreActions.setSelectedSource(withFactsOf(selected, source));
+  return true;
+}
+
+type SourceFacts = Pick<SelectedSource, "thumbnailUrl" | "vttUrl" | "mirisSharedOrientationControl">;
+
+/** Adds what has become known of a source, wherever it is shown. */
+export function refineSource(isMeant: SourceTest, facts: Partial<SourceFacts>): void {
+  const refined = (source: SelectedSource) =>
+    isMeant(source) ? ({ ...source, ...facts } as SelectedSource) : source;
+  sharedStore.set(selectedSourceAtom, (selected) => selected && refined(selected));
+  sharedStore.set(heldRoomAtom, (held) => (held?.source ? { ...held, source: refined(held.source) } : held));
+}
+
+/** The next start can't take it any more. What is presented goes on. */
+export function deselectSource(isMeant: SourceTest): void {
+  sharedStore.set(selectedSourceAtom, (selected) => (selected && isMeant(selected) ? null : selected));
+}
+
+/**
+ * The live room shows another file at once. Until the service has confirmed that, viewers may still see the former one,
+ * and the page goes back to it if the service refuses.
+ */
+export function switchInRoom(source: SelectedSource) {
+  const { roomId, source: shown, former = shown } = sharedStore.get(heldRoomAtom) ?? {};
+  const isLatest = () => {
+    const held = sharedStore.get(heldRoomAtom);
+    return held?.roomId === roomId && held?.source?.damFile?.assetId === source.damFile?.assetId;
+  };
+  const setFormer = (next?: SelectedSource) =>
+    sharedStore.set(heldRoomAtom, (held) =>
+      held?.roomId === roomId && held?.former ? { ...held, former: next } : held,
+    );
+  streamingStoreActions.setSelectedSource(source);
+  streamingStoreActions.setPresentedSource(source, former);
+  return {
+    /** Of several switches the last one decides: an earlier one is what a refusal goes back to. */
+    confirm: () => setFormer(isLatest() ? undefined : source),
+    /** Returns false when the presenter has moved on or stopped meanwhile. */
+    refuse(): boolean {
+      const last = sharedStore.get(heldRoomAtom)?.former;
+      if (!isLatest() || !last) return false;
+      const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === source.damFile?.assetId;
+      if (isSelected) streamingStoreActions.setSelectedSource(last);
+      streamingStoreActions.setPresentedSource(last);
+      return true;
+    },
+  };
+}
+
+/** After a reload the room still shows it. What the presenter has selected since waits for the next start. */
+export function resumeSource(roomId: string, source: SelectedSource): void {
+  streamingStoreActions.setPublisherRoomId(roomId, source);
+  offerSource(source);
+}
+
+/** Viewers are about to see it. A start that hasn't taken its source yet takes what is selected by then. */
+function isAwaited(get: Getter, isMeant: SourceTest): boolean {
+  return get(workAtom).some(({ phase, source = get(selectedSourceAtom) }) => {
+    return phase !== "stopping" && source !== null && isMeant(source);
+  });
+}
+
+function isPresented(get: Getter, isMeant: SourceTest): boolean {
+  const source = get(presentedSourceAtom);
+  return source !== null && isMeant(source);
+}
+
+/** Viewers see it, or are about to. */
+export const isSourceInUse = (isMeant: SourceTest): boolean =>
+  isAwaited(sharedStore.get, isMeant) || isPresented(sharedStore.get, isMeant);
+
+export interface SourceDeps {
+  engine: () => object | undefined;
+  dropSelections: (isGone: SourceTest) => void;
+}
+
+export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: StreamingActions) {
+  const stop = (reason?: LivePublishEndReason): Promise<void> =>
+    actions.stopStreaming(reason).catch((error) => {
+      console.warn("[StreamingActions] The presentation of a removed source left a trace:", error);
+    });
+
+  /**
+   * Has its pipeline forget a source that is no longer selected: the next status of an engine that still holds it would
+   * select it again. What was selected meanwhile stays.
+   */
+  async function release(pipeline: Pipeline, isGone: SourceTest): Promise<void> {
+    deselectSource(isGone);
+    const next = sharedStore.get(selectedSourceAtom);
+    if (next && pipelines.for(next) === pipeline) return;
+    await Promise.resolve(pipeline.release()).catch((error: unknown) => {
+      console.warn("[StreamingActions] A removed source could not be released:", error);
+    });
+    deselectSource(isGone);
+  }
+
+  /**
+   * Takes a source away that is about to be deleted. Resolves when viewers have been told, with whether it was selected
+   * or presented. Whatever else is live goes on.
+   */
+  async function withdraw(isMeant: SourceTest): Promise<boolean> {
+    const selected = sharedStore.get(selectedSourceAtom);
+    const isSelected = selected !== null && isMeant(selected);
+    let isStopped = isAwaited(sharedStore.get, isMeant);
+    deps.dropSelections(isMeant);
+    deselectSource(isMeant);
+    if (!isStopped) {
+      // A switch away from it can still be refused, and then it is what viewers see.
+      await untilTrue(
+        atom((get) => {
+          const { former } = get(heldRoomAtom) ?? {};
+          const isChanging = get(workAtom).some(({ phase }) => phase !== "starting");
+          return !isChanging && !(former && isMeant(former));
+        }),
+      );
+      isStopped = isPresented(sharedStore.get, isMeant);
+    }
+    if (isStopped) await stop();
+    // A refused switch has selected it again.
+    deselectSource(isMeant);
+    if (isSelected) await release(pipelines.for(selected), isMeant);
+    return isSelected || isStopped;
+  }
+
+  /** Ends the presentation, if there is one, and selects nothing. What is selected meanwhile stays. */
+  async function clear(reason?: LivePublishEndReason): Promise<void> {
+    const selected = sharedStore.get(selectedSourceAtom);
+    const gone = [selected, sharedStore.get(presentedSourceAtom)].filter((one) => one !== null);
+    const isGone: SourceTest = (source) => gone.some((one) => isSameSource(one, source));
+    deselectSource(isGone);
+    await stop(reason);
+    // The engine may hold a source that the page has lost.
+    const holders = new Set([pipelines.for(selected), pipelines.engine]);
+    await Promise.all([...holders].map((pipeline) => release(pipeline, isGone)));
+  }
+
+  /** Also takes the text watermark away: it belonged to the source. Never fails. */
+  async function resetStreaming(): Promise<void> {
+    await clear();
+    streamingStoreActions.setWatermark("");
+    // The engine sends no status when nothing has changed for it.
+    await actions.readEngineStatus();
+  }
+
+  /**
+   * The seat is gone without a decision of the presenter. The console keeps nothing selected that the service has ended;
+   * in a meeting it can be started again.
+   */
+  function end({ how }: Pick<SeatEnd, "how">): Promise<void> {
+    const isOver = how === "superseded" || how === "released";
+    const reason = how === "superseded" || how === "claimed" ? "superseded" : "seat-released";
+    return isOver && deps.engine() ? clear(reason) : stop(reason);
+  }
+
+  /** Takes in a status of the engine. A publish whose source is gone would show the viewers a frozen frame. */
+  function takeStatus(status: StreamingStatus | null): void {
+    const isLost = (source: SelectedSource | null | undefined) => source && isLostToEngine(source, status);
+    const work = sharedStore.get(workAtom);
+    const selected = sharedStore.get(selectedSourceAtom);
+    const held = sharedStore.get(heldRoomAtom);
+    const isPresentedLost = held?.pipeline === "engine" && isLost(held.source);
+    const isStartLost = work.some(({ source = selected }) => isLost(source));
+    streamingStoreActions.setStreamingStatus(status);
+    // A stop would discard what a switch is about to show. The status is read again after it.
+    if (work.some(({ phase }) => phase !== "starting") || !(isPresentedLost || isStartLost)) return;
+    if (isPresentedLost && held?.source?.type === "window") showPresentedWindowClosed();
+    void stop();
+  }
+
+  return { withdraw, resetStreaming, clearSource: resetStreaming, end, takeStatus };
+}
