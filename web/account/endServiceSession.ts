@@ -1,5 +1,5 @@
 import { authApi } from "../api/authApi";
-import { apiErrorStatus, isPassingFailure } from "../api/errors";
+import { failureOf } from "../api/errors";
 import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
 import { signOutSettled } from "./signingOut";
 
@@ -11,8 +11,9 @@ export async function endServiceSession(credentials?: Record<string, string>): P
     await authApi.logout(credentials);
     forgetUnsentSignOut();
   } catch (error) {
-    // A refusal means that the session is no longer there.
-    if (apiErrorStatus(error) !== undefined && !isPassingFailure(error)) forgetUnsentSignOut();
+    // Refused by the service itself: the session is no longer there.
+    const failure = failureOf(error);
+    if (failure === "unauthorized" || failure === "refused" || failure === "gone") forgetUnsentSignOut();
     throw error;
   }
 }

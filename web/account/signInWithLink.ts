@@ -1,6 +1,7 @@
 import { authApi } from "../api/authApi";
 import type { SessionUser } from "../stores/identityState";
-import { fetchSessionUser } from "./fetchSessionUser";
+import { signedInMark } from "../stores/signedInMark";
+import { checkSession } from "./checkSession";
 
 /**
  * Signs in with the one-time code of a link. Anybody can make such a link, and the sign-in counts for the whole
@@ -10,8 +11,8 @@ export async function signInWithLink(
   code: string,
   mayReplace: (present: SessionUser) => Promise<boolean> = async () => false,
 ): Promise<void> {
-  const present = await fetchSessionUser().catch(() => null);
+  const present = await checkSession().catch(() => null);
   if (present?.id && !(await mayReplace(present))) return;
   // A code that fails may have been used by the tab before this one; the session decides.
-  await authApi.exchangeAuthCode(code).catch(() => undefined);
+  await authApi.exchangeAuthCode(code).then(signedInMark.set, () => undefined);
 }

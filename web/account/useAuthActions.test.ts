@@ -4,7 +4,6 @@ import { authApi } from "../api/authApi";
 import { testRefusal } from "../api/testRefusal";
 import { isGuestSessionPendingAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
-import { identifyVisitor } from "./identifyVisitor";
 import { authActions } from "./useAuthActions";
 
 const GUS = { id: "g1", name: "Gus" };
@@ -14,15 +13,6 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, "error").mockReturnValue();
   return () => vi.useRealTimers();
-});
-
-test("a page that is loaded while the service is renewed waits for it, and its user stays signed in", async () => {
-  const ask = vi.spyOn(authApi, "getMe").mockRejectedValue(testRefusal(503));
-  const visitor = identifyVisitor(new AbortController().signal);
-  await vi.advanceTimersByTimeAsync(60_000);
-  ask.mockResolvedValue({ id: "iris", email: "iris@example.com" });
-  await vi.advanceTimersByTimeAsync(20_000);
-  await expect(visitor).resolves.toBe("user");
 });
 
 test("a guest whose session could not be made gets it a moment later", async () => {

@@ -1,9 +1,8 @@
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
-import { isPassingFailure, isSessionRefused } from "../api/errors";
+import { failureOf } from "../api/errors";
 import { setViewerIdParam, writeViewerCookie } from "../api/viewerParams";
-import { backoffMs, spreadMs } from "../lib/backoff";
-import { delay } from "../lib/delay";
+import { retryInBackground } from "../lib/retry";
 import { tabStorage } from "../platform/browserStorage";
 import { setReportContext, setReportUser } from "../platform/crashReports";
 import { desktopBridge } from "../platform/desktopBridge";
@@ -16,11 +15,9 @@ import {
   userCell,
 } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
+import { signedInMark } from "../stores/signedInMark";
 
 export const GUEST_INFO_KEY = "guest-info";
-
-const FIRST_RETRY_MS = 1_000;
-const LONGEST_RETRY_MS = 10_000;
 
 function setViewer(id: string | null): void {
   writeViewerCookie(id);
@@ -52,30 +49,41 @@ export function setCrashReportUser(user: SessionUser | null): void {
 }
 
 /** The guest whose session is being requested. */
-let opening: GuestIdentity | null = null;
+let opening: { guest: GuestIdentity; isLetIn: Promise<boolean> } | null = null;
 
 /**
  * A guest can't join without a session, so a temporary failure is retried for as long as they stay. Resolves with
  * false when the service doesn't let them in.
  */
-async function openGuestSession(guest: GuestIdentity): Promise<boolean> {
-  let isLetIn = true;
-  opening = guest;
+function openGuestSession(guest: GuestIdentity): Promise<boolean> {
+  const visit = new AbortController();
+  const stopWatching = sharedStore.sub(guestCell, () => {
+    if (sharedStore.get(guestCell) !== guest) visit.abort();
+  });
   const { id, name, email } = guest;
-  for (let failures = 1; sharedStore.get(guestCell) === guest; failures++) {
+  const request = async () => {
     try {
       await authApi.loginAsGuest({ name, email, guestId: id });
-      break;
     } catch (error) {
       console.error("[guest] failed to mint guest session", error);
-      // Meanwhile they may have signed in.
-      isLetIn = !isSessionRefused(error) || sharedStore.get(guestCell) !== guest;
-      if (!isPassingFailure(error)) break;
+      throw error;
     }
-    await delay(spreadMs(backoffMs(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS), Math.random()));
-  }
-  if (opening === guest) opening = null;
-  sharedStore.set(awaitedGuestCell, (awaited) => (awaited === guest ? null : awaited));
+  };
+  const isLetIn = retryInBackground(request, visit.signal)
+    .then(
+      () => true,
+      (error: unknown) => {
+        const failure = failureOf(error);
+        // Meanwhile they may have signed in.
+        return visit.signal.aborted || (failure !== "unauthorized" && failure !== "refused");
+      },
+    )
+    .finally(() => {
+      stopWatching();
+      if (opening?.guest === guest) opening = null;
+      sharedStore.set(awaitedGuestCell, (awaited) => (awaited === guest ? null : awaited));
+    });
+  opening = { guest, isLetIn };
   return isLetIn;
 }
 
@@ -89,6 +97,7 @@ export const authActions = {
       setViewer(null);
       return;
     }
+    signedInMark.set();
     // After a provider sign-in the page returns with the cookie, while the guest's bearer token is still stored.
     if (isGuestBearer()) setSessionBearer(null);
     const { id, email, name, account_type: accountType } = user;
@@ -121,10 +130,12 @@ export const authActions = {
   /** The service doesn't know the tab's guest any more, as after a night. False: their access has ended. */
   async renewGuestSession(): Promise<boolean> {
     const guest = sharedStore.get(guestCell);
-    return !guest || guest === opening || openGuestSession(guest);
+    if (!guest) return true;
+    return opening?.guest === guest ? opening.isLetIn : openGuestSession(guest);
   },
 
   clearAllAuth(): void {
+    signedInMark.remove();
     sharedStore.set(userCell, null);
     sharedStore.set(guestCell, null);
     setCrashReportUser(null);

@@ -1,18 +1,34 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
-import { isForbiddenOrNotFound, isPassingFailure } from "../api/errors";
+import { isForbiddenOrNotFound } from "../api/errors";
 import { usersApi } from "../api/usersApi";
 import type { NewInvitation, NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { settleConcurrently } from "../lib/settleConcurrently";
+import { askAgainMs } from "../stores/queryClient";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 
 /** Callers that mount within the fresh time share one request; later ones, or after a change, ask anew. */
 export const WORKSPACE_QUERY_TIMES = { staleTime: 30_000, gcTime: 300_000, refetchOnMount: true } as const;
 
-const RECORD_RETRIES = 2;
 const INVITATIONS_AT_ONCE = 6;
 
 type Slug = string | null | undefined;
+
+const RECORD_RETRIES = 2;
+const RULE_RETRIES = 3;
+
+/**
+ * For what decides about the protection of a presentation. Only a refusal by the service itself says that there is
+ * nothing to apply, and for an organisation only a lasting one. After anything else the page goes on asking, also while
+ * it is hidden.
+ */
+const ruleQuery = (slug: Slug, retries = RULE_RETRIES) => ({
+  retry: (failures: number, error: Error) =>
+    failures < retries && !(slug === PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(error)),
+  refetchInterval: ({ state }: { state: { error: Error | null; errorUpdatedAt: number } }) =>
+    state.error !== null && !isForbiddenOrNotFound(state.error) && askAgainMs(state),
+  refetchIntervalInBackground: true,
+});
 
 /** The part of the cache that holds everything of one workspace. */
 export const workspaceKey = (slug: Slug) => ["organization", slug] as const;
@@ -22,6 +38,7 @@ export function useWorkspaces(enabled = true) {
     queryKey: ["workspaces"],
     queryFn: workspacesApi.listWorkspaces,
     enabled,
+    ...ruleQuery(null),
     ...WORKSPACE_QUERY_TIMES,
   });
 }
@@ -31,8 +48,7 @@ export function useWorkspace(slug: Slug, enabled = true) {
     queryKey: workspaceKey(slug),
     queryFn: () => workspacesApi.getWorkspace(slug ?? ""),
     enabled: enabled && Boolean(slug),
-    // Also after a refusal: only a lasting one may take the presenter to another workspace, with other protection.
-    retry: RECORD_RETRIES,
+    ...ruleQuery(slug, RECORD_RETRIES),
     ...WORKSPACE_QUERY_TIMES,
   });
 }
@@ -133,6 +149,7 @@ export function useEffectiveFeatureDefaults(slug: Slug, enabled = true) {
     queryKey: [...workspaceKey(slug), "feature-defaults", "effective"],
     queryFn: () => workspacesApi.getEffectiveFeatureDefaults(slug ?? ""),
     enabled: enabled && Boolean(slug),
+    ...ruleQuery(slug),
     gcTime: 300_000,
     refetchOnMount: ({ state }) => state.isInvalidated,
     refetchOnWindowFocus: ({ state }) => !isForbiddenOrNotFound(state.error),
@@ -150,10 +167,9 @@ function useWorkspaceMutation<Arguments extends unknown[], Answer>(
   return useMutation({
     mutationFn: (args: Arguments) => request(slug, ...args),
     onSuccess: refresh,
-    onError: (error) => {
-      // What the user acted on is out of date: another admin has changed it, or the user's own role.
-      if (!isPassingFailure(error)) void refresh();
-    },
+    // What the user acted on is out of date, as after another admin's change; or it has worked, and only the response
+    // was lost.
+    onError: () => void refresh(),
   });
 }
 

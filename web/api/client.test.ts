@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
-import { heldRoomAtom } from "../stores/activityState";
-import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 import { authApi } from "./authApi";
-import { apiClient } from "./client";
-import { ApiError, type ApiRequest } from "./http";
+import { apiClient, provideSessionProbe } from "./client";
+import { ApiError } from "./errors";
+import type { ApiRequest } from "./http";
 
 interface Answer {
   status?: number;
@@ -26,39 +25,30 @@ apiClient.adapter = async (request) => {
 };
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
-const probes = () => requests.filter(({ path }) => path === "/users/me").length;
+const probe = vi.fn();
+provideSessionProbe(probe);
 const fail = (path: string) => apiClient.get(path).catch(() => undefined);
 
 beforeEach(() => {
+  probe.mockClear();
   requests = [];
   answerTo = () => ({});
   setSessionBearer(null);
   window.history.replaceState(null, "", "/home");
 });
 
-test("checks the session once for many refusals at the same time", async () => {
-  answerTo = (path) => ({ status: path === "/users/me" ? 200 : 401 });
-  await Promise.all(Array.from({ length: 10 }, (_, index) => fail(`/workspaces/${index}`)));
-  await settled();
-  expect(probes()).toBe(1);
-  await fail("/workspaces/again");
-  await settled();
-  expect(probes()).toBe(2);
-});
-
-test("a session that ends leaves a presentation alone", async () => {
-  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
-  answerTo = () => ({ status: 401 });
-  for (const path of ["/workspaces", "/workspaces"]) {
-    await fail(path);
-    await settled();
+test("one notice tells of a firewall, until a request comes through again", async () => {
+  const warn = vi.spyOn(toast, "warning");
+  const block = { status: 403, headers: { "content-type": "text/html" } };
+  for (const answer of [block, block, {}, block]) {
+    answerTo = () => answer;
+    await fail("/workspaces");
   }
-  // The page would ask no more once it is on its way to the sign-in page.
-  expect(probes()).toBe(2);
-  sharedStore.set(heldRoomAtom, null);
+  expect(warn).toHaveBeenCalledTimes(2);
 });
 
 test.each<[why: string, path: string, page: string, bearer: string | null, answer: Answer]>([
+  ["the check itself", "/users/me", "/home", null, { status: 401 }],
   ["a sign-in call", "/auth/exchange", "/home", null, { status: 401 }],
   ["a sign-in page", "/workspaces", "/teams/login", null, { status: 401 }],
   ["a guest, whose bearer it is", "/workspaces", "/home", "guest", { status: 403 }],
@@ -82,14 +72,19 @@ test.each<[why: string, path: string, page: string, bearer: string | null, answe
   setSessionBearer(bearer);
   answerTo = () => answer;
   await fail(path);
-  await settled();
-  expect(probes()).toBe(0);
+  expect(probe).not.toHaveBeenCalled();
+  answerTo = () => ({ status: 401 });
+  window.history.replaceState(null, "", "/home");
+  setSessionBearer(null);
+  await fail("/workspaces");
+  expect(probe).toHaveBeenCalledTimes(1);
 });
 
 test.each([false, true])(
   "tells of a load balancer without a service, unless the caller repeats: %s",
   async (isRepeated) => {
     const warning = vi.spyOn(toast, "warning").mockReturnValue();
+    await apiClient.get("/workspaces");
     answerTo = () => ({ status: 502, headers: { "x-blocked-by": "edge" } });
     await apiClient.get("/workspaces", { isRepeated }).catch(() => {});
     expect(warning).toHaveBeenCalledTimes(isRepeated ? 0 : 1);

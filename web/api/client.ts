@@ -3,20 +3,16 @@ import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
 import { detectPlatform, Platform } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
-import { loginPathFor } from "../platform/routePaths";
 import {
   getSessionBearer,
   sessionBearerEpoch,
   sessionBearerHeaders,
   setSessionBearer,
 } from "../platform/sessionBearer";
-import { type SessionUser, userAtom } from "../stores/identityState";
-import { isPresentingAtom } from "../stores/presentation";
-import { sharedStore } from "../stores/sharedStore";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
-import { apiErrorCode, isApiError, isSessionRefused, isWafBlock } from "./errors";
-import { type ApiError, type ApiRequest, type ApiResponse, sendRequest } from "./http";
+import { type ApiError, apiErrorCode, isApiError, isWafBlock } from "./errors";
+import { type ApiRequest, type ApiResponse, sendRequest } from "./http";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const SESSION_TOKEN_HEADER = "x-session-token";
@@ -46,74 +42,55 @@ function mayBeSignedOut(refusal: Refusal): boolean {
   return !hasBearer && platform === Platform.WEB;
 }
 
-function adoptRotatedBearer(response: Pick<ApiResponse, "headers" | "request"> | undefined): void {
-  if (!response || epochOfRequest.get(response.request) !== sessionBearerEpoch()) return;
-  const token = response.headers[SESSION_TOKEN_HEADER];
+function adoptRotatedBearer(request: ApiRequest, headers: ApiResponse["headers"] = {}): void {
+  if (epochOfRequest.get(request) !== sessionBearerEpoch()) return;
+  const token = headers[SESSION_TOKEN_HEADER];
   if (token) setSessionBearer(token);
 }
 
-/** Somebody else has signed in in another tab, and this page still shows the former user's workspaces. */
-function isSomeoneElse(sessionUser: unknown): boolean {
-  const shown = sharedStore.get(userAtom);
-  const id = (sessionUser as Partial<SessionUser> | null)?.id;
-  return shown !== null && id !== undefined && id !== shown.id;
+let probeSession = (): void => {};
+
+/** `probe` is called when a refusal may mean that the person was signed out. */
+export function provideSessionProbe(probe: () => void): void {
+  probeSession = probe;
 }
 
-/** Set while a probe runs, and for good once it sends the page away. */
-let probing = false;
+/** Since the last response that came through. */
+let isBlockShown = false;
 
-async function probeSession(): Promise<void> {
-  probing = true;
-  try {
-    const { data } = await apiClient.get("/users/me");
-    // A reload would end what this page presents.
-    if (isSomeoneElse(data) && !sharedStore.get(isPresentingAtom)) {
-      window.location.reload();
-      return;
-    }
-  } catch (error) {
-    const { pathname, search } = window.location;
-    // The page that was refused may have gone to a sign-in page of its own meanwhile.
-    // Leaving would end what this page presents, which goes on without the session.
-    const isFree = !sharedStore.get(isPresentingAtom);
-    if (isFree && isSessionRefused(error) && !isSignInPage(pathname)) {
-      // "Back" must not show the refused page again, perhaps with what it held.
-      window.location.replace(loginPathFor(pathname + search));
-      return;
-    }
-  }
-  probing = false;
+function showBlock(): void {
+  if (isBlockShown) return;
+  isBlockShown = true;
+  toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
 }
 
-function handleFailure(error: ApiError): void {
+function handleFailure(error: ApiError, request: ApiRequest): void {
   // The order matters: a refusal can still rotate the bearer, and a firewall's page says nothing about the session.
-  adoptRotatedBearer(error.response);
+  adoptRotatedBearer(request, error.response?.headers);
   const status = error.response?.status;
-  const requestPath = error.request?.path ?? "";
   if (status === undefined || status >= 500) {
     captureException(error, {
       level: "error",
       tags: {
         source: "api-client",
         status: String(status ?? "network"),
-        url: reportedPath(requestPath),
-        method: error.request?.method.toLowerCase(),
+        url: reportedPath(request.path),
+        method: request.method.toLowerCase(),
       },
     });
   }
   const refusal = {
     status,
     code: apiErrorCode(error),
-    requestPath,
+    requestPath: request.path,
     pagePath: window.location.pathname,
     hasBearer: getSessionBearer() !== null,
     platform: detectPlatform(),
   };
   if (isWafBlock(error)) {
-    const text = "Sorry, there was a server error. Please try again.";
-    if (!error.request?.isRepeated) toast.warning(text, { group: "waf-block" });
-  } else if (!probing && mayBeSignedOut(refusal)) {
-    void probeSession();
+    if (!request.isRepeated) showBlock();
+  } else if (mayBeSignedOut(refusal)) {
+    probeSession();
   }
 }
 
@@ -140,10 +117,11 @@ async function send(
   epochOfRequest.set(request, sessionBearerEpoch());
   try {
     const response = await apiClient.adapter(request);
-    adoptRotatedBearer(response);
+    adoptRotatedBearer(request, response.headers);
+    isBlockShown = false;
     return response;
   } catch (error) {
-    if (isApiError(error)) handleFailure(error);
+    if (isApiError(error)) handleFailure(error, request);
     throw error;
   }
 }

@@ -3,9 +3,9 @@ import { beforeEach, expect, test } from "vitest";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
 import { damApi } from "./damApi";
-import { isPassingFailure } from "./errors";
+import { ApiError, failureOf } from "./errors";
 import { gaConfigApi } from "./gaConfigApi";
-import { ApiError, type ApiRequest, pathWithParams } from "./http";
+import { type ApiRequest, pathWithParams } from "./http";
 import { iceServersApi } from "./iceServersApi";
 import type { PublisherSeatLock } from "./meetingApi";
 import { meetingApi } from "./meetingApi";
@@ -109,14 +109,14 @@ const workspace = { slug: "acme", type: "org", status: "active" };
 const usable = { status: "pending", invitedEmail: "ada@acme.example" };
 
 test.each<[what: string, call: () => Promise<unknown>, data: unknown, expected: unknown]>([
-  ["a proxy's page", workspacesApi.listWorkspaces, "<html>Sign in to the hotel</html>", "failed"],
-  ["an object in place of a list", workspacesApi.listWorkspaces, {}, "failed"],
-  ["null in place of a list", workspacesApi.listWorkspaces, null, "failed"],
+  ["a proxy's page", workspacesApi.listWorkspaces, "<html>Sign in to the hotel</html>", "invalid"],
+  ["an object in place of a list", workspacesApi.listWorkspaces, {}, "invalid"],
+  ["null in place of a list", workspacesApi.listWorkspaces, null, "invalid"],
   ["a list with an odd entry", workspacesApi.listWorkspaces, [null, {}, workspace], [workspace]],
-  ["a user without an id", authApi.getMe, { name: "Ada" }, "failed"],
-  ["an invitation that says nothing", () => workspacesApi.previewInvite("t"), {}, "failed"],
+  ["a user without an id", authApi.getMe, { name: "Ada" }, "invalid"],
+  ["an invitation that says nothing", () => workspacesApi.previewInvite("t"), {}, "invalid"],
   ["an invitation", () => workspacesApi.previewInvite("t"), usable, usable],
-  ["permissions that name no role", () => meetingApi.getPermissionsMe("m"), {}, "failed"],
+  ["permissions that name no role", () => meetingApi.getPermissionsMe("m"), {}, "invalid"],
   ["a token in no body", () => authApi.exchangeAuthCode("c"), null, {}],
   [
     "a page of files with an odd one",
@@ -126,8 +126,8 @@ test.each<[what: string, call: () => Promise<unknown>, data: unknown, expected: 
   ],
 ])("%s", async (_what, call, data, expected) => {
   answers = [{ data }];
-  // Like an unreachable service: worth another try.
-  const outcome = await call().catch((error: unknown) => isPassingFailure(error) && "failed");
+  // Another try would bring the same.
+  const outcome = await call().catch((error: unknown) => failureOf(error));
   expect(outcome).toEqual(expected);
 });
 

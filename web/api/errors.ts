@@ -1,4 +1,112 @@
-import { ApiError } from "./http";
+import { RequestFailure } from "../lib/retry";
+import type { ApiErrorBody, ApiRequest, ApiResponse } from "./http";
+
+/** A request that failed. Without a response, the network failed or the service was silent. */
+export class ApiError extends RequestFailure {
+  override readonly name = "ApiError";
+  readonly response?: Pick<ApiResponse, "status" | "headers"> & { data: ApiErrorBody };
+
+  constructor(
+    message: string,
+    readonly request?: ApiRequest,
+    response?: Pick<ApiResponse, "status" | "headers" | "data">,
+    cause?: unknown,
+  ) {
+    super(message, { cause });
+    if (response) this.response = response as this["response"];
+  }
+
+  get mayPassWithinMs(): number {
+    const failure = failureOf(this);
+    if (failure === "away" || failure === "faulty") return Infinity;
+    if (failure === "blocked") return LONGEST_BLOCK_MS;
+    return failure === "unauthorized" && isAboutSession(this.request) ? UNKNOWN_SESSION_MS : 0;
+  }
+
+  get isSilent(): boolean {
+    return this.response === undefined;
+  }
+
+  get isWorthWaiting(): boolean {
+    const failure = failureOf(this);
+    if (failure === "away") return mayRunTwice(this.request);
+    return failure === "unauthorized" && isAboutSession(this.request);
+  }
+
+  /** Retry-After holds seconds or an HTTP date. */
+  get retryAfterMs(): number | undefined {
+    const value = String(this.response?.headers["retry-after"] ?? "").trim();
+    if (/^\d+(\.\d+)?$/.test(value)) return Math.round(Number(value) * 1000);
+    const date = Date.parse(value);
+    return Number.isNaN(date) ? undefined : Math.max(0, date - Date.now());
+  }
+}
+
+/** A firewall or a proxy that blocks a page rarely lets it through later. */
+const LONGEST_BLOCK_MS = 60_000;
+/** A node that has just started may not know the session yet. */
+const UNKNOWN_SESSION_MS = 10_000;
+
+/** POST requests that change nothing the second time. */
+const REPEATABLE_POSTS = [
+  "/meeting/lock-publisher-seat",
+  "/meeting/release-publisher-seat",
+  "/auth/logout",
+  "/auth/guest",
+];
+
+/** After an outage nobody knows whether the request has reached the service. */
+function mayRunTwice(request: ApiRequest | undefined): boolean {
+  if (!request) return false;
+  const { method, path } = request;
+  return method === "POST" ? REPEATABLE_POSTS.includes(path) : method !== "PATCH";
+}
+
+/** Whether a 401 is about this page's own session, not about a password or the session at a storage provider. */
+function isAboutSession(request: ApiRequest | undefined): boolean {
+  const path = request?.path ?? "";
+  if (path.startsWith("/auth/")) return false;
+  if (path.startsWith("/miris/")) return path.startsWith("/miris/streams/");
+  return (request?.headers["x-dam-type"] ?? "local") === "local";
+}
+
+export type Failure =
+  /** Nobody has answered for the service: it is being renewed, or the network is down. */
+  | "away"
+  /** A firewall or a proxy has answered with a page of its own. */
+  | "blocked"
+  /** The service can't do it now, and says why. */
+  | "faulty"
+  | "unauthorized"
+  | "refused"
+  | "gone"
+  /** The service can't use the request, or the page can't use the response. */
+  | "invalid";
+
+const INVALID_PAGE = [400, 413, 414, 431];
+const BLOCKING_PAGE = [401, 403, 407, 451, 511];
+const AWAY = [408, 425, 429];
+
+export const isHtml = ({ headers }: Pick<ApiResponse, "headers">) =>
+  (headers["content-type"] ?? "").includes("text/html");
+
+/** What a failed request means. Undefined for an abort, and for a fault of the page itself. */
+export function failureOf(error: unknown): Failure | undefined {
+  if (!isApiError(error)) return undefined;
+  const { response } = error;
+  if (!response) return "away";
+  const { status, headers } = response;
+  const isPage = isHtml(response);
+  if (isPage && INVALID_PAGE.includes(status)) return "invalid";
+  if (headers["x-blocked-by"] || (isPage && (status < 300 || BLOCKING_PAGE.includes(status)))) {
+    return "blocked";
+  }
+  if (isPage || AWAY.includes(status)) return "away";
+  if (status >= 500) return apiErrorCode(error) === undefined ? "away" : "faulty";
+  if (status === 401) return "unauthorized";
+  if (status === 403) return "refused";
+  return status === 404 || status === 410 ? "gone" : "invalid";
+}
 
 export const isApiError = (error: unknown): error is ApiError => error instanceof ApiError;
 
@@ -8,28 +116,6 @@ export const SERVER_UNREACHABLE_TEXT = "Something went wrong reaching the server
 export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;
 }
-
-/** A firewall's page in place of the service's response: it says nothing about the session or the caller's rights. */
-export function isWafBlock(error: unknown): boolean {
-  const response = isApiError(error) ? error.response : undefined;
-  if (!response) return false;
-  if (response.headers["x-blocked-by"]) return true;
-  return response.status === 403 && (response.headers["content-type"] ?? "").includes("text/html");
-}
-
-/** Whether the network or the service failed, so that the same request may succeed a moment later. */
-export function isPassingFailure(error: unknown): boolean {
-  if (!isApiError(error)) return false;
-  if (isWafBlock(error)) return true;
-  const status = apiErrorStatus(error);
-  return status === undefined || status >= 500 || status === 429;
-}
-
-const AWAY: readonly (number | undefined)[] = [502, 503, 504];
-
-/** A load balancer had no service to ask, as for some seconds during a deployment. */
-export const isServiceAway = (error: unknown): boolean =>
-  AWAY.includes(apiErrorStatus(error)) && apiErrorCode(error) === undefined;
 
 export function apiErrorCode(error: unknown): string | undefined {
   const code = isApiError(error) ? error.response?.data?.code : undefined;
@@ -43,15 +129,26 @@ export function apiErrorMessage(error: unknown): string | undefined {
   return typeof text === "string" && text ? text : undefined;
 }
 
-export const isUnauthorizedError = (error: unknown) => apiErrorStatus(error) === 401;
+const WITHOUT_SERVICE: readonly (number | undefined)[] = [502, 503, 504];
 
-export function isForbiddenOrNotFound(error: unknown): boolean {
-  const status = apiErrorStatus(error);
-  return !isWafBlock(error) && (status === 403 || status === 404);
+/**
+ * For the publisher seat during a deployment: a load balancer had no service to ask, or a node that doesn't know the
+ * session yet.
+ */
+export function isServiceAway(error: unknown): boolean {
+  if (WITHOUT_SERVICE.includes(apiErrorStatus(error))) return apiErrorCode(error) === undefined;
+  const path = isApiError(error) ? error.request?.path : undefined;
+  return failureOf(error) === "unauthorized" && path !== undefined && path.endsWith("-publisher-seat");
 }
 
-/** The service doesn't know who asks, or doesn't let them in. */
-export function isSessionRefused(error: unknown): boolean {
-  const status = apiErrorStatus(error);
-  return !isWafBlock(error) && (status === 401 || status === 403);
+/** A firewall's page in place of the service's response: it says nothing about the session or the caller's rights. */
+export const isWafBlock = (error: unknown): boolean => failureOf(error) === "blocked";
+
+/** Who asks isn't signed in, here or at the storage provider that the request was for. */
+export const isUnauthorizedError = (error: unknown): boolean => failureOf(error) === "unauthorized";
+
+/** The service itself has answered that this isn't there, or not for this person. */
+export function isForbiddenOrNotFound(error: unknown): boolean {
+  const failure = failureOf(error);
+  return failure === "refused" || failure === "gone";
 }

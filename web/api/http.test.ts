@@ -1,8 +1,11 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { ApiError, type ApiRequest, pathWithParams, sendRequest } from "./http";
+import { ApiError } from "./errors";
+import { type ApiRequest, pathWithParams, sendRequest } from "./http";
 
+/** All called HTML. */
+const PAGES: Record<string, string> = { "/empty": "", "/plain": "OK", "/hotel": "<html>Sign in</html>" };
 const heard: { url?: string; type?: string; body: string }[] = [];
 const server = createServer((request, response) => {
   let body = "";
@@ -12,7 +15,9 @@ const server = createServer((request, response) => {
     if (request.url === "/silent") return;
     if (request.url === "/refused") response.statusCode = 409;
     response.setHeader("X-Session-Token", "next");
-    response.end(request.url === "/empty" ? "" : '{"code":"taken"}');
+    const page = PAGES[request.url ?? ""];
+    if (page !== undefined) response.setHeader("Content-Type", "text/html");
+    response.end(page ?? '{"code":"taken"}');
   });
 });
 let baseUrl = "";
@@ -49,6 +54,8 @@ test("passes on what the service says about a refusal, and accepts an empty resp
     data: "",
     headers: { "x-session-token": "next" },
   });
+  expect(await send("/plain")).toMatchObject({ data: "OK" });
+  expect(await failureOf(send("/hotel")), "a proxy's page").toBeInstanceOf(ApiError);
   const refusal = await failureOf(send("/refused"));
   expect(refusal).toBeInstanceOf(ApiError);
   expect(refusal).toMatchObject({ response: { status: 409, data: { code: "taken" } } });

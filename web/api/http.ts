@@ -1,3 +1,5 @@
+import { ApiError, isHtml } from "./errors";
+
 /** One request to the API. */
 export interface ApiRequest {
   method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
@@ -33,22 +35,6 @@ export interface ApiErrorBody {
   [field: string]: unknown;
 }
 
-/** A request that failed: refused when it has a response, else the network or the service failed. */
-export class ApiError extends Error {
-  override readonly name = "ApiError";
-  readonly response?: Omit<ApiResponse, "data"> & { data: ApiErrorBody };
-
-  constructor(
-    message: string,
-    readonly request?: ApiRequest,
-    response?: ApiResponse,
-    cause?: unknown,
-  ) {
-    super(message, { cause });
-    if (response) this.response = response as this["response"];
-  }
-}
-
 /** The path with the request's parameters. */
 export function pathWithParams({ path, params = {} }: Pick<ApiRequest, "path" | "params">): string {
   const query = new URLSearchParams();
@@ -62,14 +48,24 @@ export function pathWithParams({ path, params = {} }: Pick<ApiRequest, "path" | 
 async function readBody(response: Response, type: ApiRequest["responseType"]): Promise<unknown> {
   if (type === "blob") return response.blob();
   if (type === "arraybuffer") return response.arrayBuffer();
-  const text = await response.text();
+  return parseJson(await response.text());
+}
+
+/** Returns the text itself if it is no JSON. Not necessarily a fault: some responses are empty. */
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    // Not necessarily a fault: some responses are empty.
     return text;
   }
 }
+
+/**
+ * A proxy's page, such as a hotel's sign-in, may come with a status of success. The service itself may call an empty
+ * response or a plain "OK" HTML.
+ */
+const isForeignPage = (response: ApiResponse) =>
+  isHtml(response) && (typeof response.data !== "string" || response.data.trimStart().startsWith("<"));
 
 /** Sends a request to the API at `baseUrl`. An abort rejects with the signal's reason, any failure with an `ApiError`. */
 export async function sendRequest(baseUrl: string, request: ApiRequest): Promise<ApiResponse> {
@@ -100,7 +96,7 @@ export async function sendRequest(baseUrl: string, request: ApiRequest): Promise
       data: await readBody(answer, answer.ok ? responseType : undefined),
       request,
     };
-    if (answer.ok) return response;
+    if (answer.ok && !isForeignPage(response)) return response;
     throw new ApiError(`Request failed with status code ${answer.status}`, request, response);
   } catch (error) {
     if (error instanceof ApiError) throw error;

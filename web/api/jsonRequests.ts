@@ -1,14 +1,15 @@
 import { apiClient, type RequestOptions } from "./client";
-import { ApiError, type ApiResponse } from "./http";
+import { ApiError } from "./errors";
+import type { ApiResponse } from "./http";
 import type { Reader } from "./readJson";
 
-/** What is not the expected JSON, such as a proxy's page, counts as no response at all. */
+/** Rejects when the body is not the expected JSON. */
 export async function bodyOf<Body>(request: Promise<ApiResponse>, read: Reader<Body>): Promise<Body> {
   const response = await request;
   const body = read(response.data);
   if (body !== undefined) return body;
   const { method, path } = response.request;
-  throw new ApiError(`Unusable response to ${method} ${path}`, response.request);
+  throw new ApiError(`Unusable response to ${method} ${path}`, response.request, response);
 }
 
 export const getJson = <Body>(path: string, read: Reader<Body>, options?: RequestOptions) =>

@@ -5,6 +5,8 @@ import { sessionBearerHeaders } from "../platform/sessionBearer";
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import { organizationHeader } from "../stores/workspaceState";
 import { apiPath } from "./apiPath";
+import { ApiError } from "./errors";
+import { parseJson } from "./http";
 import { putWithinLimit } from "./putWithinLimit";
 import { given, listOf, type Reader, record } from "./readJson";
 
@@ -52,19 +54,25 @@ export interface ChannelAnalytics extends SourceMediaDescriptor {
   videoTranscoded?: boolean;
 }
 
+type RefusedResponse = Pick<Response, "status" | "statusText"> & Partial<Pick<Response, "headers">>;
+
 /** The service, or the storage behind it, refused a request. `body` is the text of the response. */
-export class MediaPackageError extends Error {
+export class MediaPackageError extends ApiError {
   readonly status: number;
   /** The status and the body as one text. */
   readonly reason: string;
 
   constructor(
-    { status, statusText }: Pick<Response, "status" | "statusText">,
+    { status, statusText, headers = new Headers() }: RefusedResponse,
     readonly body = "",
     label = "",
   ) {
     const reason = `${status} ${statusText}${body && ` — ${body}`}`;
-    super(label + reason);
+    super(label + reason, undefined, {
+      status,
+      headers: Object.fromEntries(headers),
+      data: parseJson(body),
+    });
     this.status = status;
     this.reason = reason;
   }
@@ -72,7 +80,7 @@ export class MediaPackageError extends Error {
 
 /** The storage refused a segment. */
 export class SegmentRefusedError extends MediaPackageError {
-  constructor(response: Pick<Response, "status" | "statusText">, body?: string) {
+  constructor(response: RefusedResponse, body?: string) {
     super(response, body, "Direct MediaPackage PUT failed: ");
   }
 }

@@ -1,6 +1,6 @@
 import { backoffMs } from "../lib/backoff";
 import { IS_SAFARI_IN_IFRAME } from "../platform/platform";
-import { isApiError } from "./errors";
+import { apiErrorCode, type Failure, failureOf } from "./errors";
 import type { PlaybackCookieGrant } from "./playbackCookieRequest";
 import { requestPlaybackCookie } from "./playbackCookieRequest";
 import { type PlaybackScope, scopeFromPath, scopeKey, withoutBucketPrefix } from "./playbackScope";
@@ -12,6 +12,7 @@ const FIRST_WAIT_MS = 5_000;
 const LONGEST_WAIT_MS = 30_000;
 /** After this long without a refusal the next one starts the waits anew. */
 const FORGET_WAIT_MS = 30_000;
+const REFUSALS: readonly (Failure | undefined)[] = ["unauthorized", "refused", "gone", "invalid"];
 /** The cookie came with a list of files, not from a mint for one scope. */
 const SERVER_OWNED = "server";
 
@@ -51,6 +52,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
   let underWay: MintUnderWay | null = null;
   let generation = 0;
   let onGuestRefused: (() => void) | null = null;
+  let onSessionUnknown: (() => void) | null = null;
 
   const parseUrl = (url: string) => (URL.canParse(url, pageOrigin) ? new URL(url, pageOrigin) : null);
 
@@ -133,14 +135,15 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
       if (grant.token) tokens.store(grant.token, scope);
       if (!activeScope || scopeKey(activeScope) === key) adoptCookie(grant);
     } catch (error) {
-      const refusal = isApiError(error) ? error.response : undefined;
-      const status = refusal?.status ?? 0;
+      const failure = failureOf(error);
       const current = generation === begun;
       if (current) {
         backOff(key);
-        if (status >= 400 && status < 500) tokens.forgetScope(key);
+        // Its token doesn't help either.
+        if (REFUSALS.includes(failure)) tokens.forgetScope(key);
+        if (failure === "unauthorized") onSessionUnknown?.();
       }
-      if (status === 403 && refusal?.data?.code === "guest_access_disabled") {
+      if (failure === "refused" && apiErrorCode(error) === "guest_access_disabled") {
         if (current && !background) onGuestRefused?.();
       } else {
         console.error("[playbackCookie] failed to issue playback cookie:", error);
@@ -242,6 +245,11 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
       onGuestRefused = handler;
     },
 
+    /** The service doesn't know who asks for a cookie. */
+    setSessionUnknownHandler(handler: (() => void) | null): void {
+      onSessionUnknown = handler;
+    },
+
     recordListPlaybackToken(token: string, listedIn: number = generation): void {
       if (listedIn !== generation) return;
       tokens.store(token);
@@ -271,6 +279,7 @@ export const {
   resetPlaybackAuth,
   clearPlaybackCookieBackoff,
   setGuestAccessRefusedHandler,
+  setSessionUnknownHandler,
   recordListPlaybackToken,
   markCookieSetByService,
   playbackAuthGeneration,

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useParams } from "react-router";
+import { SessionLoading } from "../account/SessionLoading";
 import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
 import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
@@ -99,7 +100,9 @@ export default function MeetingRoomPage() {
     return (
       <>
         {presenterEngine}
-        <StageLoading />
+        <SessionLoading>
+          <StageLoading />
+        </SessionLoading>
       </>
     );
   }

@@ -1,8 +1,9 @@
 import { useEffect } from "react";
 import { workspaceKey } from "../account/workspaceQueries";
-import { isPassingFailure } from "../api/errors";
+import { isForbiddenOrNotFound } from "../api/errors";
 import { workspacesApi } from "../api/workspacesApi";
-import { outlast } from "../lib/retry";
+import { backoffMs, spreadMs } from "../lib/backoff";
+import { retry } from "../lib/retry";
 import { onEachConnection } from "../realtime/socket";
 import { queryClient } from "../stores/queryClient";
 import { atom, sharedStore } from "../stores/sharedStore";
@@ -34,7 +35,12 @@ async function askAnew(signal: AbortSignal): Promise<void> {
   sharedStore.set(isAskingAnewAtom, true);
   try {
     const request = () => workspacesApi.getEffectiveFeatureDefaults(slug);
-    const rules = await outlast(request, isPassingFailure, signal);
+    const rules = await retry(request, {
+      delayMs: (attempt) => spreadMs(backoffMs(attempt + 1, 1_000, 10_000), Math.random()),
+      // Anything else may hide new rules.
+      shouldRetry: (error) => !isForbiddenOrNotFound(error),
+      signal,
+    });
     // Before the start that waits for them goes on: components apply them only after rendering.
     const isApplied =
       slug === sharedStore.get(currentWorkspaceSlugAtom) && sharedStore.get(protectionSyncedAtom);

@@ -2,7 +2,13 @@
 import { expect, test } from "vitest";
 import type { FeatureDefaults } from "../api/workspacesApi";
 import { sharedStore } from "../stores/sharedStore";
-import { applyFeatureDefaults, hardwareDrmActiveAtom, hardwareDrmChoiceAtom } from "./securityState";
+import {
+  applyFeatureDefaults,
+  drmActiveAtom,
+  forensicActiveAtom,
+  hardwareDrmActiveAtom,
+  hardwareDrmChoiceAtom,
+} from "./securityState";
 
 test.each<[drmDefault: FeatureDefaults["drmDefault"], choice: boolean, isHardware: boolean]>([
   ["always", true, false],
@@ -18,3 +24,14 @@ test.each<[drmDefault: FeatureDefaults["drmDefault"], choice: boolean, isHardwar
     expect(sharedStore.get(hardwareDrmActiveAtom)).toBe(isHardware);
   },
 );
+
+test("between the rules of two workspaces there is no moment without protection, or with both kinds", () => {
+  applyFeatureDefaults({ forensicWatermarkDefault: "always" });
+  const seen: boolean[][] = [];
+  const look = () => void seen.push([drmActiveAtom, forensicActiveAtom].map((one) => sharedStore.get(one)));
+  const stops = [drmActiveAtom, forensicActiveAtom].map((one) => sharedStore.sub(one, look));
+  applyFeatureDefaults({ drmDefault: "always" });
+  applyFeatureDefaults({ forensicWatermarkDefault: "always" });
+  for (const stop of stops) stop();
+  expect(new Set(seen.map(String))).toEqual(new Set(["true,false", "false,true"]));
+});

@@ -10,18 +10,39 @@ import {
   securityDefaultsFromFeatureDefaults,
 } from "./securityChoice";
 
+const NO_RULES = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  drmEntitled: false,
+  hardwareDrmDefaultOn: false,
+  drmHardwareEnforced: false,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+  forensicEntitled: false,
+  isSynced: false,
+};
+
+/** In one atom: nobody may see some of the next workspace's rules beside some of the last one's. */
+const rulesAtom = atom(NO_RULES);
+
+const ruleAtom = (name: keyof typeof NO_RULES) =>
+  atom(
+    (get) => get(rulesAtom)[name],
+    (_get, set, value: boolean) => set(rulesAtom, (rules) => ({ ...rules, [name]: value })),
+  );
+
 // What the current workspace allows and asks for. All false until its settings are applied.
-export const drmEnforcedAtom = atom(false);
-export const drmDefaultOnAtom = atom(false);
-export const drmEntitledAtom = atom(false);
-export const hardwareDrmDefaultOnAtom = atom(false);
-export const drmHardwareEnforcedAtom = atom(false);
-export const forensicEnforcedAtom = atom(false);
-export const forensicDefaultOnAtom = atom(false);
-export const forensicEntitledAtom = atom(false);
+export const drmEnforcedAtom = ruleAtom("drmEnforced");
+export const drmDefaultOnAtom = ruleAtom("drmDefaultOn");
+export const drmEntitledAtom = ruleAtom("drmEntitled");
+export const hardwareDrmDefaultOnAtom = ruleAtom("hardwareDrmDefaultOn");
+export const drmHardwareEnforcedAtom = ruleAtom("drmHardwareEnforced");
+export const forensicEnforcedAtom = ruleAtom("forensicEnforced");
+export const forensicDefaultOnAtom = ruleAtom("forensicDefaultOn");
+export const forensicEntitledAtom = ruleAtom("forensicEntitled");
 
 /** The settings of the current workspace are applied, or cannot be had. */
-export const protectionSyncedAtom = atom(false);
+export const protectionSyncedAtom = ruleAtom("isSynced");
 
 export const drmChoiceStore = workspaceChoiceStorage(
   "tessavon-drm-choice-by-workspace",
@@ -77,15 +98,17 @@ export function applySecurityDefaults(
   hardwareDefault = false,
   hardwareEnforced = false,
 ): void {
-  sharedStore.set(drmEnforcedAtom, defaults.drmEnforced);
-  sharedStore.set(drmDefaultOnAtom, defaults.drmDefaultOn);
-  sharedStore.set(drmEntitledAtom, defaults.drmCapable);
-  sharedStore.set(hardwareDrmDefaultOnAtom, hardwareDefault);
-  sharedStore.set(drmHardwareEnforcedAtom, hardwareEnforced);
-  sharedStore.set(forensicEnforcedAtom, defaults.forensicEnforced);
-  sharedStore.set(forensicDefaultOnAtom, defaults.forensicDefaultOn);
-  sharedStore.set(forensicEntitledAtom, defaults.forensicEntitled);
-  sharedStore.set(protectionSyncedAtom, isSynced);
+  sharedStore.set(rulesAtom, {
+    drmEnforced: defaults.drmEnforced,
+    drmDefaultOn: defaults.drmDefaultOn,
+    drmEntitled: defaults.drmCapable,
+    hardwareDrmDefaultOn: hardwareDefault,
+    drmHardwareEnforced: hardwareEnforced,
+    forensicEnforced: defaults.forensicEnforced,
+    forensicDefaultOn: defaults.forensicDefaultOn,
+    forensicEntitled: defaults.forensicEntitled,
+    isSynced,
+  });
 }
 
 /** Every workspace offers every protection. Without its settings the presenter's own choices decide. */

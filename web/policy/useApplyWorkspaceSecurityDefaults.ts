@@ -1,45 +1,19 @@
 import { useEffect } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults, useWorkspace, useWorkspaces } from "../account/workspaceQueries";
-import { isForbiddenOrNotFound, isSessionRefused } from "../api/errors";
-import { spreadMs } from "../lib/backoff";
+import { isForbiddenOrNotFound } from "../api/errors";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { applyFeatureDefaults, protectionSyncedAtom } from "./securityState";
 
-const ASK_AGAIN_MS = 10_000;
-
 interface Asked {
   data: unknown;
   error: unknown;
-  errorUpdateCount: number;
-  refetch(): unknown;
 }
 
-/** The service's lasting refusal is an answer too: there are no settings then. An outage or a proxy's refusal is none. */
-const isRefused = ({ data, error }: Asked) =>
-  data === undefined && (isForbiddenOrNotFound(error) || isSessionRefused(error));
+/** The service's own refusal is an answer too: there are no settings then. Anything else may hide some. */
+const isRefused = ({ data, error }: Asked) => data === undefined && isForbiddenOrNotFound(error);
 const isAnswered = (query: Asked) => query.data !== undefined || isRefused(query);
-
-/** Each query has its own few retries; an outage can last longer than those. */
-function useAskingAgain(queries: Asked[]): void {
-  const failures = queries.reduce((sum, { errorUpdateCount }) => sum + errorUpdateCount, 0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each failure
-  useEffect(() => {
-    // A 401 may come from a node that doesn't know the session yet.
-    const failed = queries.filter(
-      ({ data, error }) => data === undefined && error !== null && !isForbiddenOrNotFound(error),
-    );
-    if (failed.length === 0) return;
-    const timer = setTimeout(
-      () => {
-        for (const query of failed) void query.refetch();
-      },
-      spreadMs(ASK_AGAIN_MS, Math.random()),
-    );
-    return () => clearTimeout(timer);
-  }, [failures]);
-}
 
 /**
  * Keeps the protection rules in step with the current workspace while mounted. Nothing can be started before the
@@ -52,7 +26,6 @@ export function useApplyWorkspaceSecurityDefaults(): void {
   const list = useWorkspaces(false);
   const record = useWorkspace(slug, hasSlug && list.data !== undefined);
   const settings = useEffectiveFeatureDefaults(slug, hasSlug);
-  useAskingAgain([list, record, settings]);
 
   const { data: defaults } = settings;
   // Without the list of workspaces the presenter's own choices decide.

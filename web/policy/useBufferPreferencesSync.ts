@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
-import { fetchSessionUser } from "../account/fetchSessionUser";
+import { checkSession } from "../account/checkSession";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../account/workspaceQueries";
 import { isOrgWorkspace } from "../account/workspaceSelection";
@@ -55,7 +55,7 @@ export function useBufferPreferencesSync(): void {
   );
   const { data: user } = useQuery({
     queryKey: ["getMe"],
-    queryFn: () => fetchSessionUser(),
+    queryFn: ({ signal }) => checkSession(signal),
     enabled: isLoaded,
   });
   const { data: preferences, isPending: isAwaitingPreferences } = useQuery({

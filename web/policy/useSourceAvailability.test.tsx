@@ -90,11 +90,26 @@ it.each([
   expect(status).toBe("available");
 });
 
+it("offers sources at once in a personal workspace without rules", async () => {
+  await openPage(SETTINGS, () => Promise.reject(testRefusal(404)));
+  await pass(100);
+  expect(status).toBe("available");
+});
+
+it("takes a load balancer's 404 for no answer", async () => {
+  const page = testRefusal(404, {}, { "content-type": "text/html" });
+  await openPage(SETTINGS, () => Promise.reject(page));
+  await pass(60_000);
+  expect(status).toBe("disabled");
+});
+
 it.each([
   [LIST, 503],
   [RECORD, 503],
   [SETTINGS, 503],
   [SETTINGS, 407],
+  [LIST, 401],
+  [SETTINGS, 401],
 ])(
   "offers nothing while %s has no answer but %i, so that nothing goes out unprotected",
   async (path, refusal) => {

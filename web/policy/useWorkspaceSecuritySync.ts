@@ -1,19 +1,22 @@
 import { useEffect, useState } from "react";
+import { isForbiddenOrNotFound } from "../api/errors";
 import { workspacesApi } from "../api/workspacesApi";
-import { retryWithDelays } from "../lib/retry";
+import { retryPress } from "../lib/retry";
 import { useAtomValue } from "../stores/sharedStore";
-import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import { applyFeatureDefaults } from "./securityState";
-
-export const SECURITY_SYNC_RETRY_DELAYS_MS = [500, 1_500] as const;
 
 export type SecuritySyncState = "idle" | "unscoped" | "syncing" | "synced" | "failed";
 
 async function syncSecurity(slug: string, signal: AbortSignal): Promise<void> {
-  const ask = <Answer>(request: () => Promise<Answer>) =>
-    retryWithDelays(request, SECURITY_SYNC_RETRY_DELAYS_MS, signal);
-  await ask(() => workspacesApi.getWorkspace(slug));
-  const defaults = await ask(() => workspacesApi.getEffectiveFeatureDefaults(slug));
+  await retryPress(() => workspacesApi.getWorkspace(slug), signal);
+  const defaults = await retryPress(() => workspacesApi.getEffectiveFeatureDefaults(slug), signal).catch(
+    (error: unknown) => {
+      // The personal workspace may have none.
+      if (slug === PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(error)) return undefined;
+      throw error;
+    },
+  );
   signal.throwIfAborted();
   applyFeatureDefaults(defaults);
 }

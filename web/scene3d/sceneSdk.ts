@@ -14,7 +14,8 @@ import {
   Vector3,
   type WebGLRenderer,
 } from "three";
-import { outlast } from "../lib/retry";
+import { backoffMs } from "../lib/backoff";
+import { retry } from "../lib/retry";
 import { settings } from "../platform/settings";
 import type { StreamBounds } from "./sceneGeometry";
 
@@ -63,6 +64,7 @@ export class ThreeScene extends Scene {
 }
 
 const NO_BOUNDS: StreamBounds = { min: [0, 0, 0], max: [0, 0, 0], size: [0, 0, 0], center: [0, 0, 0] };
+const retryDelayMs = (attempt: number) => backoffMs(attempt + 1, 1_000, 10_000);
 const MEASURED_SPLATS = 20_000;
 /** Captured scenes have stray splats far from the subject; this fraction at each end doesn't count. */
 const STRAY_FRACTION = 0.005;
@@ -98,7 +100,7 @@ export class StreamNode extends Object3D<StreamEvents> {
       return { response, fileBytes: await response.arrayBuffer() };
     };
     try {
-      const { response, fileBytes } = await outlast(load, () => true, signal);
+      const { response, fileBytes } = await retry(load, { delayMs: retryDelayMs, signal });
       if (!response.ok) throw new Error(`The scene service responded with ${response.status}`);
       const splats = new SplatMesh({ fileBytes, fileType: SplatFileType.SPLAT, raycastable: false });
       // Such files have the axes of a camera: y down, z away from the viewer.

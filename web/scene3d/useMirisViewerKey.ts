@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
-import { apiErrorMessage, isPassingFailure } from "../api/errors";
+import { apiErrorMessage } from "../api/errors";
 import { mirisApi } from "../api/mirisApi";
 import { errorMessage } from "../lib/errorMessage";
-import { outlast } from "../lib/retry";
+import { retryInBackground } from "../lib/retry";
 
 interface ViewerKeyState {
   viewerKey: string | null;
@@ -28,15 +28,12 @@ export function useMirisViewerKey(roomId: string | null, enabled: boolean): View
       if (!signal.aborted) setState({ ...NONE, ...next });
     };
     setState((held) => ({ ...held, error: null, loading: true }));
-    outlast(() => mirisApi.getViewerKey(roomId), isPassingFailure, signal).then(
-      settle,
-      (failure: unknown) => {
-        if (signal.aborted) return;
-        const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris viewer key");
-        console.warn("[useMirisViewerKey]", error);
-        settle({ error });
-      },
-    );
+    retryInBackground(() => mirisApi.getViewerKey(roomId), signal).then(settle, (failure: unknown) => {
+      if (signal.aborted) return;
+      const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris viewer key");
+      console.warn("[useMirisViewerKey]", error);
+      settle({ error });
+    });
     return () => wanted.abort();
   }, [roomId, enabled]);
   return state;

@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { identifyVisitor } from "../account/identifyVisitor";
+import { SessionLoading } from "../account/SessionLoading";
 import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
 import { detectPlatform, Platform } from "../platform/platform";
 import { loginPathFor } from "../platform/routePaths";
 import { guestUserAtom, userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
-import { LoadingView } from "../ui/LoadingView";
 import {
   BETA_AGREEMENT_PATH,
   betaAgreementAcceptedAtom,
@@ -42,7 +42,7 @@ export function RequireAuth() {
   if (access !== "granted") {
     return (
       <>
-        <LoadingView />
+        <SessionLoading />
         {access === "refused" && <Navigate to={loginPathFor(pathname + search)} replace />}
       </>
     );

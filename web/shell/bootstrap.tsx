@@ -1,7 +1,9 @@
 import { Fragment, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { createBrowserRouter } from "react-router";
+import { probeSession } from "../account/sessionProbe";
 import { mixpanelService } from "../analytics/service";
+import { provideSessionProbe } from "../api/client";
 import { bootLoader } from "../platform/bootLoader";
 import { startCrashReports } from "../platform/crashReports";
 import { probeWebglWhenIdle } from "../platform/platform";
@@ -21,6 +23,7 @@ stripHashParams();
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
 followTranslations();
+provideSessionProbe(() => void probeSession());
 // While one works on the code, React repeats renders and effects, so that those that can't bear it show.
 const Mode = import.meta.env.DEV ? StrictMode : Fragment;
 createRoot(root).render(

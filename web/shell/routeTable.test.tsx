@@ -1,9 +1,21 @@
 // @vitest-environment jsdom
+import { Suspense } from "react";
+import { createRoot } from "react-dom/client";
 import { matchRoutes } from "react-router";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { LOGIN_ROUTES } from "../platform/routePaths";
-import { routeTable } from "./routeTable";
+import { page, routeTable } from "./routeTable";
 
 test.each([...new Set(LOGIN_ROUTES)])("%s leads to a sign-in page", (path) => {
   expect(matchRoutes(routeTable, path)?.at(-1)?.route.path).toBe("login");
+});
+
+test("a page opens although the network fails while it is loaded", async () => {
+  const load = vi.fn(async () => ({ default: () => "here" }));
+  load.mockRejectedValueOnce(new TypeError("Failed to fetch dynamically imported module"));
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  root.render(<Suspense>{page(load)}</Suspense>);
+  await vi.waitFor(() => expect(host.textContent).toBe("here"), 5_000);
+  root.unmount();
 });

@@ -1,6 +1,9 @@
 import { type ComponentType, lazy, Suspense } from "react";
 import { Navigate, type RouteObject } from "react-router";
+import { SessionLoading } from "../account/SessionLoading";
 import { provideSignInPages } from "../account/signInPages";
+import { loadWhenReachable } from "../lib/loadWithRetries";
+import { retryWithDelays } from "../lib/retry";
 import { AppRoute } from "../platform/routePaths";
 import { LoadingView } from "../ui/LoadingView";
 import { PORTAL_TABS } from "../workspace/portalTabs";
@@ -9,9 +12,11 @@ import { RequireAuth } from "./RequireAuth";
 import { RootRedirect } from "./RootRedirect";
 import { RouteErrorBoundary } from "./RouteErrorBoundary";
 
-/** A page is loaded when its route is first shown. */
-function page(load: () => Promise<{ default: ComponentType }>) {
-  const Page = lazy(load);
+const LOAD_DELAYS_MS = [1_000, 3_000];
+
+/** A page is loaded when its route is first shown. React keeps a failure for good, so the network gets a second chance. */
+export function page(load: () => Promise<{ default: ComponentType }>) {
+  const Page = lazy(() => retryWithDelays(() => loadWhenReachable(load), LOAD_DELAYS_MS));
   return <Page />;
 }
 
@@ -65,7 +70,7 @@ function meetingSurface(
     element: page(loadLayout),
     errorElement: <RouteErrorBoundary />,
     children: [
-      { index: true, element: <LoadingView /> },
+      { index: true, element: <SessionLoading /> },
       ...pages,
       { path: "meeting/:id", element: meetingRoom },
     ],

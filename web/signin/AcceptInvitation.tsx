@@ -1,15 +1,17 @@
 import { useEffect, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
-import { fetchSessionUser } from "../account/fetchSessionUser";
+import { askForSessionNow, checkSession, isSessionCheckSilentAtom } from "../account/checkSession";
+import { RetryButton } from "../account/RetryButton";
 import { useAuthActions } from "../account/useAuthActions";
 import { setWorkspaceSlug } from "../account/useCurrentWorkspace";
 import { useLogout } from "../account/useLogout";
 import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
 import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
+import { mayPass } from "../lib/retry";
 import { AppRoute, loginPathFor } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
+import { useFirstLoad } from "../stores/queryClient";
 import { useAtomValue } from "../stores/sharedStore";
-import { Button } from "../ui/Button";
 import { LoadingView } from "../ui/LoadingView";
 import { toast } from "../ui/toast";
 import { InvitationFrame, InvitationMismatchView, InvitationReadyView } from "./InvitationViews";
@@ -27,13 +29,14 @@ function useSignedInUser(hasInvitation: boolean) {
   const user = useAtomValue(userAtom);
   const { setUser } = useAuthActions();
   const [isChecking, setIsChecking] = useState(user === null && hasInvitation);
+  const isSilent = useAtomValue(isSessionCheckSilentAtom);
 
   useEffect(() => {
     if (!isChecking) return;
     const asking = new AbortController();
-    fetchSessionUser(asking.signal)
+    checkSession(asking.signal)
       .then((found) => {
-        if (found?.id && !asking.signal.aborted) setUser(found);
+        if (found && !asking.signal.aborted) setUser(found);
       })
       .catch(() => undefined)
       .finally(() => {
@@ -42,23 +45,32 @@ function useSignedInUser(hasInvitation: boolean) {
     return () => asking.abort();
   }, [isChecking, setUser]);
 
-  return { user, isChecking };
+  const unknown = isSilent ? ("silent" as const) : ("unknown" as const);
+  return {
+    session: user ?? (isChecking ? unknown : null),
+    checkAgain() {
+      if (isChecking) askForSessionNow();
+      else setIsChecking(user === null);
+    },
+  };
 }
 
 export default function AcceptInvitation() {
   const token = useSearchParams()[0].get("token") ?? "";
   const navigate = useNavigate();
-  const { user, isChecking } = useSignedInUser(token !== "");
-  const { data: preview, error, isLoading, refetch } = useInvitationPreview(token);
+  const { session, checkAgain } = useSignedInUser(token !== "");
+  const invitation = useInvitationPreview(token);
+  const { data: preview, error, isPending, refetch } = invitation;
+  const isLoading = useFirstLoad(invitation);
   const { mutateAsync: acceptInvitation } = useAcceptInvitation();
   // The mutation's own flag comes a moment later, and a double click would accept twice.
   const [isAccepting, setIsAccepting] = useState(false);
   const { logout, isLoading: isSigningOut } = useLogout();
   const state = deriveInvitationState({
-    isLoading: isLoading || isChecking,
-    error,
+    isLoading: token !== "" && isLoading,
+    isUnreachable: token !== "" && (isPending || mayPass(error)),
     preview,
-    email: user?.email,
+    session,
   });
 
   // Signing out shows the sign-in page by itself; loading another page now would cut off its requests.
@@ -85,6 +97,11 @@ export default function AcceptInvitation() {
     }
   };
 
+  const retry = () => {
+    checkAgain();
+    return refetch();
+  };
+
   switch (state) {
     case "loading":
     case "need-login":
@@ -94,7 +111,7 @@ export default function AcceptInvitation() {
         <InvitationMismatchView
           orgName={preview?.orgName ?? ""}
           invitedEmail={preview?.invitedEmail ?? ""}
-          signedInEmail={user?.email ?? ""}
+          signedInEmail={typeof session === "object" && session ? session.email : ""}
           isSigningOut={isSigningOut}
           onSignOut={() => void logout()}
         />
@@ -113,9 +130,7 @@ export default function AcceptInvitation() {
       return (
         <InvitationFrame>
           <p className="text-body-lg">{SERVER_UNREACHABLE_TEXT}</p>
-          <Button className="w-full" onClick={() => void refetch()}>
-            Try again
-          </Button>
+          <RetryButton className="w-full" onRetry={retry} />
         </InvitationFrame>
       );
     default:

@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { apiErrorMessage, isPassingFailure, SERVER_UNREACHABLE_TEXT } from "../api/errors";
+import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
+import { mayPass } from "../lib/retry";
 import { CODE_NOT_SENT } from "./EmailCodeRequestForm";
 import { SessionNotEstablishedError, signInWithEmailCode } from "./emailSignIn";
 
@@ -37,7 +38,7 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
       onSuccess(await signInWithEmailCode(email, otp));
     } catch (error) {
       const reason = error instanceof SessionNotEstablishedError ? error.message : apiErrorMessage(error);
-      const likely = isPassingFailure(error) ? SERVER_UNREACHABLE_TEXT : INVALID_CODE_TEXT;
+      const likely = mayPass(error) ? SERVER_UNREACHABLE_TEXT : INVALID_CODE_TEXT;
       setProblem(reason ?? likely);
       setDigits(EMPTY);
       setRefusals((count) => count + 1);

@@ -7,6 +7,7 @@ import { isMeetOnSafari } from "../api/requestPlatform";
 import { desktopBridge } from "../platform/desktopBridge";
 import { setSessionBearer } from "../platform/sessionBearer";
 import type { SessionUser } from "../stores/identityState";
+import { fetchNewUser } from "./hosts/fetchNewUser";
 import { requestedReturnPath, takeRememberedReturnPath } from "./returnPath";
 
 /** The connection of the address's domain; null when the address signs in with a code. */
@@ -58,8 +59,8 @@ export async function signInWithEmailCode(email: string, otp: string): Promise<s
     if (!token) throw new SessionNotEstablishedError();
     setSessionBearer(token);
   }
-  const user = await authApi.getMe();
-  if (user?.id) welcomeUser(user);
+  const user = await fetchNewUser();
+  welcomeUser(user);
   const remembered = takeRememberedReturnPath();
   return (bridge ? undefined : requestedReturnPath()) ?? remembered;
 }

@@ -1,26 +1,19 @@
 import { expect, test } from "vitest";
-import { ApiError } from "../api/http";
-import { testRefusal } from "../api/testRefusal";
 import { deriveInvitationState } from "./invitationState";
 
 const preview = (status: string) => ({ status, orgName: "Northlight", invitedEmail: "Ann@Example.com" });
+const ann = { email: "ann@example.com" };
 
 test.each([
-  ["the service can't be reached", "unreachable", new ApiError("Network Error")],
-  ["the service refuses the token", "invalid", testRefusal(404)],
-])("no preview, since %s: %s", (_why, state, error) => {
-  expect(deriveInvitationState({ isLoading: false, error, preview: undefined, email: undefined })).toBe(
-    state,
-  );
-});
-
-test.each([
-  ["the link has no usable invitation", undefined, "ann@example.com", "invalid"],
-  ["an ended invitation says so before anybody has to sign in", preview("expired"), undefined, "expired"],
-  ["an unknown status", preview("paused"), "ann@example.com", "invalid"],
-  ["nobody is signed in", preview("pending"), undefined, "need-login"],
-  ["letter case makes no other person", preview("pending"), "ann@example.com", "ready"],
-  ["somebody else is signed in", preview("pending"), "bob@example.com", "email-mismatch"],
-])("%s", (_case, invitation, email, state) => {
-  expect(deriveInvitationState({ isLoading: false, error: null, preview: invitation, email })).toBe(state);
+  ["the link has no usable invitation", undefined, ann, "invalid"],
+  ["an ended invitation says so before anybody has to sign in", preview("expired"), null, "expired"],
+  ["an unknown status", preview("paused"), ann, "invalid"],
+  ["nobody is signed in", preview("pending"), null, "need-login"],
+  ["who is signed in is not known yet", preview("pending"), "unknown", "loading"],
+  ["the service doesn't say who is signed in", preview("pending"), "silent", "unreachable"],
+  ["letter case makes no other person", preview("pending"), ann, "ready"],
+  ["somebody else is signed in", preview("pending"), { email: "bob@example.com" }, "email-mismatch"],
+] as const)("%s", (_case, invitation, session, state) => {
+  const facts = { isLoading: false, isUnreachable: false, preview: invitation, session };
+  expect(deriveInvitationState(facts)).toBe(state);
 });

@@ -1,4 +1,3 @@
-import { isPassingFailure } from "../api/errors";
 import type { InvitationPreview } from "../api/workspacesApi";
 
 export type InvitationState =
@@ -14,24 +13,26 @@ export type InvitationState =
 
 interface InvitationFacts {
   isLoading: boolean;
-  /** Why there is no preview. */
-  error: unknown;
+  /** There is no preview, as the service could not be asked. */
+  isUnreachable: boolean;
   preview: InvitationPreview | undefined;
-  /** Of the person who is signed in. */
-  email: string | undefined;
+  /** Of the person who is signed in; "unknown" and "silent" while the service has not said, or not for long. */
+  session: { email: string } | "unknown" | "silent" | null;
 }
 
 export function deriveInvitationState({
   isLoading,
-  error,
+  isUnreachable,
   preview,
-  email,
+  session,
 }: InvitationFacts): InvitationState {
   if (isLoading) return "loading";
-  if (!preview) return isPassingFailure(error) ? "unreachable" : "invalid";
+  if (!preview) return isUnreachable ? "unreachable" : "invalid";
   const { status, invitedEmail } = preview;
   if (status === "expired" || status === "revoked" || status === "accepted") return status;
   if (status !== "pending") return "invalid";
-  if (email === undefined) return "need-login";
-  return email.toLowerCase() === invitedEmail.toLowerCase() ? "ready" : "email-mismatch";
+  if (session === null) return "need-login";
+  if (session === "unknown") return "loading";
+  if (session === "silent") return "unreachable";
+  return session.email.toLowerCase() === invitedEmail.toLowerCase() ? "ready" : "email-mismatch";
 }

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
-import { fetchSessionUser } from "../account/fetchSessionUser";
+import { checkSession } from "../account/checkSession";
 import { useAuthActions } from "../account/useAuthActions";
 import { getOperatingSystem } from "../platform/platform";
 import { userAtom } from "../stores/identityState";
@@ -21,7 +21,7 @@ export function useExistingSession(): void {
       return;
     }
     const asking = new AbortController();
-    fetchSessionUser(asking.signal).then(
+    checkSession(asking.signal).then(
       (user) => {
         if (!user?.id || asking.signal.aborted) return;
         setUser(user);

@@ -7,13 +7,14 @@ import { desktopBridge } from "../platform/desktopBridge";
 import { getOperatingSystem } from "../platform/platform";
 import { welcomeUser } from "./emailSignIn";
 import { exchangeOAuthCodeOnce, isNewOAuthCode } from "./exchangeOAuthCode";
+import { fetchNewUser } from "./hosts/fetchNewUser";
 import { takeRememberedReturnPath } from "./returnPath";
 
 /** Returns whether the code signed somebody in. */
 async function signInWithCode(code: string): Promise<boolean> {
   const outcome = await exchangeOAuthCodeOnce(code, {
     exchange: (one) => authApi.exchangeAuthCode(one, "desktop"),
-    getMe: authApi.getMe,
+    getMe: fetchNewUser,
   });
   if (outcome.status === "failed") {
     console.error("[API] Error logging in:", outcome.error);

@@ -1,6 +1,6 @@
 import { apiPath } from "../api/apiPath";
 import { damApi } from "../api/damApi";
-import { apiErrorStatus } from "../api/errors";
+import { failureOf } from "../api/errors";
 import { getJson } from "../api/jsonRequests";
 import { record } from "../api/readJson";
 import { delay } from "../lib/delay";
@@ -38,7 +38,7 @@ export async function checkDamAssetCompleted(assetId: string, damType: string): 
   try {
     return await retryWithDelays(() => isReady(assetId), RETRY_DELAYS_MS);
   } catch (error) {
-    if (error instanceof AssetNotFound || apiErrorStatus(error) === 404) return false;
+    if (error instanceof AssetNotFound || failureOf(error) === "gone") return false;
     console.warn("[checkDamAssetCompleted] Completion check failed after retries; assuming complete:", error);
     return true;
   }

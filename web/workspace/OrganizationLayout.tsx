@@ -2,6 +2,7 @@ import { type ReactNode, Suspense, useEffect } from "react";
 import { Navigate, NavLink, Outlet, useLocation, useNavigate, useParams } from "react-router";
 import { summarizePortalRoles } from "../account/orgAccess";
 import { SignOutButton } from "../account/SignOutButton";
+import { WorkspaceLoadError } from "../account/WorkspaceLoadError";
 import { WorkspaceSwitcher } from "../account/WorkspaceSwitcher";
 import { useWorkspace, useWorkspaces } from "../account/workspaceQueries";
 import { workspacePath } from "../account/workspaceSelection";
@@ -9,6 +10,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { isForbiddenOrNotFound } from "../api/errors";
 import { AppRoute } from "../platform/routePaths";
+import { useFirstLoad } from "../stores/queryClient";
 import { Badge } from "../ui/Badge";
 import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
@@ -16,7 +18,6 @@ import { LogoSignature } from "../ui/LogoSignature";
 import { ThemeMenu } from "../ui/ThemeMenu";
 import { MEMBERSHIP_ROLE_LABELS, type PortalContext } from "./common/portalContext";
 import { TabLoading } from "./common/TabFallback";
-import { WorkspaceLoadError } from "./common/WorkspaceLoadError";
 import { decidePortalView, type PortalRequest } from "./decidePortalView";
 import { useBouncedSlugs, usePortalDetour } from "./portalNavigation";
 import { PORTAL_TABS, visibleTabs } from "./portalTabs";
@@ -32,19 +33,26 @@ export default function OrganizationLayout() {
   const bounced = useBouncedSlugs();
   const list = useWorkspaces(detour === null);
   const record = useWorkspace(slug, detour === null);
+  const [isListLoading, isRecordLoading] = [useFirstLoad(list), useFirstLoad(record)];
   const isSentToLogin = detour?.startsWith(AppRoute.LOGIN);
   useEffect(() => {
     if (isSentToLogin) mixpanelService.track(MixpanelEvent.DashboardRedirectToLogin);
   }, [isSentToLogin]);
   if (detour) return <Navigate to={detour} replace />;
 
-  const workspaces = list.data ?? (list.isPending ? "loading" : []);
-  const view = decidePortalView({ slug, tab, bounced, workspaces, workspace: recordState(record) });
+  const workspaces = list.data ?? (isListLoading ? "loading" : []);
+  const view = decidePortalView({
+    slug,
+    tab,
+    bounced,
+    workspaces,
+    workspace: recordState(record, isRecordLoading),
+  });
   switch (view.kind) {
     case "loading":
       return <LoadingView />;
     case "error":
-      return <WorkspaceLoadError onRetry={() => void record.refetch()} />;
+      return <WorkspaceLoadError onRetry={record.refetch} />;
     case "bounce":
       return <Navigate to="/home" replace state={{ bounced: [...bounced, slug] }} />;
     case "redirect":
@@ -64,13 +72,12 @@ export default function OrganizationLayout() {
 }
 
 /** A cached record outlives a failed refetch, but not a refusal: the user may just have lost the workspace. */
-function recordState({
-  data,
-  error,
-  isFetching,
-}: ReturnType<typeof useWorkspace>): PortalRequest["workspace"] {
+function recordState(
+  { data, error, isFetching }: ReturnType<typeof useWorkspace>,
+  isLoading: boolean,
+): PortalRequest["workspace"] {
   if (isForbiddenOrNotFound(error)) return isFetching ? "loading" : "refused";
-  return data ?? (error ? "failed" : "loading");
+  return data ?? (isLoading ? "loading" : "failed");
 }
 
 function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) {

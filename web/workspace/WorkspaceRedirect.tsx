@@ -1,10 +1,11 @@
 import { Navigate, useLocation, useNavigate } from "react-router";
+import { WorkspaceLoadError } from "../account/WorkspaceLoadError";
 import { useWorkspaces } from "../account/workspaceQueries";
 import { pickLandingWorkspacePath, workspacePath } from "../account/workspaceSelection";
+import { useFirstLoad } from "../stores/queryClient";
 import { useAtomValue } from "../stores/sharedStore";
 import { PERSONAL_WORKSPACE_SLUG, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { LoadingView } from "../ui/LoadingView";
-import { WorkspaceLoadError } from "./common/WorkspaceLoadError";
 import { useBouncedSlugs, usePortalDetour } from "./portalNavigation";
 
 /** Leads to the workspace the user last worked in. */
@@ -14,9 +15,11 @@ export default function WorkspaceRedirect() {
   const detour = usePortalDetour();
   const bounced = useBouncedSlugs();
   const lastSlug = useAtomValue(storedWorkspaceSlugAtom);
-  const { data: workspaces, isError, refetch } = useWorkspaces(detour === null);
+  const list = useWorkspaces(detour === null);
+  const isLoading = useFirstLoad(list);
   if (detour) return <Navigate to={detour} replace />;
-  if (!workspaces && !isError) return <LoadingView />;
+  if (isLoading) return <LoadingView />;
+  const { data: workspaces, refetch } = list;
 
   // With an empty list there is nothing to set up either; the personal workspace always opens.
   const lastResort = bounced.length === 0 ? workspacePath(PERSONAL_WORKSPACE_SLUG) : null;
@@ -28,5 +31,5 @@ export default function WorkspaceRedirect() {
     // The history keeps the bounced list even over a reload: only dropping it gives them another chance.
     await navigate(pathname + search, { replace: true });
   };
-  return <WorkspaceLoadError onRetry={() => void retry()} />;
+  return <WorkspaceLoadError onRetry={retry} />;
 }

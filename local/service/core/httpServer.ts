@@ -39,7 +39,7 @@ export async function createHttpServer({ recorder, faults, sessions, origins, ro
       : new Refusal(403, "host_not_allowed", "The local service is only served as localhost.");
   });
 
-  if (roughness) roughRequests(app, roughness);
+  if (roughness) roughRequests(app, roughness, sessions);
 
   app.addHook("preHandler", async (request, reply) => {
     const path = request.url.split("?")[0] ?? "";

@@ -10,6 +10,8 @@ const TROUBLES = [
   "room",
   /** For two seconds a load balancer without a node behind it answers: 502 or 503 with an HTML page. */
   "outage",
+  /** For three seconds a new node doesn't know yet who is signed in: 401. */
+  "session",
   /** Responses take up to half a second. */
   "slow",
   /** The service ends connections, as when a node is drained. */
@@ -18,12 +20,15 @@ const TROUBLES = [
 export type Trouble = (typeof TROUBLES)[number];
 
 const OUTAGE_MS = 2_000;
+const UNKNOWN_SESSIONS_MS = 3_000;
 
 export interface Roughness {
   has(trouble: Trouble): boolean;
   /** The same numbers for the same seed and subject; further ones when a subject comes back. */
   randomFor(subject: string): () => number;
   isOut(): boolean;
+  /** Whether a node responds that doesn't know the sessions of users yet. */
+  isForgetful(): boolean;
 }
 
 const isTrouble = (name: string): name is Trouble => (TROUBLES as readonly string[]).includes(name);
@@ -45,18 +50,23 @@ export function openRoughness(setting: string | undefined, now = Date.now): Roug
     return randomNumbers(hashOf(`${seed} ${subject} ${visit}`));
   };
 
-  const random = randomFor("outages");
-  const nextOutageAt = () => now() + 20_000 + random() * 40_000;
-  let outageAt = nextOutageAt();
+  /** Returns whether the trouble is on, which it is for `lengthMs` every 20 to 60 s. */
+  const recurring = (trouble: Trouble, subject: string, lengthMs: number) => {
+    const random = randomFor(subject);
+    const nextAt = () => now() + 20_000 + random() * 40_000;
+    let at = nextAt();
+    return () => {
+      if (!has(trouble) || now() < at) return false;
+      if (now() < at + lengthMs) return true;
+      at = nextAt();
+      return false;
+    };
+  };
   return {
     has,
     randomFor,
-    isOut() {
-      if (!has("outage") || now() < outageAt) return false;
-      if (now() < outageAt + OUTAGE_MS) return true;
-      outageAt = nextOutageAt();
-      return false;
-    },
+    isOut: recurring("outage", "outages", OUTAGE_MS),
+    isForgetful: recurring("session", "sessions", UNKNOWN_SESSIONS_MS),
   };
 }
 

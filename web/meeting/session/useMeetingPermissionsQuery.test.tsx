@@ -7,7 +7,6 @@ import { authActions } from "../../account/useAuthActions";
 import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
-import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
@@ -51,35 +50,48 @@ it("opens a guest's session anew when the service doesn't know it any more", asy
   authActions.clearAllAuth();
 });
 
-it("doesn't end a presentation for one refusal", async () => {
-  const rights = { canPinStream: false, canDraw: false, canPresent: true };
-  const ask = vi
-    .spyOn(meetingApi, "getPermissionsMe")
-    .mockResolvedValue({ permissionRole: "viewer", ...rights });
-  sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
-  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+const IRIS = { id: "iris", email: "iris@example.com" };
+const RIGHTS = { permissionRole: "viewer", canPinStream: false, canDraw: false, canPresent: true } as const;
+
+it("stays in the meeting when a node that doesn't know the session ends the connection", async () => {
+  const ask = vi.spyOn(meetingApi, "getPermissionsMe").mockResolvedValue(RIGHTS);
+  vi.spyOn(authApi, "getMe").mockResolvedValue(IRIS);
+  sharedStore.set(userCell, IRIS);
   const { page, root } = open();
   await vi.waitFor(() => expect(page.textContent).toBe("here"));
   vi.useFakeTimers();
-  ask.mockRejectedValueOnce(testRefusal(401));
+  ask.mockClear();
+  ask.mockRejectedValueOnce(testRefusal(401)).mockRejectedValueOnce(testRefusal(401));
   socket.emit("disconnect", "io server disconnect");
-  await vi.advanceTimersByTimeAsync(1_000);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect([ask.mock.calls.length, page.textContent]).toEqual([3, "here"]);
   vi.useRealTimers();
   root.unmount();
   queryClient.clear();
-  sharedStore.set(heldRoomAtom, null);
+});
+
+it("shows a room that had no answer about permissions while it asks again", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(meetingApi, "getPermissionsMe").mockRejectedValue(testRefusal(503));
+  sharedStore.set(userCell, IRIS);
+  const { page, root } = open();
+  await vi.advanceTimersByTimeAsync(12_000);
+  for (let second = 0; second < 30; second += 1) {
+    expect(page.textContent).toBe("here");
+    await vi.advanceTimersByTimeAsync(1_000);
+  }
+  vi.useRealTimers();
+  root.unmount();
+  queryClient.clear();
 });
 
 it.each([
   ["ends the connection", "disconnect", "io server disconnect"],
   ["refuses the connection, as after a night", "connect_error", new Error("unauthorized")],
 ])("notices the end of the session when the service %s", async (_how, event, reason) => {
-  const rights = { canPinStream: false, canDraw: false, canPresent: false };
-  vi.spyOn(meetingApi, "getPermissionsMe")
-    .mockRejectedValue(testRefusal(401))
-    .mockResolvedValueOnce({ permissionRole: "viewer", ...rights });
-  sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
+  vi.spyOn(meetingApi, "getPermissionsMe").mockResolvedValue(RIGHTS);
+  vi.spyOn(authApi, "getMe").mockRejectedValue(testRefusal(401));
+  sharedStore.set(userCell, IRIS);
   const { page, root } = open();
   await vi.waitFor(() => expect(page.textContent).toBe("here"));
   socket.emit(event, reason);

@@ -1,12 +1,17 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
+import { checkSession } from "../../account/checkSession";
 import { authActions } from "../../account/useAuthActions";
-import { isSessionRefused } from "../../api/errors";
+import { failureOf } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
+import { setSessionUnknownHandler } from "../../api/playbackAuth";
+import { mayPass } from "../../lib/retry";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { userAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
+import { useFirstLoad } from "../../stores/queryClient";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { adoptOwnPermissions } from "../participants/adoptOwnPermissions";
 
 const MAX_RETRIES = 3;
@@ -31,43 +36,59 @@ async function fetchOwnPermissions(meetingId: string) {
   return answer;
 }
 
-/** Asks what the signed-in participant may do here. Guests only ever watch. */
+/** Asks what the signed-in participant may do here, and notices the end of anybody's session. Guests only ever watch. */
 export function useMeetingPermissionsQuery(meetingId: string | undefined) {
   const userId = useAtomValue(userAtom)?.id;
-  const { isLoading, isError, error, refetch } = useQuery({
+  const query = useQuery({
     queryKey: ["permissions", meetingId, userId],
     enabled: Boolean(userId && meetingId),
     queryFn: () => fetchOwnPermissions(meetingId ?? ""),
-    // The sign-in page ends a presentation. While the service is renewed, one node may not know the session yet.
+    // A refusal leads to the sign-in page, which ends a presentation.
     retry: (failures, reason) =>
-      failures < MAX_RETRIES && (!isSessionRefused(reason) || sharedStore.get(isPresentingAtom)),
-    retryDelay: 1000,
+      failures < MAX_RETRIES && (mayPass(reason) || sharedStore.get(isPresentingAtom)),
     staleTime: 0,
   });
+  const { isLoading, isError, error, refetch } = query;
+  // A room that is shown without an answer stays while the page asks again.
+  const isFirstLoad = useFirstLoad(query);
 
-  const [isGuestRefused, setGuestRefused] = useState(false);
+  const [isSignedOut, setSignedOut] = useState(false);
+  const isSessionUnknown = failureOf(error) === "unauthorized";
   const socket = useCurrentSocket();
+  const unmountSignal = useUnmountSignal();
   useEffect(() => {
-    if (!socket) return;
-    const checkSession = () => {
-      if (userId) void refetch();
-      else void authActions.renewGuestSession().then((isLetIn) => setGuestRefused(!isLetIn));
+    const checkUser = async () => {
+      const user = await checkSession(unmountSignal());
+      if (user) await refetch();
+      else setSignedOut(true);
     };
+    const checkGuest = async () => {
+      setSignedOut(!(await authActions.renewGuestSession()));
+    };
+    // A service that can't say is asked again after the next refusal.
+    const check = () => void (userId ? checkUser() : checkGuest()).catch(() => {});
+    if (isSessionUnknown) check();
+    setSessionUnknownHandler(check);
     // Signing out in another tab must stop the video here too.
-    const askWhenDismissed = (reason: string) => {
-      if (reason === "io server disconnect") checkSession();
+    const checkWhenDismissed = (reason: string) => {
+      if (reason === "io server disconnect") check();
     };
     // A session that ends while the page sleeps ends unheard: the connection is only refused from then on.
-    const askWhenRefused = () => {
-      if (!socket.active) checkSession();
+    const checkWhenRefused = () => {
+      if (!socket?.active) check();
     };
-    socket.on("disconnect", askWhenDismissed);
-    socket.on("connect_error", askWhenRefused);
+    socket?.on("disconnect", checkWhenDismissed);
+    socket?.on("connect_error", checkWhenRefused);
     return () => {
-      socket.off("disconnect", askWhenDismissed);
-      socket.off("connect_error", askWhenRefused);
+      setSessionUnknownHandler(null);
+      socket?.off("disconnect", checkWhenDismissed);
+      socket?.off("connect_error", checkWhenRefused);
     };
-  }, [socket, userId, refetch]);
+  }, [socket, userId, isSessionUnknown, refetch, unmountSignal]);
 
-  return { isLoading, isError, isAuthError: isGuestRefused || (isError && isSessionRefused(error)) };
+  return {
+    isLoading: isLoading && isFirstLoad,
+    isError,
+    isAuthError: isSignedOut || failureOf(error) === "refused",
+  };
 }

@@ -21,6 +21,7 @@ import { LoadingView } from "../../ui/LoadingView";
 import { signInPath } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
 import { requestedReturnPath } from "../returnPath";
+import { fetchNewUser } from "./fetchNewUser";
 
 const platform = Platform.TEAMS;
 
@@ -37,7 +38,7 @@ async function loginInPopup(connection: string): Promise<boolean> {
     if (!code) throw new Error("Failed to login in Teams");
     await signOutSettled();
     await authApi.teamsExchangeCode(code);
-    authActions.setUser(await authApi.getMe());
+    authActions.setUser(await fetchNewUser());
     return true;
   } catch (error) {
     if (isTeamsCancellation(error)) return false;
@@ -56,7 +57,7 @@ async function loginWithTeamsAccount(): Promise<boolean> {
     const token = await getTeamsSsoToken();
     await signOutSettled();
     await authApi.teamsSsoExchange(token);
-    authActions.setUser(await authApi.getMe());
+    authActions.setUser(await fetchNewUser());
     mixpanelService.track(MixpanelEvent.TeamsSsoSuccess);
     return true;
   } catch (error) {

@@ -1,7 +1,7 @@
+import { checkSession } from "../../account/checkSession";
 import { signInWithLink } from "../../account/signInWithLink";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
-import { authApi } from "../../api/authApi";
 import { IN_MEETING_PLATFORMS, Platform } from "../../platform/platform";
 import { forensicScreenshareCapableAtom } from "../../policy/bufferState";
 import {
@@ -82,7 +82,7 @@ export async function startPopup({ platform, authCode, userId, at }: PopupParams
       async (present) => present.id !== userId && (await askToChangeUser(present)),
     );
   }
-  const user = await authApi.getMe().catch(() => null);
+  const user = await checkSession().catch(() => null);
   if (!user?.id) return false;
   authActions.setUser(user);
   connectWebSocket(user.id);

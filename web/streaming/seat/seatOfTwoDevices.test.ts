@@ -8,7 +8,7 @@ import { openRoughness } from "../../../local/service/core/roughness";
 import { handlePresenterEvents } from "../../../local/service/meeting/presenterEvents";
 import { openSeats, type Seat } from "../../../local/service/meeting/seats";
 import { openStreams } from "../../../local/service/meeting/streams";
-import { ApiError } from "../../api/http";
+import { ApiError } from "../../api/errors";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
 import type { StreamEntry } from "../../realtime/events/streams";

@@ -1,5 +1,6 @@
+import { RetryButton } from "../../account/RetryButton";
 import { SERVER_UNREACHABLE_TEXT } from "../../api/errors";
-import { Button } from "../../ui/Button";
+import { useFirstLoad } from "../../stores/queryClient";
 import { LoadingView } from "../../ui/LoadingView";
 import { EmptyState, PortalCard } from "./PortalCard";
 
@@ -13,17 +14,17 @@ export function TabLoading() {
 }
 
 interface TabFallbackProps {
-  query: { isPending: boolean; refetch(): Promise<unknown> };
+  query: Parameters<typeof useFirstLoad>[0] & { refetch(): Promise<unknown> };
   errorTitle: string;
 }
 
 /** Stands in for a tab whose query has no data: it is loading, or it has failed. */
 export function TabFallback({ query, errorTitle }: TabFallbackProps) {
-  if (query.isPending) return <TabLoading />;
+  if (useFirstLoad(query)) return <TabLoading />;
   return (
     <PortalCard>
       <EmptyState title={errorTitle} text={SERVER_UNREACHABLE_TEXT}>
-        <Button onClick={() => void query.refetch()}>Try again</Button>
+        <RetryButton onRetry={query.refetch} />
       </EmptyState>
     </PortalCard>
   );

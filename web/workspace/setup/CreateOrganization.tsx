@@ -1,12 +1,14 @@
 import { ArrowLeft } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { Navigate, useNavigate } from "react-router";
+import { WorkspaceLoadError } from "../../account/WorkspaceLoadError";
 import { useCreateWorkspace, useWorkspaces } from "../../account/workspaceQueries";
 import { workspacePath } from "../../account/workspaceSelection";
 import { sanitizeSlugInput, slugify, validateSlug } from "../../account/workspaceSlug";
 import { apiErrorMessage, apiErrorStatus } from "../../api/errors";
 import type { NewInvitation } from "../../api/workspacesApi";
 import { workspacesApi } from "../../api/workspacesApi";
+import { useFirstLoad } from "../../stores/queryClient";
 import { Button } from "../../ui/Button";
 import { Input } from "../../ui/Input";
 import { LoadingView } from "../../ui/LoadingView";
@@ -17,7 +19,7 @@ import { Field, SlugInput, useSettled } from "../common/fields";
 import { Emphasis } from "../common/instructions";
 import { TRY_AGAIN } from "../common/reportFailure";
 import { StandalonePage } from "../common/StandalonePage";
-import { WorkspaceLoadError } from "../common/WorkspaceLoadError";
+import { usePortalDetour } from "../portalNavigation";
 
 const ROLE_OPTIONS = [
   { value: "member", label: "Member" },
@@ -35,7 +37,9 @@ const effectiveSlug = ({ name, typedSlug }: Naming) => typedSlug || slugify(name
 /** The wizard in which an owner sets up an organisation that is still "pending_setup". */
 export default function CreateOrganization() {
   const navigate = useNavigate();
-  const list = useWorkspaces();
+  const detour = usePortalDetour();
+  const list = useWorkspaces(detour === null);
+  const isLoading = useFirstLoad(list);
   const create = useCreateWorkspace();
   const [step, setStep] = useState<"name" | "invite" | "done">("name");
   const [naming, setNaming] = useState<Naming>({ name: "", typedSlug: null });
@@ -97,8 +101,9 @@ export default function CreateOrganization() {
   }
 
   // Only the first step is gated: later, the refreshed list shows the organisation as active.
-  if (list.isPending) return <LoadingView />;
-  if (!list.data) return <WorkspaceLoadError onRetry={() => void list.refetch()} />;
+  if (detour) return <Navigate to={detour} replace />;
+  if (isLoading) return <LoadingView />;
+  if (!list.data) return <WorkspaceLoadError onRetry={list.refetch} />;
   const owned = list.data.find(({ type, role }) => type === "org" && role === "owner");
   if (!owned) return <Navigate to="/home" replace />;
   if (owned.status === "active") return <Navigate to={workspacePath(owned.slug)} replace />;

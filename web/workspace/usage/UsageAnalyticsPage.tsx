@@ -25,7 +25,8 @@ export default function UsageAnalyticsPage() {
   const query = useWorkspaceUsage(usePortal().slug, range);
   const usage = query.data;
   const { count, hasMore, showMore } = useGrowingList(usage?.members.length ?? 0, String(range));
-  if (!usage || query.isError) return <TabFallback query={query} errorTitle="Couldn't load usage data" />;
+  const hasFailed = query.isError || (query.isPlaceholderData && query.errorUpdateCount > 0);
+  if (!usage || hasFailed) return <TabFallback query={query} errorTitle="Couldn't load usage data" />;
 
   const { label, window } = rangeOption(range);
   return (

@@ -3,12 +3,11 @@ import {
   type ChannelAnalytics,
   type ChannelProbe,
   mediaPackageApi,
-  mediaPackageStatus,
   SegmentRefusedError,
 } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
-import { retryWithDelays } from "../../../lib/retry";
+import { RequestFailure, retryWithDelays } from "../../../lib/retry";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
 import { ENDLIST, extinfDurations } from "../pipeline/channelPlaylists";
 import type { Degradation, PipelineSink } from "../pipeline/PipelineRun";
@@ -117,7 +116,7 @@ export class ChannelSink implements PipelineSink {
     const { channelId, signal } = this.deps;
     const request = () =>
       this.outlastOutage(() => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics));
-    const isRefusal = (error: unknown) => !isOutage(error);
+    const isRefusal = (error: unknown) => outageLimitMs(error) === 0;
     await retryWithDelays(request, COMPLETION_RETRY_DELAYS_MS, signal, isRefusal).catch((cause: unknown) => {
       throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
     });
@@ -147,7 +146,7 @@ export class ChannelSink implements PipelineSink {
         // On some systems this clock goes on while a laptop sleeps, which then has had no chance to try.
         outageMs += Math.min(now - (failedAt ?? now), OUTAGE.longestTryMs);
         failedAt = now;
-        if (!isOutage(error) || outageMs > OUTAGE.limitMs) throw error;
+        if (outageMs >= outageLimitMs(error)) throw error;
         this.log(`trying again after: ${errorMessage(error)}`);
       } finally {
         clearInterval(activity);
@@ -273,11 +272,12 @@ export class ChannelSink implements PipelineSink {
   }
 }
 
-function isOutage(error: unknown): boolean {
+/** For how long a failed request is worth repeating. */
+function outageLimitMs(error: unknown): number {
   // How `fetch` reports that there was no response, and how a PUT does that took too long.
-  if (error instanceof TypeError || (error as Error | undefined)?.name === "TimeoutError") return true;
-  const status = mediaPackageStatus(error) ?? 0;
-  return status >= 500 || status === 408 || status === 429;
+  const isSilence = error instanceof TypeError || (error as Error | undefined)?.name === "TimeoutError";
+  const mayPassWithinMs = error instanceof RequestFailure ? error.mayPassWithinMs : 0;
+  return isSilence ? OUTAGE.limitMs : Math.min(mayPassWithinMs, OUTAGE.limitMs);
 }
 
 function pushFailureText(filename: string, error: unknown): string {

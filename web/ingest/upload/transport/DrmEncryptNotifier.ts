@@ -1,5 +1,5 @@
 import { isApiError } from "../../../api/errors";
-import { errorStatusOf, isRetryableStatus } from "./retryAsync";
+import { mayPass } from "../../../lib/retry";
 
 const BATCH_WINDOW_MS = 1_000;
 const BATCH_SIZE = 50;
@@ -83,9 +83,10 @@ export class DrmEncryptNotifier {
         failures = 0;
       } catch (error) {
         if (this.disposed) break;
-        isRetrying = isRetryableStatus(errorStatusOf(error));
+        isRetrying = mayPass(error);
         if (isRetrying) {
-          const delayMs = retryAfterMs(error) ?? BACKOFF_MS[failures] ?? MAX_BACKOFF_MS;
+          const askedMs = isApiError(error) ? error.retryAfterMs : undefined;
+          const delayMs = askedMs ?? BACKOFF_MS[failures] ?? MAX_BACKOFF_MS;
           failures += 1;
           console.warn(
             `[HLS] drm-encrypt notify failed (${keys.length} key(s) re-queued), retrying in ${delayMs} ms:`,
@@ -121,12 +122,4 @@ export class DrmEncryptNotifier {
   private releaseWaiters(): void {
     for (const release of this.idleWaiters.splice(0)) release();
   }
-}
-
-/** Retry-After holds seconds or an HTTP date. */
-function retryAfterMs(error: unknown): number | undefined {
-  const value = isApiError(error) ? String(error.response?.headers["retry-after"] ?? "").trim() : "";
-  if (/^\d+(\.\d+)?$/.test(value)) return Math.round(Number(value) * 1000);
-  const date = Date.parse(value);
-  return Number.isNaN(date) ? undefined : Math.max(0, date - Date.now());
 }

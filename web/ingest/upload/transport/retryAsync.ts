@@ -1,5 +1,5 @@
-import { apiErrorStatus, isApiError } from "../../../api/errors";
-import { type RetryOptions, retry } from "../../../lib/retry";
+import { apiErrorStatus } from "../../../api/errors";
+import { isOutage as isServiceOutage, type RetryOptions, retry } from "../../../lib/retry";
 
 /** Storage refused a PUT. */
 export class HttpStatusError extends Error {
@@ -17,19 +17,15 @@ export function errorStatusOf(error: unknown): number | undefined {
   return error instanceof HttpStatusError ? error.status : apiErrorStatus(error);
 }
 
-/** No status means that no response arrived. */
-export function isRetryableStatus(status: number | undefined): boolean {
-  return status === undefined || status >= 500 || status === 408 || status === 429;
-}
-
 /** Whether a failure is the network's or a server's, and so says nothing about the file. */
 export function isOutage(error: unknown): boolean {
   if (error instanceof StorageUnavailableError) return true;
-  return (error instanceof HttpStatusError || isApiError(error)) && isRetryableStatus(errorStatusOf(error));
+  if (error instanceof HttpStatusError) return error.status >= 500 || [408, 429].includes(error.status);
+  return isServiceOutage(error);
 }
 
-/** Unless told otherwise, retries only what `isRetryableStatus`. */
+/** Unless told otherwise, retries only after an outage. */
 export const retryAsync = <Result>(
   step: (attempt: number) => Promise<Result>,
-  { shouldRetry = (error) => isRetryableStatus(errorStatusOf(error)), ...options }: RetryOptions,
+  { shouldRetry = isOutage, ...options }: RetryOptions,
 ): Promise<Result> => retry(step, { shouldRetry, ...options });

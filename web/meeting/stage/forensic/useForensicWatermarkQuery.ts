@@ -35,6 +35,8 @@ export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) 
     queryKey: ["forensicWatermark", meetingId],
     queryFn: () => fetchForensicWatermark(meetingId),
     enabled: isWanted && meetingId !== "",
+    // Also after a refusal: the service may still be making the image.
+    retry: 3,
     // Kept for the next presentation of this meeting.
     gcTime: LONGEST_WAIT_MS,
     staleTime: ({ state }) => (state.data ? msUntilRefetch(state.data.expiresAt, state.dataUpdatedAt) : 0),

@@ -131,3 +131,16 @@ it("tells an expired session from a failure", async () => {
   await browser.reload();
   expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
 });
+
+it("asks no more for a search's pages once its folder was left", async () => {
+  vi.useFakeTimers();
+  const list = vi.spyOn(damApi, "listFolderChildren").mockClear().mockRejectedValue(refusal(502));
+  const search = browser.loadAllPages();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(list).toHaveBeenCalledTimes(2);
+  await browser.jumpTo(0);
+  await search;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(list).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+});

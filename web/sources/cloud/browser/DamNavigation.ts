@@ -1,7 +1,7 @@
-import type { DamItem, DamPage } from "../../../api/damApi";
-import { isPassingFailure, isUnauthorizedError } from "../../../api/errors";
+import type { DamItem } from "../../../api/damApi";
+import { isUnauthorizedError } from "../../../api/errors";
 import { delay } from "../../../lib/delay";
-import { retryWithDelays } from "../../../lib/retry";
+import { retryPress } from "../../../lib/retry";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { damSessionActions } from "../../../streaming/store/damSessions";
@@ -19,8 +19,6 @@ import {
 } from "./damPlace";
 
 const FAILED_PAGE_PAUSE_MS = 5000;
-/** Providers limit how often they are asked: a few per minute for some. */
-const SEARCH_RETRY_DELAYS_MS = [1_000, 5_000, 15_000, 30_000];
 
 export interface DamListing {
   place: DamNavState;
@@ -43,7 +41,7 @@ const withoutRepeats = (items: readonly DamItem[]): DamItem[] => [
 ];
 
 /**
- * Walks one provider's tree. Every change of place gets a number of its own, and a response that arrives
+ * Walks one provider's tree. Every change of place begins a visit of its own, and a response that arrives
  * after the next change is dropped: it must never fill another folder.
  */
 export class DamNavigation {
@@ -54,7 +52,7 @@ export class DamNavigation {
     next: null,
     isLoadingMore: false,
   });
-  private visit = 0;
+  private visit = new AbortController();
   /** The request for a page that is under way. Never rejects. */
   private request: Promise<unknown> = Promise.resolve();
 
@@ -118,8 +116,13 @@ export class DamNavigation {
 
   /** Drops whatever is still on its way. `start()` then lists the place anew. */
   close(): void {
-    this.visit += 1;
+    this.leave();
     if (this.current.phase === "loading") this.change({ phase: "idle" });
+  }
+
+  private leave(): void {
+    this.visit.abort();
+    this.visit = new AbortController();
   }
 
   private get current(): DamListing {
@@ -132,7 +135,7 @@ export class DamNavigation {
 
   /** Resolves with whether the place could be listed; with nothing when that does not matter any more. */
   private visitPlace(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
-    this.visit += 1;
+    this.leave();
     storeDamNavState(this.damType, place === ROOT ? null : place);
     this.change({ place, items: [], next: null, phase: "loading", isLoadingMore: false });
     const request = this.loadFirstPage(place, failure);
@@ -167,7 +170,8 @@ export class DamNavigation {
       // Each page is listed at once: a search finds what is there, and a failure takes nothing away.
       for (let more = true; more; more = isAll && this.current.next !== null) {
         const { items, next } = this.current;
-        const page = await this.listPage(place, next, isAll ? SEARCH_RETRY_DELAYS_MS : []);
+        const request = async () => listPlace(this.damType, place, next);
+        const page = await (isAll ? retryPress(request, visit.signal) : request());
         if (visit !== this.visit || !page) return;
         if (!isAll) {
           const counts = { currentCount: items.length, loadedCount: page.data.length };
@@ -187,15 +191,6 @@ export class DamNavigation {
       if (!isAll) await delay(FAILED_PAGE_PAUSE_MS);
       if (visit === this.visit) this.change({ isLoadingMore: false });
     }
-  }
-
-  private listPage(
-    place: DamNavState,
-    cursor: string | null,
-    retryDelaysMs: readonly number[],
-  ): Promise<DamPage | null> {
-    const request = async () => listPlace(this.damType, place, cursor);
-    return retryWithDelays(request, retryDelaysMs, undefined, isPassingFailure);
   }
 
   /** Returns whether the provider has ended the session, which the panel then shows in place of the list. */

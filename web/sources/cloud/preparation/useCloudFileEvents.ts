@@ -1,7 +1,6 @@
 import { damApi, type PreparedFilesMode } from "../../../api/damApi";
-import { isPassingFailure } from "../../../api/errors";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
-import { outlast } from "../../../lib/retry";
+import { retryInBackground } from "../../../lib/retry";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -75,9 +74,7 @@ async function finishPrepared(
   awaited: readonly UploadQueueItem[],
   signal: AbortSignal,
 ): Promise<void> {
-  const files = await outlast(() => damApi.getPreparedFiles(damType, mode), isPassingFailure, signal).catch(
-    () => [],
-  );
+  const files = await retryInBackground(() => damApi.getPreparedFiles(damType, mode), signal).catch(() => []);
   for (const file of files) {
     const isAwaited = awaited.some(
       ({ providerAssetId, useDrm }) =>

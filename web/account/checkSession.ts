@@ -1,0 +1,127 @@
+import { authApi } from "../api/authApi";
+import { failureOf } from "../api/errors";
+import { backoffMs, spreadMs } from "../lib/backoff";
+import { delay } from "../lib/delay";
+import { mayPass } from "../lib/retry";
+import { untilAborted } from "../lib/untilAborted";
+import { getSessionBearer, isGuestBearer, sessionBearerEpoch } from "../platform/sessionBearer";
+import type { SessionUser } from "../stores/identityState";
+import { atom, sharedStore } from "../stores/sharedStore";
+import { signedInMark } from "../stores/signedInMark";
+import { isSignOutUnsent } from "../stores/unsentSignOut";
+import { endServiceSession } from "./endServiceSession";
+import { askOutsideSignOut } from "./signingOut";
+
+/** A node that has just started answers for some seconds as if nobody was signed in. */
+const DENIED_DELAYS_MS = [2_000, 6_000];
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 10_000;
+/** Somebody new gets the sign-in page also while the service is away. */
+const NEWCOMER_MS = 2_000;
+const SILENT_AFTER_MS = 60_000;
+
+interface SessionCheck {
+  user: Promise<SessionUser | null>;
+  callers: number;
+  ending: AbortController;
+}
+
+let running: SessionCheck | undefined;
+let askNow = (): void => {};
+let silence: ReturnType<typeof setTimeout> | undefined;
+
+const isSilentCell = atom(false);
+
+/** For a minute the service has not said who is signed in. The page goes on asking. */
+export const isSessionCheckSilentAtom = atom((get) => get(isSilentCell));
+
+/** For somebody who doesn't want to wait for the next attempt. */
+export function askForSessionNow(): void {
+  watchSilence();
+  askNow();
+}
+
+function watchSilence(): void {
+  endSilence();
+  silence = setTimeout(() => sharedStore.set(isSilentCell, true), SILENT_AFTER_MS);
+}
+
+function endSilence(): void {
+  clearTimeout(silence);
+  sharedStore.set(isSilentCell, false);
+}
+
+const isSignedInHere = () => signedInMark.isSet() || (getSessionBearer() !== null && !isGuestBearer());
+
+/**
+ * Asks the service who is signed in; null when nobody is. Waits for a service that is away. Where nobody was signed in
+ * before, it rejects after two seconds instead. All callers share one request.
+ */
+export async function checkSession(signal?: AbortSignal): Promise<SessionUser | null> {
+  signal?.throwIfAborted();
+  running ??= startCheck();
+  const check = running;
+  check.callers += 1;
+  try {
+    return await untilAborted(check.user, signal);
+  } finally {
+    check.callers -= 1;
+    if (check.callers === 0) {
+      check.ending.abort();
+      running = undefined;
+      endSilence();
+    }
+  }
+}
+
+function startCheck(): SessionCheck {
+  const ending = new AbortController();
+  watchSilence();
+  return { user: askUntilAnswered(ending.signal), callers: 0, ending };
+}
+
+async function askUntilAnswered(signal: AbortSignal): Promise<SessionUser | null> {
+  const startedAt = performance.now();
+  let denials = 0;
+  let failures = 0;
+  for (;;) {
+    const epoch = sessionBearerEpoch();
+    const { user, error } = await askOnce(signal).then(
+      (found) => ({ user: found, error: undefined }),
+      (failure: unknown) => ({ user: undefined, error: failure }),
+    );
+    signal.throwIfAborted();
+    // Somebody has signed in or out meanwhile.
+    if (epoch !== sessionBearerEpoch()) continue;
+    if (user) return user;
+
+    const failure = failureOf(error);
+    if (failure === "unauthorized" || failure === "refused") {
+      const delayMs = isSignedInHere() ? DENIED_DELAYS_MS[denials] : undefined;
+      if (delayMs === undefined) {
+        signedInMark.remove();
+        return null;
+      }
+      denials += 1;
+      await delay(delayMs, signal);
+      continue;
+    }
+    failures += 1;
+    const pauseMs = spreadMs(backoffMs(failures, FIRST_PAUSE_MS, LONGEST_PAUSE_MS), Math.random());
+    const isOver = !isSignedInHere() && performance.now() + pauseMs - startedAt > NEWCOMER_MS;
+    if (isOver || !mayPass(error)) throw error;
+    await Promise.race([delay(pauseMs, signal), new Promise<void>((resolve) => (askNow = resolve))]);
+  }
+}
+
+function askOnce(signal: AbortSignal): Promise<SessionUser> {
+  return askOutsideSignOut(async () => {
+    if (isSignOutUnsent()) {
+      await endServiceSession().catch((error: unknown) => {
+        // Asking now could bring back the person who has signed out.
+        if (isSignOutUnsent()) throw error;
+      });
+    }
+    return authApi.getMe(signal);
+  });
+}

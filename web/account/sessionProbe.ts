@@ -1,0 +1,37 @@
+import { loginPathFor } from "../platform/routePaths";
+import { userAtom } from "../stores/identityState";
+import { isPresentingAtom } from "../stores/presentation";
+import { sharedStore } from "../stores/sharedStore";
+import { checkSession } from "./checkSession";
+
+/** Set while a probe runs, and for good once it sends the page away. */
+let isProbing = false;
+
+/** After a refused request: leads somebody who was signed out to the sign-in page. Never rejects. */
+export async function probeSession(): Promise<void> {
+  if (isProbing) return;
+  isProbing = true;
+  isProbing = await checkSession().then(
+    (user) => (user ? reloadForSomeoneElse(user.id) : leaveForSignIn()),
+    () => false,
+  );
+}
+
+/** Somebody else has signed in in another tab, and this page still shows the former user's workspaces. */
+function reloadForSomeoneElse(userId: string): boolean {
+  const shown = sharedStore.get(userAtom);
+  // A reload would end what this page presents.
+  if (shown === null || shown.id === userId || sharedStore.get(isPresentingAtom)) return false;
+  window.location.reload();
+  return true;
+}
+
+function leaveForSignIn(): boolean {
+  const { pathname, search } = window.location;
+  // The page that was refused may have gone to a sign-in page of its own meanwhile. Leaving would end what this page
+  // presents, which goes on without the session.
+  if (sharedStore.get(isPresentingAtom) || pathname.includes("login")) return false;
+  // "Back" must not show the refused page again, perhaps with what it held.
+  window.location.replace(loginPathFor(pathname + search));
+  return true;
+}
