@@ -30,6 +30,23 @@ describe("the label", () => {
   });
 });
 
+it("takes a double-click once: its second click would stop what the first one started", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const onClick = vi.fn();
+  document.body.append(host);
+  act(() => root.render(<PresentButton {...IDLE} onClick={onClick} />));
+  for (const detail of [1, 2, 0]) {
+    host.querySelector("button")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
+  }
+  // The last one is a key's.
+  expect(onClick).toHaveBeenCalledTimes(2);
+  act(() => root.unmount());
+  host.remove();
+  vi.unstubAllGlobals();
+});
+
 describe("the label of a very short stop", () => {
   let root: Root;
   const host = document.createElement("div");
