@@ -83,4 +83,20 @@ export default scenario("keyboard-and-mouse", async (harness) => {
   const undrawn = FROM_BOTTOM_PX.filter((px) => !isMagenta(shot.colourAt([0.45, 1 - px / WINDOW.height])));
   assert.deepEqual(undrawn, [], "px from the bottom without a line");
   await expectSameRecord();
+
+  harness.step("the notice of a new version can be closed");
+  await page.addStyleTag({ content: ".toast-host { display: block }" });
+  await control.publishBuild("next");
+  await page.evaluate(() => window.dispatchEvent(new Event("online")));
+  const notice = page.locator(".custom-toast", { hasText: "A new version of Tessavon is available" });
+  await notice.getByRole("button", { name: "Close" }).click();
+  await notice.waitFor({ state: "detached" });
+  // It would be off after a reload.
+  await bar.button("Stop drawing").waitFor();
+
+  harness.step("a laptop with a touch screen offers to sign out");
+  await page.addInitScript(() => Object.defineProperty(navigator, "maxTouchPoints", { value: 10 }));
+  await page.reload();
+  await bar.click("Account");
+  await page.getByRole("menuitem", { name: "Sign out" }).waitFor();
 });

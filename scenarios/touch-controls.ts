@@ -31,7 +31,7 @@ export default scenario("touch-controls", async (harness) => {
   const page = await openMeeting(harness, "noel@example.com", MEETING, TABLET);
   await restingFrame(page);
   const roomId = await until("the room is there", async () => (await control.listSeats())[0]?.roomId);
-  const controls = page.getByRole("region", { name: "Meeting controls" });
+  const participants = page.getByRole("button", { name: /^View participants/ });
   const slider = page.getByRole("slider", { name: "Volume" });
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
   const spotOf = async (name: string | RegExp): Promise<Spot> => {
@@ -40,7 +40,9 @@ export default scenario("touch-controls", async (harness) => {
     return [box.x + box.width / 2, box.y + box.height / 2];
   };
   const untilHidden = () =>
-    until("the controls hide", () => controls.evaluate((bar) => getComputedStyle(bar).opacity === "0"));
+    until("the controls hide", () =>
+      participants.evaluate((button) => !button.checkVisibility({ opacityProperty: true })),
+    );
   const wake = () => touch(page, [500, 300]);
   const record = async () => (await control.listPlaybackRecords(roomId)).at(-1);
   const volume = () => page.evaluate(() => document.querySelector("video")?.volume ?? 0);
@@ -53,13 +55,12 @@ export default scenario("touch-controls", async (harness) => {
   };
 
   harness.step("the tap that brings the controls back presses none of them");
-  for (const name of ["Play", "Step forward one frame", "Enable loop", "Unmute"]) {
+  for (const name of ["Play", "Step forward one frame", "Enable loop"]) {
     const spot = await spotOf(name);
     await untilHidden();
     await touch(page, spot);
   }
   await expectSameRecord();
-  assert.equal(await isMuted(), true);
 
   harness.step("a finger that slides off a button leaves it alone");
   for (const name of ["Step forward one frame", "Enable loop", "Unmute"]) {
@@ -70,8 +71,10 @@ export default scenario("touch-controls", async (harness) => {
   await expectSameRecord();
   assert.equal(await isMuted(), true);
 
-  harness.step("a tap unmutes, and leaves the slider for a second touch");
-  await wake();
+  harness.step(
+    "the loudspeaker stays until there is sound: a tap unmutes, and leaves the slider for a second touch",
+  );
+  await untilHidden();
   await touch(page, await spotOf("Unmute"));
   await until("there is sound", async () => !(await isMuted()));
   await pause(300);

@@ -1,11 +1,13 @@
 import { Users } from "lucide-react";
-import { memo, useCallback, useEffect, useSyncExternalStore } from "react";
+import { memo, useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { hostCapabilities, isIOS } from "../../platform/platform";
 import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
-import { useAtomValue } from "../../stores/sharedStore";
+import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { mutedAtom } from "../../stores/viewerSound";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import type { DrawingControls } from "../annotations/useDrawingControls";
 import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
@@ -17,6 +19,7 @@ import { useMeetingRole } from "../session/meetingRole";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { usePlaybackControlVisibility } from "../stage/playbackClientKind";
 import type { RoomClient } from "../stage/stageSource";
+import { useStreamClient } from "../stage/useStreamClient";
 import { DrawingToolsMenu } from "./DrawingToolsMenu";
 import { FileBufferButton } from "./FileBufferButton";
 import { PlaybackRequestButton } from "./PlaybackRequestButton";
@@ -26,6 +29,11 @@ import { ViewerLine } from "./ViewerLine";
 import { VolumeControl } from "./VolumeControl";
 
 const GROUP = "press-toolbar flex rounded-lg bg-neutral-1";
+
+const isOwnRoomActiveAtom = atom((get) => {
+  const activeRoomId = get(activeRoomIdAtom);
+  return activeRoomId !== null && get(ownPresentingRoomIdAtom) === activeRoomId;
+});
 
 export type RoomPanel = "participants" | "files";
 
@@ -71,6 +79,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const hasAudio = useActiveStreamHasAudio(activeClient);
+  const isSoundMissed = useIsSoundMissed(activeClient) && hasAudio;
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
   useEffect(
     () => setAnalyticsActor(canAskForPlaybackControl ? "grant" : "presenter"),
@@ -96,15 +105,18 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       data-theme="dark"
       className={mergeClassNames(
         "pointer-events-none absolute inset-x-6 bottom-6 z-controls flex justify-end gap-2 select-none",
-        "transition-[opacity,translate] duration-slow",
+        "*:transition-[opacity,translate] *:duration-slow",
         isIOS() && hostCapabilities().coversPageOnIOS && "bottom-10 landscape:bottom-6",
-        !showOverlay && !isDrawing && "translate-y-6 opacity-0",
+        !showOverlay && !isDrawing && "*:not-data-stays:translate-y-6 *:not-data-stays:opacity-0",
       )}
     >
       <ViewerLine isAdmin={isAdmin} isOverSeekBar={showSeekBar} />
       <PlaybackBar {...playback} />
       {showVolume && (
-        <div className={GROUP}>
+        <div
+          data-stays={isSoundMissed || undefined}
+          className={mergeClassNames(GROUP, isSoundMissed && "[--press-toolbar:auto]")}
+        >
           <VolumeControl disabled={!hasAudio} onPlay={unmuteAndResume} />
         </div>
       )}
@@ -140,6 +152,16 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
     </section>
   );
 });
+
+/** Every visit starts muted: until the viewer has heard something, the loudspeaker stays to say so. */
+function useIsSoundMissed(client: RoomClient | null): boolean {
+  const isAudible = useStreamClient(client)?.hasAudio ?? false;
+  const isMuted = useAtomValue(mutedAtom);
+  const isOwn = useAtomValue(isOwnRoomActiveAtom);
+  const [hasHeard, setHeard] = useState(false);
+  if (!isMuted && !hasHeard) setHeard(true);
+  return isAudible && isMuted && !hasHeard && !isOwn;
+}
 
 /** A live stream always counts as having audio: its track may come later. */
 function useActiveStreamHasAudio(client: RoomClient | null): boolean {
