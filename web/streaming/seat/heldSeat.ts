@@ -315,6 +315,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     return run;
   }
 
+  /** Once more, over a connection that has come back. */
+  function releaseOwed(): void {
+    if (!owed || owed.isOfFormerPage || now() < owed.from || isStarting()) return;
+    if (releasing) void releasing.then(releaseOwed);
+    else void settle(owed);
+  }
+
   // ---- what the service says
 
   function ask(record: Held<Announcement>): void {
@@ -359,7 +366,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (!held.announcement) return;
       if (!isOwn) held.listedAs = entry;
       held.isTold = true;
-      held.mayHaveMissed = false;
+      if (!isYoung(held)) held.mayHaveMissed = false;
       held.refusedAt = 0;
     } else if (isYoung(held)) ask(held);
     else end("superseded");
@@ -488,7 +495,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     /** Goes on with what the page before this one presented. Returns whether there was anything. */
     resume(pipeline: PipelineName, announcement: Announcement): boolean {
       if (!left || held || isStarting()) return false;
-      hold(left, pipeline, { isTold: true, announcement });
+      hold(left, pipeline, { isTold: true, mayHaveMissed: true, announcement });
       if (held) ask(held);
       return true;
     },
@@ -508,9 +515,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
         held.refusedAt = 0;
         held.mayHaveMissed = true;
         announceAgain(held);
-      } else if (owed && !owed.isOfFormerPage && now() >= owed.from && !releasing && !isStarting()) {
-        void settle(owed);
-      }
+      } else releaseOwed();
       if (!left && !owed?.isOfFormerPage) return;
       for (const delayMs of RESUME_LISTS_MS) {
         setTimeout(() => (left || owed?.isOfFormerPage) && deps.askForList(), delayMs);

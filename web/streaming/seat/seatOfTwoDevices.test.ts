@@ -544,7 +544,7 @@ async function play(given: World) {
     const isShared = isSameFilm();
     if (!seat || isWanted) unwanted = null;
     else if (unwanted?.seat !== seat) unwanted = { seat, since: Date.now() };
-    if (unwanted && Date.now() - unwanted.since > 45_000) {
+    if (unwanted && Date.now() - unwanted.since > 60_000) {
       note("a seat that nobody wants is kept", isShared);
       unwanted.since = Number.POSITIVE_INFINITY;
     }
@@ -604,5 +604,5 @@ it.each([
     await play({ seed, isPassedByHeartbeat, tell: (text) => void lines.push(text) });
     expect.fail(`seed ${seed}: ${run.faults.join("; ")}\n${lines.join("\n")}`);
   }
-  expect(excuses / RUNS).toBeLessThan(0.02);
+  expect(excuses / RUNS).toBeLessThan(0.01);
 });
