@@ -9,6 +9,9 @@ import { sharedStore } from "../stores/sharedStore";
 import { signedInMark } from "../stores/signedInMark";
 import { askForSessionNow, checkSession, isSessionCheckSilentAtom } from "./checkSession";
 
+let isCookieless = false;
+vi.mock("../api/requestPlatform", () => ({ isMeetOnSafari: () => isCookieless }));
+
 const IRIS = { id: "iris", email: "iris@example.com" };
 const DENIED = testRefusal(401);
 const FIREWALL = testRefusal(403, {}, { "content-type": "text/html" });
@@ -88,6 +91,13 @@ test("all callers share one request, which ends with the last of them", async ()
   ask.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(ask).not.toHaveBeenCalled();
+});
+
+test("a tab that gets no cookies asks for a new sign-in at once", async () => {
+  isCookieless = true;
+  ask.mockRejectedValue(DENIED);
+  await expect(checkSession()).resolves.toBeNull();
+  isCookieless = false;
 });
 
 test("a sign-in makes an answer worthless that was on its way", async () => {

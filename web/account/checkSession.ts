@@ -1,5 +1,6 @@
 import { authApi } from "../api/authApi";
 import { failureOf } from "../api/errors";
+import { isMeetOnSafari } from "../api/requestPlatform";
 import { backoffMs, spreadMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
 import { mayPass } from "../lib/retry";
@@ -51,7 +52,9 @@ function endSilence(): void {
   sharedStore.set(isSilentCell, false);
 }
 
-const isSignedInHere = () => signedInMark.isSet() || (getSessionBearer() !== null && !isGuestBearer());
+/** Without cookies a session ends with its tab, and the mark says nothing about the next one. */
+const isSignedInHere = () =>
+  (signedInMark.isSet() && !isMeetOnSafari()) || (getSessionBearer() !== null && !isGuestBearer());
 
 /**
  * Asks the service who is signed in; null when nobody is. Waits for a service that is away. Where nobody was signed in

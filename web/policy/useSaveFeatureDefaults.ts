@@ -3,6 +3,7 @@ import { workspaceKey } from "../account/workspaceQueries";
 import { apiErrorCode, apiErrorStatus } from "../api/errors";
 import type { FeatureDefaults } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
+import { retryPress } from "../lib/retry";
 import { toast } from "../ui/toast";
 
 /** Somebody else has changed the defaults meanwhile, so that both protections would be enforced. */
@@ -14,7 +15,8 @@ export function useSaveFeatureDefaults(slug: string) {
   const cache = useQueryClient();
   const refresh = () => cache.invalidateQueries({ queryKey: [...workspaceKey(slug), "feature-defaults"] });
   return useMutation({
-    mutationFn: (defaults: FeatureDefaults) => workspacesApi.saveFeatureDefaults(slug, defaults),
+    mutationFn: (defaults: FeatureDefaults) =>
+      retryPress(() => workspacesApi.saveFeatureDefaults(slug, defaults)),
     onSuccess: () => {
       toast.info(
         "Your settings have been updated",
