@@ -11,5 +11,5 @@ self.addEventListener("message", (event) => {
   clearInterval(timer);
   if (type === "STOP") return;
   tick();
-  timer = setInterval(tick, event.data.intervalMs || 10_000);
+  timer = setInterval(tick, 10_000);
 });

@@ -82,6 +82,18 @@ test("a large meeting only counts; the open panel reads the list again, at most 
   expect(getParticipants).toHaveBeenCalledTimes(2);
 });
 
+test.each([
+  [30, { limit: 30, isRefresh: false }],
+  [60, { limit: 50, isRefresh: true }],
+])("of %i held people, only those beyond the page are kept when the list is read again", (held, request) => {
+  const { takeBatch, getParticipants } = startSync({ isPanelOpen: true });
+  const people = Array.from({ length: held }, (_, number) => ({ id: `${number}`, name: `${number}` }));
+  participantsStore.replaceViewers(people);
+  takeBatch({ changed: true });
+  vi.advanceTimersByTime(5000);
+  expect(getParticipants).toHaveBeenCalledWith(expect.objectContaining(request));
+});
+
 test("after missed updates the page asks once for its permissions, and the answer does not count as an update", async () => {
   const { takePermissions, readOwnPermissions, told } = startSync();
   for (const seq of [1, 2, 3]) takePermissions({ seq });

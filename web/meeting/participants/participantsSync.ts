@@ -77,7 +77,8 @@ export function createParticipantsSync(deps: ParticipantsSyncDeps) {
         deps.getParticipants({
           pType: ParticipantType.ALL,
           limit,
-          isRefresh: true,
+          // A page that covers all that is held replaces it: who has left is in neither.
+          isRefresh: held > limit,
           ...(search && { search }),
         });
       },

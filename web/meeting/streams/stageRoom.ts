@@ -94,8 +94,10 @@ function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom
       const counts = stage.isCurrent && presenterId !== undefined && presenterId === shown?.presenterId;
       return counts && !dead.includes(presenterId) ? { ...stage, dead: [...dead, presenterId] } : stage;
     }
-    case "reachable":
-      return { ...stage, dead: without(dead, shown?.presenterId) };
+    case "reachable": {
+      const others = without(dead, shown?.presenterId);
+      return others === dead ? stage : { ...stage, dead: others };
+    }
     case "channelLost":
       return { ...stage, isCurrent: false };
     case "meetingLeft":
@@ -142,6 +144,7 @@ function returnToLeft(stage: StageRoom, now: number): StageRoom {
   const { pin, dead, shown, left } = stage;
   if (!left || shown?.why === "chosen" || !isListed(stage, left.presenterId)) return stage;
   const isWanted = now - left.at < RETURN_MS || pin?.presenterId === left.presenterId;
-  if (!isWanted || dead.includes(left.presenterId)) return stage;
+  const isShown = shown?.presenterId === left.presenterId && shown.why === left.why;
+  if (isShown || !isWanted || dead.includes(left.presenterId)) return stage;
   return { ...stage, shown: { presenterId: left.presenterId, why: left.why } };
 }

@@ -56,3 +56,13 @@ test("the stage stays blocked when the viewer may not watch another room either"
   for (const roomId of ["8", "7", "8"]) refuse(roomId);
   expect(sharedStore.get(watchBlockAtom)?.roomId).toBe("7");
 });
+
+test.each([
+  ["guest_access_disabled", "7"],
+  ["drm_check_failed", undefined],
+])("a refusal with %s that names no room blocks the stage: %s", (code, blocked) => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  sharedStore.set(watchBlockAtom, null);
+  takeWatchRefusal({ code, error: "" }, { removeGoneRoom() {} });
+  expect(sharedStore.get(watchBlockAtom)?.roomId).toBe(blocked);
+});

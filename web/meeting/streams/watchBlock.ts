@@ -13,8 +13,10 @@ export interface WatchRefusal {
 /** What the stage shows after a refusal; null when asking again may help. */
 export function blockOfRefusal(refusal: WatchRefusal, activeRoomId: string | null): WatchBlock | null {
   const row = streamRefusalOf(refusal.code);
-  const roomId = refusal.roomId ?? activeRoomId;
-  if (!row?.blocks || !roomId) return null;
+  if (!row?.blocks) return null;
+  // A guest is refused everywhere; a check that failed concerns only the room that it names.
+  const roomId = refusal.roomId ?? (row.blocks === "drm_check_failed" ? null : activeRoomId);
+  if (!roomId) return null;
   const message = (row.prefersServiceText && refusal.error) || row.body;
   return { roomId, reason: row.blocks, message };
 }

@@ -3,7 +3,13 @@ import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
-import { useServiceConnection, useWebSocket, type WebSocketState } from "../../realtime/socket";
+import {
+  getSocket,
+  onEachConnection,
+  useServiceConnection,
+  useWebSocket,
+  type WebSocketState,
+} from "../../realtime/socket";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -43,18 +49,11 @@ export function useSocketEvents(): WebSocketState {
   return state;
 }
 
-/** The workspace last announced on each connection; a new connection has none. */
-const announced = new WeakMap<object, string>();
-
+/** Each connection begins without a workspace. */
 export function useDesktopWorkspaceAnnounce(): void {
-  const { socket, isConnected } = useWebSocket();
   const workspaceSlug = useAtomValue(currentWorkspaceSlugAtom);
   useEffect(() => {
-    if (!socket) return;
-    if (!isConnected) announced.delete(socket);
-    else if (workspaceSlug && announced.get(socket) !== workspaceSlug) {
-      announced.set(socket, workspaceSlug);
-      socket.emit("set-desktop-workspace", { workspaceSlug });
-    }
-  }, [socket, isConnected, workspaceSlug]);
+    if (!workspaceSlug) return;
+    return onEachConnection(() => void getSocket()?.emit("set-desktop-workspace", { workspaceSlug }));
+  }, [workspaceSlug]);
 }

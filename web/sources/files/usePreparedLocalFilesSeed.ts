@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
@@ -23,15 +22,14 @@ const isLocal = (damType: string | null | undefined) => !damType || damType === 
 export function usePreparedLocalFilesSeed(): void {
   const isWorkspaceKnown = useAtomValue(isWorkspaceKnownAtom);
   const organizationId = useAtomValue(currentOrganizationIdAtom);
-  const socket = useCurrentSocket();
   const files = useAtomValue(localFileRecordsAtom);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each workspace has a list of its own.
   useEffect(() => forgetLocalFiles, [organizationId]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new socket has missed the events before it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same.
   useEffect(() => {
-    if (isWorkspaceKnown && socket) void loadLocalFiles();
-  }, [isWorkspaceKnown, organizationId, socket]);
+    if (isWorkspaceKnown) void loadLocalFiles();
+  }, [isWorkspaceKnown, organizationId]);
 
   useEffect(() => {
     if (files.length === 0) return;
