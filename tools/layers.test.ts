@@ -11,6 +11,12 @@ test.each([
   ["upwards", "web/api/a.ts", from("../realtime/b"), "realtime is above api"],
   ["upwards by a detour", "web/api/a.ts", from("../lib/../shell/b"), "shell is above api"],
   ["upwards on demand", "web/ui/a.tsx", `lazy(() => ${"import"}("../meeting/b"))`, "meeting is above ui"],
+  [
+    "into a folder's own files",
+    "web/meeting/a.ts",
+    from("../streaming/store/selection"),
+    "web/streaming/sources",
+  ],
   ["within a floor", "web/meeting/a.ts", from("../presenter/b"), "same floor"],
   ["from an unknown folder", "web/hooks/a.ts", "", "on no floor"],
   ["the desktop process from the page", "web/shell/a.ts", from("../../src/main/b"), "cannot import src/main"],

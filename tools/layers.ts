@@ -34,6 +34,12 @@ const SPECIFIER = /(?:\bfrom|\bimport\s*\(?|\bnew URL\()\s*"([^"]+)"/g;
 /** The same without worker URLs: a worker may use the code of the folder that starts it. */
 const IMPORT = /(?:\bfrom|\bimport\s*\(?)\s*"([^"]+)"/g;
 
+/** Files that only their own folder may use, and what others use instead. */
+const INNER_FILES: Readonly<Record<string, string>> = {
+  "web/streaming/store/selection": "web/streaming/sources",
+};
+
+const isTest = (file: string) => /\.test\.tsx?$/.test(file);
 const rootOf = (path: string) => Object.keys(ROOTS).find((root) => path.startsWith(`${root}/`));
 const webFolderOf = (path: string) => path.split("/")[1] ?? "";
 const floorOf = (folder: string) => WEB_FLOORS.findIndex((floor) => floor.includes(folder));
@@ -48,12 +54,14 @@ function violationOf(file: string, specifier: string): string | undefined {
   if (!root || !targetRoot) return undefined;
   if (root !== targetRoot) {
     // A unit test may use the fixtures and stand-ins of local/.
-    const isFixture = targetRoot === "local" && /\.test\.tsx?$/.test(file);
+    const isFixture = targetRoot === "local" && isTest(file);
     return isFixture || ROOTS[root]?.includes(targetRoot) ? undefined : `${root} cannot import ${targetRoot}`;
   }
   if (root !== "web") return undefined;
   const [from, to] = [webFolderOf(file), webFolderOf(target)];
   if (from === to) return undefined;
+  const outer = INNER_FILES[target];
+  if (outer && !isTest(file)) return `only ${to} may use it; others use ${outer}`;
   if (floorOf(to) < 0) return `web/${to} is on no floor`;
   if (floorOf(to) === floorOf(from)) return `${from} and ${to} are on the same floor`;
   return floorOf(to) > floorOf(from) ? `${to} is above ${from}` : undefined;

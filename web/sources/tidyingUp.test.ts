@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../api/damApi";
 import { mediaPackageApi } from "../api/mediaPackageApi";
@@ -12,6 +13,7 @@ import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSourc
 import { sharedStore } from "../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
+import { setSelectedSource } from "../streaming/store/selection";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
 import { streamingStoreActions } from "../streaming/store/streamingStoreActions";
 import { removeChannelFile } from "./channels/channelFiles";
@@ -42,7 +44,7 @@ function present(live: SelectedSource | undefined, selected: SelectedSource): vo
   sharedStore.set(mediaPackageQueueAtom, [channel]);
   sharedStore.set(uploadQueueAtom, []);
   streamingStoreActions.setPublisherRoomId("1", live, live ? "buffered" : "browser");
-  streamingStoreActions.setSelectedSource(selected);
+  setSelectedSource(selected);
 }
 const room = () => sharedStore.get(publisherRoomIdAtom);
 const deleted: (string | null)[] = [];

@@ -11,7 +11,7 @@ import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
 import { type PipelineName, type SelectedSource, selectedSourceAtom } from "./selectedSource";
 import { type Atom, atom } from "./sharedStore";
 
-/** "ready" has a source that waits for Start; "stopping" lasts until the seat is free. */
+/** "ready" has a source that waits for Start. Only some pipelines tell that they start or stop: `workAtom` always does. */
 export type PipelineState = "idle" | "ready" | "starting" | "live" | "stopping";
 
 /** Of each pipeline that this page has loaded. Written by `streaming.addPipeline`. */

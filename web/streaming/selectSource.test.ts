@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
@@ -9,7 +10,7 @@ import { selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
 import { getStoredBufferedSource } from "./store/publisherRecords";
-import { streamingStoreActions } from "./store/streamingStoreActions";
+import { setSelectedSource } from "./store/selection";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const selection = () => sharedStore.get(selectedSourceAtom);
@@ -293,7 +294,7 @@ it("starts a 3D scene with the shared perspective as it was last switched", asyn
   await stopStreaming();
   expect(sharedStore.get(isMirisStreamingAtom)).toBe(false);
 
-  streamingStoreActions.setSelectedSource({
+  setSelectedSource({
     type: "miris",
     mirisAssetUuid: "a",
     mirisSharedOrientationControl: false,

@@ -11,6 +11,7 @@ import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/p
 import { needsOwnPresentation } from "./protectionBlock";
 import { type SourceTest, withFactsOf } from "./sources";
 import { beginWork } from "./store/presentationWork";
+import { setSelectedSource } from "./store/selection";
 import { streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
@@ -44,13 +45,13 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     const starting = wasLive ? undefined : actions.startUnderWay()?.pipeline;
     const work = wasLive ? beginWork("switching") : undefined;
     work?.take(source);
-    streamingStoreActions.setSelectedSource(source);
+    setSelectedSource(source);
     let isKeptForLater = false;
     const prepare = async (context: Omit<SelectionContext, "previous">) => {
       const result = await pipeline.select(source, { previous, ...context });
-      if (result.source) streamingStoreActions.setSelectedSource(result.source);
+      if (result.source) setSelectedSource(result.source);
       isKeptForLater = result.staysSelected === true && !wasLive;
-      if (!result.success && !result.staysSelected) streamingStoreActions.setSelectedSource(previous);
+      if (!result.success && !result.staysSelected) setSelectedSource(previous);
       return result;
     };
     try {
@@ -68,7 +69,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       const live = pipelines.live() ?? begun?.pipeline;
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
-        if (isHandover) streamingStoreActions.setSelectedSource(previous);
+        if (isHandover) setSelectedSource(previous);
         // One that stays selected for a later start has taken the former one's place.
         else if (result.staysSelected) await releaseFormer();
         return result;

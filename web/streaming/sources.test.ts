@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, vi } from "vitest";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { presentationAtom, presentedSourceAtom } from "../stores/presentation";
@@ -8,6 +9,7 @@ import { StreamMode } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
 import type { SelectionRequest } from "./selectSource";
 import { isFileWith, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
+import { setSelectedSource } from "./store/selection";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
@@ -117,7 +119,7 @@ it("what an upload offers takes the place of its real-time stand-in alone, and n
 
 it("a film that is taken up again after a reload leaves a newer choice alone", () => {
   const { log } = createTestStreaming();
-  streamingStoreActions.setSelectedSource(film("new"));
+  setSelectedSource(film("new"));
   resumeSource("1", film("a"));
   refineSource(isFilm("a"), { thumbnailUrl: "/a.jpg" });
   expect(log).toEqual([]);

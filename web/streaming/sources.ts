@@ -8,8 +8,9 @@ import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore
 import { StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import type { SeatEnd } from "./seat/heldSeat";
+import { isLostToEngine, setSelectedSource, setStreamingStatus } from "./store/selection";
 import { perFileStreamModesAtom } from "./store/streamingState";
-import { isLostToEngine, streamingStoreActions } from "./store/streamingStoreActions";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showPresentedWindowClosed } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 
@@ -50,7 +51,7 @@ export function withFactsOf(previous: SelectedSource | null, source: SelectedSou
 export function offerSource(source: SelectedSource): boolean {
   const selected = sharedStore.get(selectedSourceAtom);
   if (selected && !isStandInFor(selected, source)) return false;
-  streamingStoreActions.setSelectedSource(withFactsOf(selected, source));
+  setSelectedSource(withFactsOf(selected, source));
   return true;
 }
 
@@ -83,7 +84,7 @@ export function switchInRoom(source: SelectedSource) {
     sharedStore.set(heldRoomAtom, (held) =>
       held?.roomId === roomId && held?.former ? { ...held, former: next } : held,
     );
-  streamingStoreActions.setSelectedSource(source);
+  setSelectedSource(source);
   streamingStoreActions.setPresentedSource(source, former);
   return {
     /** Of several switches the last one decides: an earlier one is what a refusal goes back to. */
@@ -93,7 +94,7 @@ export function switchInRoom(source: SelectedSource) {
       const last = sharedStore.get(heldRoomAtom)?.former;
       if (!isLatest() || !last) return false;
       const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === source.damFile?.assetId;
-      if (isSelected) streamingStoreActions.setSelectedSource(last);
+      if (isSelected) setSelectedSource(last);
       streamingStoreActions.setPresentedSource(last);
       return true;
     },
@@ -213,7 +214,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     const held = sharedStore.get(heldRoomAtom);
     const isPresentedLost = held?.pipeline === "engine" && isLost(held.source);
     const isStartLost = work.some(({ source = selected }) => isLost(source));
-    streamingStoreActions.setStreamingStatus(status);
+    setStreamingStatus(status);
     // A stop would discard what a switch is about to show. The status is read again after it.
     if (work.some(({ phase }) => phase !== "starting") || !(isPresentedLost || isStartLost)) return;
     if (isPresentedLost && held?.source?.type === "window") showPresentedWindowClosed();

@@ -8,6 +8,7 @@ import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueStat
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { FILE_GONE_TEXT } from "./pipelines/engineSelection";
 import { beginWork } from "./store/presentationWork";
+import { setSelectedSource } from "./store/selection";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { filePathsAtom, playbackStateAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
@@ -46,7 +47,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
   async function selectAt(source: SelectedSource, position: number): Promise<void> {
     const engine = deps.engine();
     if (!source.filePath) await engine?.clearSource();
-    streamingStoreActions.setSelectedSource(source);
+    setSelectedSource(source);
     streamingStoreActions.setPlaybackState({ currentTime: position, isPlaying: false });
     if (!source.filePath || !engine) return;
     const { success, error } = await engine.selectFileSource(source.filePath);

@@ -7,6 +7,7 @@ import { sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { createStreaming, type StreamingDeps } from "./createStreaming";
 import { createTestSeat, type TestSeatOptions } from "./seat/testSeat";
+import { setSelectedSource, setStreamingStatus } from "./store/selection";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 
 export interface TestStreamingOptions extends Partial<StreamingDeps>, Partial<TestSeatOptions> {
@@ -104,8 +105,8 @@ export function createTestStreaming({
   sharedStore.set(protectionSyncedAtom, true);
   sharedStore.set(workAtom, []);
   streamingStoreActions.setPublisherRoomId(null);
-  streamingStoreActions.setSelectedSource(null);
-  streamingStoreActions.setStreamingStatus(null);
+  setSelectedSource(null);
+  setStreamingStatus(null);
   const streaming = createStreaming({
     engine: () => engine as DesktopApi["streaming"],
     held,

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
+
 import { expect, it, vi } from "vitest";
 import { meetingApi } from "../../api/meetingApi";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { setSelectedSource } from "../../streaming/store/selection";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
 
@@ -22,7 +24,7 @@ it("ends the presentation of a file that has expired, and leaves the next one se
   vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
   const next = film("next", 200_000);
   streamingStoreActions.setPublisherRoomId("1", film("a", 100_000));
-  streamingStoreActions.setSelectedSource(next);
+  setSelectedSource(next);
   const end = withdrawExpiredFiles();
   await vi.advanceTimersByTimeAsync(99_000);
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("1");

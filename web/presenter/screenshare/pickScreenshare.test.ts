@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { expect, it, vi } from "vitest";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import {
@@ -8,7 +9,7 @@ import {
 } from "../../publishing/whip/screenshareState";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { setSelectedSource } from "../../streaming/store/selection";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { pickScreenshare } from "./pickScreenshare";
@@ -37,7 +38,7 @@ it.each([
   const warning = vi.spyOn(toast, "warning").mockReset();
   const track = new EventTarget();
   sharedStore.set(screenshareCaptureAtom, { getVideoTracks: () => [track] } as unknown as MediaStream);
-  streamingStoreActions.setSelectedSource({ type: "screenshare", windowTitle });
+  setSelectedSource({ type: "screenshare", windowTitle });
   sharedStore.set(isScreensharingAtom, isLive);
   track.dispatchEvent(new Event("ended"));
   expect(warning.mock.calls.map(([, body]) => body)).toEqual(

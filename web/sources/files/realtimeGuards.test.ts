@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { type UploadEngine, UploadQueueProcessor } from "../../ingest/upload/queue/UploadQueueProcessor";
@@ -6,6 +7,7 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { setSelectedSource } from "../../streaming/store/selection";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
@@ -25,7 +27,7 @@ it.each<[source: SelectedSource, isGuarded: boolean]>([
   [{ type: "file", filePath: "/shown.mp4" }, false],
   [{ type: "dam", damFile: { assetId: "next", name: "next.mp4", damType: "local" } }, false],
 ])("starting %o is guarded: %s", (source, isGuarded) => {
-  streamingStoreActions.setSelectedSource(source);
+  setSelectedSource(source);
   expect(shouldGuardRealtimeStart()).toBe(isGuarded);
 });
 

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, vi } from "vitest";
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { setSelectedSource } from "../../streaming/store/selection";
 import { toast } from "../../ui/toast";
 import { damSourceOf } from "./damFileSelection";
 import { isDuplicateLocalFile } from "./localFileRows";
@@ -19,8 +20,7 @@ import {
 
 let stored: LocalFileRecord[];
 const listed = () => sharedStore.get(readyLocalFilesAtom).map(({ s3Key }) => s3Key);
-const select = (id: string) =>
-  streamingStoreActions.setSelectedSource(damSourceOf("local", { id, name: id }));
+const select = (id: string) => setSelectedSource(damSourceOf("local", { id, name: id }));
 
 beforeEach(async () => {
   vi.spyOn(console, "error").mockReturnValue();
@@ -36,7 +36,7 @@ beforeEach(async () => {
     stored = stored.filter((file) => file.s3Key !== s3Key);
   });
   sharedStore.set(uploadQueueAtom, []);
-  streamingStoreActions.setSelectedSource(null);
+  setSelectedSource(null);
   await loadLocalFiles();
 });
 

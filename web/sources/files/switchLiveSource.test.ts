@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import type { PlaybackRecordCommand } from "../../realtime/events/playback";
@@ -6,6 +7,7 @@ import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { getStoredBufferedSource } from "../../streaming/store/publisherRecords";
+import { setSelectedSource } from "../../streaming/store/selection";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { toast } from "../../ui/toast";
 import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
@@ -32,7 +34,7 @@ function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
     },
     ...{ anchorPos: 0, anchorServerMs: 0, rate: 1, loop: false, sealed: true },
   };
-  streamingStoreActions.setSelectedSource(sourceOf("first"));
+  setSelectedSource(sourceOf("first"));
   streamingStoreActions.setPublisherRoomId("1", sourceOf("first"));
   return new PlaybackRecordChannel({
     connected: true,
@@ -107,7 +109,7 @@ it("a switch that was lost in an outage goes back once the room's record can be 
 
 it("a refusal selects the presented file again, also when nothing was selected", async () => {
   const channel = openRoom({ a: "refuses" });
-  streamingStoreActions.setSelectedSource(null);
+  setSelectedSource(null);
   void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
   await vi.advanceTimersByTimeAsync(10);
   expect([

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
@@ -9,6 +10,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { damTokenExpiryAtomFamily } from "../../streaming/store/damSessions";
+import { setSelectedSource } from "../../streaming/store/selection";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { type BufferedSelection, switchLiveSource } from "../files/switchLiveSource";
 import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
@@ -44,7 +46,7 @@ beforeEach(() => {
 afterEach(() => {
   stop();
   sharedStore.set(heldRoomAtom, null);
-  streamingStoreActions.setSelectedSource(null);
+  setSelectedSource(null);
 });
 
 it("saves a drawing once, also when a new connection delivers it again", async () => {

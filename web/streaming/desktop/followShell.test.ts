@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { setSelectedSource, setStreamingStatus } from "../store/selection";
 import { beginUserStop, setModeSwitchInProgress } from "../store/streamingGuards";
 import { watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -22,7 +24,7 @@ afterEach(() => {
 
 const nothing = () => {};
 const options: ShellSyncOptions = {
-  takeStatus: streamingStoreActions.setStreamingStatus,
+  takeStatus: setStreamingStatus,
   loseSeat: () => false,
   endLostPublish: async () => {},
   renewConnection: nothing,
@@ -88,11 +90,11 @@ it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
   ["that captures by itself, too", { type: "screenshare" }, ["publish", "capture"]],
   ["on which a file was chosen already keeps it", { type: "file", filePath: "/films/a.mp4" }, []],
 ])("a page %s", (_page, chosen, ended) => {
-  streamingStoreActions.setSelectedSource(chosen);
+  setSelectedSource(chosen);
   const shell = fakeShell();
   followShell(shell.bridge, options)();
   expect(shell.ended).toEqual(ended);
-  streamingStoreActions.setSelectedSource(null);
+  setSelectedSource(null);
 });
 
 it("keeps a text watermark that was typed before the shell's state is known", async () => {

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
+
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { setSelectedSource } from "../../../streaming/store/selection";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
 
@@ -26,7 +28,7 @@ it.each([
   sharedStore.set(uploadQueueAtom, [
     { id: "running", source: "local", status: "processing" } as UploadQueueItem,
   ]);
-  streamingStoreActions.setSelectedSource({ type: "dam", damFile });
+  setSelectedSource({ type: "dam", damFile });
   streamingStoreActions.setPublisherRoomId("1", isPresented ? { type: "dam", damFile } : undefined);
   cleanupOnBufferModeSwitch("s3", mode);
   await vi.waitFor(() => expect(deleteFile.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(deleted));

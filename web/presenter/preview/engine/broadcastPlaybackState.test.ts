@@ -1,18 +1,19 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
 import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/selection";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
 
 vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 
-const select = (filePath: string) => streamingStoreActions.setSelectedSource({ type: "file", filePath });
+const select = (filePath: string) => setSelectedSource({ type: "file", filePath });
 const report = (filePath: string, playback: EnginePlayback) =>
-  streamingStoreActions.setStreamingStatus({
+  setStreamingStatus({
     source: { video: { type: "file", filePath, playback: { currentTime: 5, duration: 60, ...playback } } },
   });
 

@@ -1,0 +1,71 @@
+import type { EnginePlayback, EngineSourceVideo, StreamingStatus } from "../../../src/shared/streamingStatus";
+import { heldRoomAtom, streamingStatusAtom } from "../../stores/activityState";
+import { isSameSource, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { sharedStore } from "../../stores/sharedStore";
+import { followEngine, nextSelection } from "./nextState";
+import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
+import { playbackStateAtom } from "./streamingState";
+
+/*
+ * The writers of the selected source. Other folders say in `../sources` what has happened to a source, and don't decide
+ * what is selected.
+ */
+
+export const setSelectedSource = (source: SelectedSource | null): void =>
+  sharedStore.set(selectedSourceAtom, source);
+
+/** A file's position changes many times a second; only the playbar follows it. */
+function splitPlayback(status: StreamingStatus): { status: StreamingStatus; playback?: EnginePlayback } {
+  const video = status.source?.video;
+  if (!status.source || !video?.playback) return { status };
+  const { playback, ...rest } = video;
+  return { status: { ...status, source: { ...status.source, video: rest } }, playback };
+}
+
+const selectionGuards = () => ({
+  modeSwitch: isModeSwitchInProgress(),
+  hdrReinit: isHdrReinitInProgress(),
+});
+
+/** The engine says that it no longer has this source of its own. */
+export const isLostToEngine = (source: SelectedSource, status: StreamingStatus | null): boolean =>
+  status !== null && nextSelection(source, status, selectionGuards()) === null;
+
+const presentedByEngine = () => {
+  const held = sharedStore.get(heldRoomAtom);
+  return held?.pipeline === "engine" ? held.source : undefined;
+};
+
+/** Takes in a status of the engine, or forgets the last one. Whoever receives one calls `streaming.takeStatus`. */
+export function setStreamingStatus(given: StreamingStatus | null): void {
+  const modeSwitch = isModeSwitchInProgress();
+  const current = sharedStore.get(selectedSourceAtom);
+  const isFollowed = given && !modeSwitch && current?.type !== "dam";
+  const { status, playback } = isFollowed ? splitPlayback(given) : { status: given ?? {} };
+  if (playback) sharedStore.set(playbackStateAtom, playback);
+  sharedStore.set(streamingStatusAtom, status);
+
+  const presented = presentedByEngine();
+  // A refused screen may stay selected beside what viewers see, and so does what the engine is about to show.
+  const isAnother = current && presented && !isSameSource(current, presented);
+  const next = isAnother ? current : nextSelection(current, status, selectionGuards());
+  if (current && modeSwitch && status.source?.video?.type === "none") {
+    console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
+  }
+  if (current && !next) {
+    console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
+  }
+  sharedStore.set(selectedSourceAtom, next);
+  const video = status.source?.video;
+  if (video) followPresented(next, video);
+}
+
+/** Viewers see what the engine captures, whatever is selected for the next start. */
+function followPresented(selected: SelectedSource | null, video: EngineSourceVideo): void {
+  sharedStore.set(heldRoomAtom, (held) => {
+    if (held?.pipeline !== "engine") return held;
+    const isSelected = selected !== null && followEngine(selected, video) === selected;
+    const source = (isSelected ? selected : followEngine(held.source ?? null, video)) ?? undefined;
+    return source === held.source ? held : { ...held, source };
+  });
+}
