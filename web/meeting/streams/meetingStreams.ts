@@ -10,10 +10,11 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
-import { forgetJoinedRoom, hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
+import { hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
 import { createRecentNotices, OVERTAKING_MS } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
@@ -258,7 +259,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     if (entry?.streamType === StreamMode.DAM) ownFile.forget();
-    forgetJoinedRoom(stoppedRoomId);
+    leaveJoinedRoom(stoppedRoomId);
   };
 
   return {

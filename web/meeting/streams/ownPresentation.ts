@@ -4,7 +4,6 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { viewerTotalAtom } from "../participants/participantsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
@@ -19,9 +18,4 @@ export function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): v
     ...(sourceApp && { sourceApp }),
     viewerCount: sharedStore.get(viewerTotalAtom),
   });
-}
-
-/** A file that another page of the participant presents has ended: this page had only joined in its control. */
-export function forgetJoinedRoom(roomId: string): void {
-  if (!ownSeat.record()) streamingStoreActions.forgetRoom(roomId);
 }

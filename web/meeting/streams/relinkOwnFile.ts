@@ -8,15 +8,11 @@ import { isSameSource, type SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
+import { joinRoom, leaveJoinedRoom, noteFinished, showHeldRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { forgetJoinedRoom } from "./ownPresentation";
 import { isDesktopApp } from "./streamsState";
-
-const setUnfinished = (roomId: string, isUnfinished: boolean) =>
-  sharedStore.set(heldRoomAtom, (held) => (held?.roomId === roomId ? { ...held, isUnfinished } : held));
 
 /** Joins the participant's own buffered file to the presenter's panels, which forget it with a reload. */
 export function createOwnFileLink() {
@@ -25,11 +21,7 @@ export function createOwnFileLink() {
   const link = (roomId: string, assetId: string, damType: DamType) => {
     const source: SelectedSource = { type: "dam", damFile: restoreFile(assetId, damType) };
     const former = sharedStore.get(heldRoomAtom)?.source;
-    sharedStore.set(heldRoomAtom, (held) =>
-      held?.roomId === roomId
-        ? { ...held, source }
-        : { roomId, pipeline: "buffered", source, isUnfinished: true },
-    );
+    joinRoom(roomId, source);
     // What was selected only because it was presented gives way to the next file.
     if (former && !isSameSource(former, source)) deselectSource((selected) => isSameSource(selected, former));
     offerSource(source);
@@ -39,7 +31,8 @@ export function createOwnFileLink() {
   const resume = async (roomId: string, assetId: string, damType: DamType) => {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
     if (!isComplete || !ownSeat.resume("buffered", { sourceType: "meeting-room" })) return;
-    streamingStoreActions.setPublisherRoomId(roomId, { type: "dam", damFile: restoreFile(assetId, damType) });
+    const record = ownSeat.record();
+    if (record) showHeldRoom(record, { type: "dam", damFile: restoreFile(assetId, damType) });
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
   };
@@ -53,7 +46,7 @@ export function createOwnFileLink() {
     follow(own: StreamEntry | undefined): void {
       const assetId = own?.damMetadata?.assetId;
       const roomIdBefore = sharedStore.get(publisherRoomIdAtom);
-      if (roomIdBefore && roomIdBefore !== own?.roomId) forgetJoinedRoom(roomIdBefore);
+      if (roomIdBefore && roomIdBefore !== own?.roomId) leaveJoinedRoom(roomIdBefore);
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;
         return;
@@ -71,7 +64,7 @@ export function createOwnFileLink() {
         link(roomId, assetId, damType);
         if (!isLeft) {
           void checkDamAssetCompleted(assetId, damType).then((isComplete) => {
-            if (isComplete && linked === key) setUnfinished(roomId, false);
+            if (isComplete && linked === key) noteFinished(roomId);
           });
         }
       }

@@ -8,9 +8,9 @@ import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { showHeldRoom } from "../../streaming/seat/heldRoom";
 import type { HeldSeat, SeatRecord } from "../../streaming/seat/heldSeat";
 import { requireProtection, seatContext } from "../../streaming/seat/publisherSeat";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { captureEnded, isAbort } from "../screenPicker";
 import type { startScreenshareReporting } from "./screenshareReporting";
@@ -110,7 +110,7 @@ export class ShareAttempt {
     });
     this.record = held.record();
     signal.throwIfAborted();
-    streamingStoreActions.setPublisherRoomId(this.roomId, this.source, PRESENTATION.pipeline);
+    if (this.record) showHeldRoom(this.record, this.source);
     this.deps.onSeat(seat);
     return seat;
   }

@@ -1,0 +1,31 @@
+import { heldRoomAtom } from "../../stores/activityState";
+import type { SelectedSource } from "../../stores/selectedSource";
+import { sharedStore } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import type { SeatRecord } from "./heldSeat";
+import { ownSeat } from "./ownSeat";
+
+/** From now on the page counts as presenting there. `source` is what was selected for it. */
+export const showHeldRoom = ({ roomId, pipeline }: SeatRecord, source?: SelectedSource): void =>
+  streamingStoreActions.setPublisherRoomId(roomId, source, pipeline);
+
+/**
+ * The panels show the file that the service lists as the participant's own, also when another page of theirs presents
+ * it. One whose upload may be cut off counts as unfinished.
+ */
+export const joinRoom = (roomId: string, source: SelectedSource): void =>
+  sharedStore.set(heldRoomAtom, (held) =>
+    held?.roomId === roomId
+      ? { ...held, source }
+      : { roomId, pipeline: "buffered", source, isUnfinished: true },
+  );
+
+export const noteFinished = (roomId: string): void =>
+  sharedStore.set(heldRoomAtom, (held) =>
+    held?.roomId === roomId ? { ...held, isUnfinished: false } : held,
+  );
+
+/** A file that another page of the participant presents has ended. What this page presents ends with its seat. */
+export function leaveJoinedRoom(roomId: string): void {
+  if (!ownSeat.record()) streamingStoreActions.forgetRoom(roomId);
+}
