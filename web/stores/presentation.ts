@@ -8,7 +8,7 @@ import {
   streamingLoadingDirectionAtom,
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
-import { type PipelineName, type SelectedSource, selectedSourceAtom } from "./selectedSource";
+import { type PipelineName, selectedSourceAtom } from "./selectedSource";
 import { type Atom, atom } from "./sharedStore";
 
 /** "ready" has a source that waits for Start. Only some pipelines tell that they start or stop: `workAtom` always does. */
@@ -62,12 +62,7 @@ const phaseOf = (state: PipelineState, direction: PresentationWork["phase"] | nu
   direction ?? (state === "starting" || state === "stopping" ? state : "live");
 
 /** What viewers see; null also for a capture that was picked in a meeting, and never selected. */
-export const presentedSourceAtom = atom((get): SelectedSource | null => {
-  const held = get(heldRoomAtom);
-  if (held) return held.source ?? null;
-  const selected = get(selectedSourceAtom);
-  return get(screenshareRoomIdAtom) !== null && selected?.type === "screenshare" ? selected : null;
-});
+export const presentedSourceAtom = atom((get) => get(heldRoomAtom)?.source ?? null);
 
 /** What the console is about: what viewers see, else what the next start takes. */
 export const shownSourceAtom = atom((get) => get(presentedSourceAtom) ?? get(selectedSourceAtom));

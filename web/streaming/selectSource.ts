@@ -28,6 +28,8 @@ const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopp
 export function createSourceSelection(pipelines: Pipelines, actions: StreamingActions) {
   let latest: Promise<unknown> = Promise.resolve();
   const waiting = new Set<SelectionRequest>();
+  /** What a refusal goes back to. */
+  let fallback: SelectedSource | null = null;
 
   async function select({ mode, ...request }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
@@ -37,6 +39,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     }
     chooseStreamMode(request, mode);
     const previous = sharedStore.get(selectedSourceAtom);
+    fallback = previous;
     const source = withFactsOf(previous, request);
     const pipeline = pipelines.for(source);
     const former = pipelines.for(previous);
@@ -51,7 +54,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       const result = await pipeline.select(source, { previous, ...context });
       if (result.source) setSelectedSource(result.source);
       isKeptForLater = result.staysSelected === true && !wasLive;
-      if (!result.success && !result.staysSelected) setSelectedSource(previous);
+      if (!result.success && !result.staysSelected) setSelectedSource(fallback);
       return result;
     };
     try {
@@ -69,7 +72,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       const live = pipelines.live() ?? begun?.pipeline;
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
-        if (isHandover) setSelectedSource(previous);
+        if (isHandover) setSelectedSource(fallback);
         // One that stays selected for a later start has taken the former one's place.
         else if (result.staysSelected) await releaseFormer();
         return result;
@@ -119,8 +122,9 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
 
   return {
     selectSource,
-    /** Drops what waits to be selected, and is gone by now. */
+    /** Neither what waits to be selected nor a refusal brings back what is gone. */
     dropSelections(isGone: SourceTest): void {
+      if (fallback && isGone(fallback)) fallback = null;
       for (const request of waiting) if (isGone(request)) waiting.delete(request);
     },
   };

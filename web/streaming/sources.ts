@@ -62,7 +62,9 @@ export function refineSource(isMeant: SourceTest, facts: Partial<SourceFacts>): 
   const refined = (source: SelectedSource) =>
     isMeant(source) ? ({ ...source, ...facts } as SelectedSource) : source;
   sharedStore.set(selectedSourceAtom, (selected) => selected && refined(selected));
-  sharedStore.set(heldRoomAtom, (held) => (held?.source ? { ...held, source: refined(held.source) } : held));
+  sharedStore.set(heldRoomAtom, (held) =>
+    held?.source && isMeant(held.source) ? { ...held, source: refined(held.source) } : held,
+  );
 }
 
 /** The next start can't take it any more. What is presented goes on. */
@@ -154,25 +156,32 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
    */
   async function withdraw(isMeant: SourceTest): Promise<boolean> {
     const selected = sharedStore.get(selectedSourceAtom);
-    const isSelected = selected !== null && isMeant(selected);
-    let isStopped = isAwaited(sharedStore.get, isMeant);
+    const { source, former } = sharedStore.get(heldRoomAtom) ?? {};
+    const taken = sharedStore.get(workAtom).map((one) => one.source);
+    // The test may also fit a source that is selected later, while this waits.
+    const gone = [selected, source, former, ...taken].filter((one) => one != null).filter(isMeant);
+    const isGone: SourceTest = (one) => gone.some((other) => isSameSource(one, other));
     deps.dropSelections(isMeant);
-    deselectSource(isMeant);
+    if (gone.length === 0) return false;
+
+    let isStopped = isAwaited(sharedStore.get, isGone);
+    deselectSource(isGone);
     if (!isStopped) {
       // A switch away from it can still be refused, and then it is what viewers see.
       await untilTrue(
         atom((get) => {
-          const { former } = get(heldRoomAtom) ?? {};
+          const shownBefore = get(heldRoomAtom)?.former;
           const isChanging = get(workAtom).some(({ phase }) => phase !== "starting");
-          return !isChanging && !(former && isMeant(former));
+          return !isChanging && !(shownBefore && isGone(shownBefore));
         }),
       );
-      isStopped = isPresented(sharedStore.get, isMeant);
+      isStopped = isPresented(sharedStore.get, isGone);
     }
     if (isStopped) await stop();
     // A refused switch has selected it again.
-    deselectSource(isMeant);
-    if (isSelected) await release(pipelines.for(selected), isMeant);
+    deselectSource(isGone);
+    const isSelected = selected !== null && isGone(selected);
+    if (isSelected) await release(pipelines.for(selected), isGone);
     return isSelected || isStopped;
   }
 

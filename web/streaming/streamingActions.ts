@@ -83,8 +83,9 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         const source = sourceToPresent();
         if (signal.aborted) return;
         start.pipeline = pipelineFor(source);
-        work.take(sourceOf(source));
-        await start.pipeline.start(source, { signal, isRestart, position });
+        const taken = sourceOf(source);
+        work.take(taken);
+        await start.pipeline.start(taken, { signal, isRestart, position });
         isReportAwaited = start.pipeline === pipelines.engine && !signal.aborted;
       } catch (error) {
         if (!signal.aborted) throw error;

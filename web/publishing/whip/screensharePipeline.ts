@@ -49,8 +49,7 @@ export function createScreensharePipeline(
     async start(source, { signal }) {
       signal.addEventListener("abort", () => void publisher.stop());
       track(MixpanelEvent.DesktopBufferedScreenshareStart);
-      // In a meeting, a film can be selected beside the capture.
-      await publisher.publish(source?.type === "screenshare" ? source : undefined).catch(explainFailure);
+      await publisher.publish(source ?? undefined).catch(explainFailure);
     },
 
     /** Rejects when the share has ended and its seat may still be taken. */

@@ -45,6 +45,7 @@ export interface Pipeline {
   select(source: SelectedSource, context: SelectionContext): Promise<SelectionResult>;
   /** Forgets the source that waits, because another one was chosen. What is live goes on. */
   release(): unknown;
+  /** Without a source for a capture that was picked in a meeting: another one can be selected beside it. */
   start(source: SelectedSource | null, options: StartOptions): Promise<void>;
   /** Resolves when viewers see the end. The release of the seat may take longer. */
   stop(endReason: LivePublishEndReason): Promise<void>;
