@@ -25,8 +25,9 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   const roomId = getStoredPublisherRoomId() ?? pendingRoom;
   const isPublishing = sharedStore.get(publisherRoomIdAtom) !== null;
   const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
-  if (!roomId || isPublishing || isResumable) return;
+  if (isPublishing || isResumable) return;
   ownSeat.abandon();
+  if (!roomId) return;
   streamingStoreActions.setPublisherRoomId(null);
   serverUrlRecord.write(null);
   reportOrphanedLivePublishes(roomId);
