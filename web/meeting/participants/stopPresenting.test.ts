@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import { isScreensharePublishingAtom } from "../../publishing/whip/screenshareState";
+import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { sharedStore } from "../../stores/sharedStore";
 import { stopPresenting } from "./stopPresenting";
 
@@ -9,7 +9,7 @@ it("ends a buffered share that is still connecting", async () => {
   const stop = vi.spyOn(screensharePublisher, "stop").mockResolvedValue(false);
   await stopPresenting("");
   expect(stop).not.toHaveBeenCalled();
-  sharedStore.set(isScreensharePublishingAtom, true);
+  sharedStore.set(shareLifecycleAtom, { status: "connecting" });
   await stopPresenting("");
   expect(stop).toHaveBeenCalledOnce();
 });

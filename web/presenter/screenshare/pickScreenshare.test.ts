@@ -2,11 +2,7 @@
 
 import { expect, it, vi } from "vitest";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import {
-  isScreenshareStoppingAtom,
-  isScreensharingAtom,
-  screenshareCaptureAtom,
-} from "../../publishing/whip/screenshareState";
+import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { setSelectedSource } from "../../streaming/store/selection";
@@ -25,7 +21,7 @@ it.each([
   vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   const startStreaming = vi.spyOn(streaming, "startStreaming").mockReset().mockResolvedValue();
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
-  sharedStore.set(isScreenshareStoppingAtom, isStopping);
+  sharedStore.set(shareLifecycleAtom, isStopping ? { status: "stopping", isSeen: true } : { status: "live" });
   await pickScreenshare();
   expect(startStreaming).toHaveBeenCalledTimes(starts);
 });
@@ -39,7 +35,7 @@ it.each([
   const track = new EventTarget();
   sharedStore.set(screenshareCaptureAtom, { getVideoTracks: () => [track] } as unknown as MediaStream);
   setSelectedSource({ type: "screenshare", windowTitle });
-  sharedStore.set(isScreensharingAtom, isLive);
+  sharedStore.set(shareLifecycleAtom, { status: isLive ? "live" : "idle" });
   track.dispatchEvent(new Event("ended"));
   expect(warning.mock.calls.map(([, body]) => body)).toEqual(
     notice.map((text) => expect.stringContaining(text)),

@@ -5,7 +5,7 @@ import {
 } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
 import type { SelectedSource } from "../../stores/selectedSource";
-import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
+import { sharedStore } from "../../stores/sharedStore";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
@@ -13,11 +13,10 @@ import { followCapture } from "../followCapture";
 import { ScreenPicker, stopCapture } from "../screenPicker";
 import {
   isPickingCaptureAtom,
-  isReplacingCaptureAtom,
-  isScreensharePublishingAtom,
-  isScreenshareStoppingAtom,
+  type ShareLifecycle,
   screenshareCaptureAtom,
   seatReleaseFailureCountAtom,
+  shareLifecycleAtom,
 } from "./screenshareState";
 import { hasLiveVideo, ShareAttempt, type ShareAttemptDeps } from "./shareAttempt";
 
@@ -33,27 +32,11 @@ const AFTER_RELEASE_MS = 400;
 
 const superseded = () => new DOMException("Screen selection was superseded", "AbortError");
 
-/** The flag is on while any of the tasks runs. */
-function flagged(flag: PrimitiveAtom<boolean>) {
-  let running = 0;
-  return async <Value>(task: () => Promise<Value>): Promise<Value> => {
-    running += 1;
-    sharedStore.set(flag, true);
-    try {
-      return await task();
-    } finally {
-      running -= 1;
-      sharedStore.set(flag, running > 0);
-    }
-  };
-}
-
 /** Shares a screen, window or tab of this page through the media server: one capture and one share at a time. */
 export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
-  const whilePicking = flagged(isPickingCaptureAtom);
-  const whilePublishing = flagged(isScreensharePublishingAtom);
-  const whileStopping = flagged(isScreenshareStoppingAtom);
-  const whileReplacing = flagged(isReplacingCaptureAtom);
+  const running = { picking: 0, connecting: 0, replacing: 0, stopping: 0 };
+  /** What viewers see, also while it ends. */
+  let seen: ShareAttempt | null = null;
   const picker = new ScreenPicker(deps.pickCapture);
   let share: ShareAttempt | null = null;
   /** Shares that are being taken off the air, each with whether its seat may still be taken. */
@@ -61,6 +44,30 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
   let starting: Promise<unknown> = Promise.resolve();
   let publishing: { capture: MediaStream; done: Promise<void> } | null = null;
+
+  function lifecycle(): ShareLifecycle {
+    const isSeen = seen !== null;
+    if (running.stopping > 0) return { status: "stopping", isSeen };
+    if (running.replacing > 0) return { status: "replacing", isSeen };
+    if (isSeen) return { status: "live" };
+    return { status: running.connecting > 0 ? "connecting" : "idle" };
+  }
+
+  function showLifecycle(): void {
+    sharedStore.set(shareLifecycleAtom, lifecycle());
+    sharedStore.set(isPickingCaptureAtom, running.picking > 0);
+  }
+
+  async function during<Value>(state: keyof typeof running, task: () => Promise<Value>): Promise<Value> {
+    running[state] += 1;
+    showLifecycle();
+    try {
+      return await task();
+    } finally {
+      running[state] -= 1;
+      showLifecycle();
+    }
+  }
 
   const heldCapture = () => sharedStore.get(screenshareCaptureAtom);
   const isHeld = ({ record }: ShareAttempt) => record !== null && record === deps.held.record();
@@ -83,13 +90,13 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   /** Lets the user choose what to share. A live share ends once something else is chosen, just after `onPicked`. */
   async function prepare(onPicked = () => {}): Promise<MediaStream> {
     if (!share) dropCapture();
-    const capture = await whilePicking(() => picker.pick());
+    const capture = await during("picking", () => picker.pick());
     if (!capture) throw superseded();
     onPicked();
     const former = heldCapture();
     holdCapture(capture);
     const live = share;
-    if (live) await whileReplacing(() => takeOffAir(live, "switch"));
+    if (live) await during("replacing", () => takeOffAir(live, "switch"));
     if (former) stopCapture(former);
     if (capture !== heldCapture() || !hasLiveVideo(capture)) {
       dropCapture(capture);
@@ -136,7 +143,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     const endReason = normalizeEndReason(reason, "stop");
     picker.supersede();
     const hasFailed = live
-      ? await whileStopping(() => takeOffAir(live, endReason))
+      ? await during("stopping", () => takeOffAir(live, endReason))
       : (await Promise.all(endings)).includes(true);
     if (capture) dropCapture(capture);
     return hasFailed;
@@ -158,7 +165,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     const capture = heldCapture();
     if (!capture) throw new Error("No screen capture to publish — pick a window first");
     if (publishing?.capture === capture) return publishing.done;
-    const own = { capture, done: whilePublishing(() => startShare(capture, source)) };
+    const own = { capture, done: during("connecting", () => startShare(capture, source)) };
     publishing = own;
     try {
       await own.done;
@@ -176,13 +183,20 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       console.warn("[WhipScreenshare] publishing over a live session — tearing the old one down");
       share.close();
     }
-    const own = new ShareAttempt(
+    const own: ShareAttempt = new ShareAttempt(
       deps,
       capture,
-      () => {
-        if (share !== own) return;
-        if (!deps.held.lose()) deps.warn(STREAM_LOST_TITLE, CONNECTION_LAPSED_TEXT);
-        void stop("connection-lost");
+      {
+        onFailed() {
+          if (share !== own) return;
+          if (!deps.held.lose()) deps.warn(STREAM_LOST_TITLE, CONNECTION_LAPSED_TEXT);
+          void stop("connection-lost");
+        },
+        onSeen(isSeen) {
+          if (isSeen) seen = own;
+          else if (seen === own) seen = null;
+          showLifecycle();
+        },
       },
       source,
     );

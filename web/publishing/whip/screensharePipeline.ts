@@ -10,12 +10,7 @@ import { SurfacedStreamingError, seatNotReleased } from "../../streaming/seat/pu
 import { toast } from "../../ui/toast";
 import { isAbort } from "../screenPicker";
 import type { createScreensharePublisher } from "./createScreensharePublisher";
-import {
-  isScreensharePublishingAtom,
-  isScreenshareStoppingAtom,
-  isScreensharingAtom,
-  screenshareCaptureAtom,
-} from "./screenshareState";
+import { isScreensharingAtom, screenshareCaptureAtom, shareLifecycleAtom } from "./screenshareState";
 
 export const SCREENSHARE_FAILED = [
   "Buffered screenshare failed",
@@ -34,9 +29,10 @@ export function createScreensharePipeline(
   return {
     name: "screenshare",
     stateAtom: atom((get) => {
-      if (get(isScreenshareStoppingAtom)) return "stopping";
+      const { status } = get(shareLifecycleAtom);
+      if (status === "stopping") return "stopping";
       if (get(isScreensharingAtom)) return "live";
-      if (get(isScreensharePublishingAtom) || get(screenshareRoomIdAtom) !== null) return "starting";
+      if (status === "connecting" || status === "replacing" || get(screenshareRoomIdAtom)) return "starting";
       return get(screenshareCaptureAtom) ? "ready" : "idle";
     }),
 

@@ -16,12 +16,22 @@ export function displaySurfaceLabel(capture: MediaStream | null | undefined): st
   return SURFACE_LABELS[surface ?? ""] ?? null;
 }
 
-export const isScreensharePublishingAtom = atom(false);
-/** It is live. */
-export const isScreensharingAtom = atom(false);
-export const isScreenshareStoppingAtom = atom(false);
+/** `isSeen` tells whether viewers still see what ends. */
+export type ShareLifecycle =
+  { status: "idle" | "connecting" | "live" } | { status: "replacing" | "stopping"; isSeen: boolean };
+
+export const shareLifecycleAtom = atom<ShareLifecycle>({ status: "idle" });
+export const isScreensharePublishingAtom = atom((get) => get(shareLifecycleAtom).status === "connecting");
+/** Viewers see it. */
+export const isScreensharingAtom = atom((get) => {
+  const lifecycle = get(shareLifecycleAtom);
+  return "isSeen" in lifecycle ? lifecycle.isSeen : lifecycle.status === "live";
+});
+export const isScreenshareStoppingAtom = atom((get) => get(shareLifecycleAtom).status === "stopping");
 /** A new pick takes the place of what is live. */
-export const isReplacingCaptureAtom = atom(false);
+export const isReplacingCaptureAtom = atom((get) => get(shareLifecycleAtom).status === "replacing");
+
+/** The browser's picker is open, which can be in the middle of a share. */
 export const isPickingCaptureAtom = atom(false);
 
 /** From the pick until the capture ends, also while it is live. */

@@ -14,7 +14,7 @@ import { requireProtection, seatContext } from "../../streaming/seat/publisherSe
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { captureEnded, isAbort } from "../screenPicker";
 import type { startScreenshareReporting } from "./screenshareReporting";
-import { isScreensharingAtom, screenshareDrmActiveAtom } from "./screenshareState";
+import { screenshareDrmActiveAtom } from "./screenshareState";
 import type { openWhipConnection } from "./whipConnection";
 import { type Ingest, ingestOf } from "./whipOffer";
 
@@ -31,6 +31,13 @@ export interface ShareAttemptDeps {
   announceLive: () => void;
   startReporting: typeof startScreenshareReporting;
   warn: (title: string, body: string) => void;
+}
+
+export interface ShareAttemptListener {
+  /** The connection to the media server is lost. */
+  onFailed: () => void;
+  /** Viewers see it from now on, or no longer. */
+  onSeen: (isSeen: boolean) => void;
 }
 
 const STREAM_TYPE = StreamMode.BufferedScreenshare;
@@ -59,8 +66,7 @@ export class ShareAttempt {
   constructor(
     private readonly deps: ShareAttemptDeps,
     readonly capture: MediaStream,
-    /** The connection to the media server is lost. */
-    private readonly onFailed: () => void,
+    private readonly listener: ShareAttemptListener,
     private readonly source?: SelectedSource,
   ) {}
 
@@ -95,7 +101,7 @@ export class ShareAttempt {
     if (this.isClosed) return;
     this.lifetime.abort(new DOMException("The share has ended", "AbortError"));
     sharedStore.set(screenshareDrmActiveAtom, false);
-    sharedStore.set(isScreensharingAtom, false);
+    this.listener.onSeen(false);
   }
 
   private async lockSeat(): Promise<PublisherSeat> {
@@ -129,14 +135,14 @@ export class ShareAttempt {
       ingestUrl: ingest.url,
       serverAddress: seat.server.ipPublic ?? ingest.serverIp,
       authorize: () => deps.authorize(ingest),
-      onFailed: this.onFailed,
+      onFailed: this.listener.onFailed,
       signal,
     });
     const connection = await Promise.race([connecting, rejectOnAbort(signal)]);
     signal.throwIfAborted();
     sharedStore.set(screenshareDrmActiveAtom, seat.drm_effective === true);
     this.isSeen = true;
-    sharedStore.set(isScreensharingAtom, true);
+    this.listener.onSeen(true);
     deps.announceLive();
     try {
       deps.startReporting({

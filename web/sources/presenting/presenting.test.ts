@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
-import { isScreensharePublishingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -14,7 +14,7 @@ it.each([
 ])("taking a capture back (on its way to the viewers: $isConnecting) stops $stops starts", (given) => {
   const stopStreaming = vi.spyOn(streaming, "stopStreaming").mockClear().mockResolvedValue(undefined);
   sharedStore.set(screenshareCaptureAtom, new MediaStreamStub() as unknown as MediaStream);
-  sharedStore.set(isScreensharePublishingAtom, given.isConnecting);
+  sharedStore.set(shareLifecycleAtom, { status: given.isConnecting ? "connecting" : "idle" });
   expect(sharedStore.get(readyCaptureAtom)?.pipeline).toBe("screenshare");
   cancelCapture("screenshare");
   expect(stopStreaming).toHaveBeenCalledTimes(given.stops);
@@ -22,7 +22,7 @@ it.each([
 
 it("a 3D scene that waits for Start is no longer offered once DRM is on, and its row says why", () => {
   sharedStore.set(screenshareCaptureAtom, null);
-  sharedStore.set(isScreensharePublishingAtom, false);
+  sharedStore.set(shareLifecycleAtom, { status: "idle" });
   sharedStore.set(selectedSourceAtom, { type: "miris", mirisAssetUuid: "m" });
   applyFeatureDefaults(undefined);
   expect(sharedStore.get(readyPipelineAtom)).toBe("scene");
