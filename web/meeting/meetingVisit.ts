@@ -58,7 +58,7 @@ export async function joinAhead(meetingId: string): Promise<void> {
   visitAhead = visit;
   // Nothing is shown to somebody whom the meeting refuses. Guests have no permissions to ask for.
   if (sharedStore.get(userAtom)) await askPermissionsAhead(meetingId);
-  await showPictureAhead(visit.live.clients);
+  await showPictureAhead();
 }
 
 export function closeVisitAhead(): void {

@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import type { DAMClient } from "../playback/sync/damClient";
-import { activeRoomIdAtom, clientsVersionAtom } from "../stores/meetingRoomState";
+import { activeRoomIdAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { bufferedClientAtom } from "./buffered/bufferedClient";
 import type { JanusViewerClient } from "./live/janusViewerClient";
-import { liveErrorAtom } from "./live/liveView";
+import { liveErrorAtom, liveRoomAtom } from "./live/liveView";
 import type { MeetingVisit } from "./meetingVisit";
 import { offerFrameTimes } from "./offerFrameTimes";
 import { activeStreamAtom, streamListAtom } from "./streams/streamsState";
@@ -17,22 +17,22 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
   const { live, buffered } = visit;
   const { watchStream } = visit.streams;
   const { streams, watermarks, isLoading } = useAtomValue(streamListAtom);
-  const clientsVersion = useAtomValue(clientsVersionAtom);
   useMirisWatch(streams, watchStream);
   useStillWatermarks(watchStream);
   useThumbnailInvalidation();
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const activeStream = useAtomValue(activeStreamAtom);
-  const clients = new Map<string, JanusViewerClient | DAMClient>(live.clients);
+  const liveRoom = useAtomValue(liveRoomAtom);
+  const clients = new Map<string, JanusViewerClient | DAMClient>();
+  if (liveRoom) clients.set(liveRoom.roomId, liveRoom.client);
   const bufferedClient = useAtomValue(bufferedClientAtom);
   if (bufferedClient) clients.set(bufferedClient.roomId, bufferedClient);
   const activeClient = (activeRoomId && clients.get(activeRoomId)) || null;
-  const activeLiveClient = (activeRoomId && live.clients.get(activeRoomId)) || null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a client that was replaced has another version
+  const activeLiveClient = liveRoom?.roomId === activeRoomId ? liveRoom?.client : undefined;
   useEffect(() => {
     if (activeRoomId && activeLiveClient) return offerFrameTimes(activeRoomId, activeLiveClient);
-  }, [activeRoomId, activeLiveClient, clientsVersion]);
+  }, [activeRoomId, activeLiveClient]);
 
   return {
     streams,

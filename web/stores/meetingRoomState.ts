@@ -1,4 +1,4 @@
-import { atom, sharedStore } from "./sharedStore";
+import { atom } from "./sharedStore";
 import type { StreamRecord } from "./streamRecord";
 import type { WatchBlockReason } from "./streamRefusals";
 
@@ -136,22 +136,3 @@ export interface WatchBlock {
 export const watchBlockAtom = atom<WatchBlock | null>(null);
 /** Incremented by each "Try again": the active room's client resets its backoff and retries. */
 export const watchRetryNonceAtom = atom(0);
-
-const newVersion = () => Math.random().toString(36).slice(2, 8).padEnd(6, "0");
-
-/** Another value whenever the set of viewing clients has changed: the clients themselves are no state. */
-export const clientsVersionAtom = atom(newVersion());
-
-const CLIENTS_VERSION_DELAY_MS = 100;
-let renewal: ReturnType<typeof setTimeout> | undefined;
-
-/** One renewal follows a burst of calls. */
-export function updateClientsVersion(): void {
-  clearTimeout(renewal);
-  renewal = setTimeout(() => sharedStore.set(clientsVersionAtom, newVersion()), CLIENTS_VERSION_DELAY_MS);
-}
-
-export function resetClientsVersion(): void {
-  clearTimeout(renewal);
-  sharedStore.set(clientsVersionAtom, newVersion());
-}

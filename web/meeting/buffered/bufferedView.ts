@@ -14,7 +14,6 @@ import {
 import {
   activeRoomIdAtom,
   pinnedRoomIdAtom,
-  updateClientsVersion,
   watchBlockAtom,
   watchRetryNonceAtom,
 } from "../../stores/meetingRoomState";
@@ -65,10 +64,7 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
         prefetchHlsSource(url, positionFromRecord(null, client).position === 0);
       });
     },
-    onClientChanged() {
-      sharedStore.set(bufferedClientAtom, connection.client);
-      updateClientsVersion();
-    },
+    onClientChanged: () => sharedStore.set(bufferedClientAtom, connection.client),
     tracker: sharedStaleSourceTracker,
   });
   const ending = new AbortController();

@@ -98,7 +98,7 @@ async function open(
       reset: silent,
     },
     removeAvailableStream: silent,
-    onClientsChanged: silent,
+    onClientChanged: silent,
     onGivenUp: (roomId) => {
       state.unreachable = [roomId];
     },
@@ -126,7 +126,7 @@ async function open(
     state,
     want,
     pass,
-    rooms: () => [...connection.clients.keys()],
+    rooms: () => (connection.current ? [connection.current.roomId] : []),
   };
 }
 
@@ -322,7 +322,7 @@ test("a room that closes and opens again while it is being joined is joined anew
   want({ streams: [stream("1")] });
   connection.noteLiveness({ openedRoomId: "1" });
   await pass(1);
-  expect([rooms(), attempts]).toEqual([["1"], [0, 0.1]]);
+  expect([rooms(), attempts]).toEqual([["1"], [0, 0]]);
 });
 
 test("viewers of one gateway come back at different moments", async () => {

@@ -57,8 +57,8 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
     "want" | "drop" | "connecting" | "connected" | "failed" | "setSnapshotReader" | "reset"
   >;
   removeAvailableStream(streamId: string): void;
-  /** The set of clients changed. */
-  onClientsChanged(): void;
+  /** The client was made or removed. */
+  onClientChanged(): void;
   /** The room could not be reached in all attempts. Told again after each further one. */
   onGivenUp(roomId: string): void;
   /** Media arrive from the room on the stage. */
@@ -73,12 +73,12 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
  * removed, and a new one is built while the room is still wanted and its retries last.
  */
 export class LiveConnection<Client extends ViewingClient> {
-  readonly clients = new Map<string, Client>();
+  private room: { readonly roomId: string; readonly client: Client } | undefined;
+  /** The attempt in flight. A response that finds another one here is no longer wanted. */
+  private setup: LiveStreamEntry | undefined;
   private target: LiveTarget = { streams: [], viewerId: null, activeRoomId: null };
   private readonly token: GatewayToken;
   private readonly retries: RoomRetries;
-  private readonly inFlight = new Set<string>();
-  private readonly closedRooms = new Set<string>();
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private watchdog: ReturnType<typeof setInterval> | undefined;
   private tokenTimer: ReturnType<typeof setInterval> | undefined;
@@ -89,15 +89,17 @@ export class LiveConnection<Client extends ViewingClient> {
     this.retries = new RoomRetries(deps.onGivenUp, deps.random ?? Math.random);
   }
 
+  /** The room that is connected, or being connected, and its client. */
+  get current(): { readonly roomId: string; readonly client: Client } | null {
+    return this.room ?? null;
+  }
+
   open(): void {
     this.isOpen = true;
     this.deps.firstPicture.setSnapshotReader((roomId) => {
-      const client = this.clients.get(roomId);
+      const client = this.clientOf(roomId);
       if (!client) return undefined;
-      return {
-        connected: !this.inFlight.has(roomId) && client.isConnected(),
-        ...client.firstPictureSnapshot(),
-      };
+      return { connected: !this.setup && client.isConnected(), ...client.firstPictureSnapshot() };
     });
     // Asked for now, it is there when the first stream is; a failure counts when the token is needed.
     this.token.get().catch(() => {});
@@ -111,11 +113,9 @@ export class LiveConnection<Client extends ViewingClient> {
     clearInterval(this.tokenTimer);
     clearTimeout(this.retryTimer);
     this.deps.firstPicture.reset();
-    const clients = [...this.clients.values()];
-    this.clients.clear();
-    for (const client of clients) release(client);
+    this.setup = undefined;
+    this.removeClient();
     this.retries.clear();
-    this.closedRooms.clear();
   }
 
   want(target: LiveTarget): void {
@@ -136,11 +136,11 @@ export class LiveConnection<Client extends ViewingClient> {
   /** A new response brings what changed while the event channel was down, such as the text watermark. */
   watchAgain(): void {
     // A refusal also comes as a room event.
-    for (const roomId of this.clients.keys()) this.deps.watch(roomId).catch(() => {});
+    if (this.room) this.deps.watch(this.room.roomId).catch(() => {});
   }
 
-  removeAll(): void {
-    for (const roomId of [...this.clients.keys()]) this.removeClient(roomId);
+  private clientOf(roomId: string): Client | undefined {
+    return this.room?.roomId === roomId ? this.room.client : undefined;
   }
 
   private rerun(): void {
@@ -161,7 +161,8 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!target) {
       firstPicture.drop();
       this.deps.onError(null);
-      this.removeAll();
+      this.setup = undefined;
+      this.removeClient();
       this.retries.forgetAllBut(undefined);
       return;
     }
@@ -181,9 +182,8 @@ export class LiveConnection<Client extends ViewingClient> {
     // The target can have changed meanwhile; its own run then does the rest.
     if (!this.isOpen || this.targetStream()?.roomId !== target.roomId) return;
 
-    for (const roomId of [...this.clients.keys()]) {
-      if (roomId !== target.roomId && !this.inFlight.has(roomId)) this.removeClient(roomId);
-    }
+    if (this.setup?.roomId !== target.roomId) this.setup = undefined;
+    if (!this.clientOf(target.roomId)) this.removeClient();
     this.retries.forgetAllBut(target.roomId);
     this.checkHealth("setup");
     await this.connectRoom(target);
@@ -194,37 +194,33 @@ export class LiveConnection<Client extends ViewingClient> {
   private armRetry(): void {
     clearTimeout(this.retryTimer);
     const roomId = this.targetStream()?.roomId;
-    if (!this.isOpen || roomId === undefined || this.closedRooms.has(roomId)) return;
-    if (this.clients.has(roomId) || this.inFlight.has(roomId)) return;
+    if (!this.isOpen || roomId === undefined || this.room || this.setup) return;
     const waitMs = this.retries.waitMs(roomId);
     if (waitMs !== undefined) this.retryTimer = setTimeout(() => this.rerun(), waitMs);
   }
 
   private async connectRoom(entry: LiveStreamEntry): Promise<void> {
     const { roomId } = entry;
-    if (this.clients.has(roomId) || this.inFlight.has(roomId) || this.closedRooms.has(roomId)) return;
-    if (!this.retries.mayConnect(roomId)) return;
-    this.inFlight.add(roomId);
+    if (this.room || this.setup || !this.retries.mayConnect(roomId)) return;
+    const setup = { ...entry };
+    this.setup = setup;
     try {
-      const answer = await this.watchRoom(roomId);
-      const wsUrl = answer?.server?.wsUrl;
-      if (!answer || !this.isOpen || this.clients.has(roomId)) return;
-      if (!wsUrl) {
-        this.retries.noteFailure(roomId, "has no server");
-        return;
-      }
-      if (this.closedRooms.has(roomId)) return;
-      await this.connectClient(entry, wsUrl, answer.pin || undefined);
+      const answer = await this.watchRoom(setup);
+      if (!answer || this.setup !== setup) return;
+      const wsUrl = answer.server?.wsUrl;
+      if (wsUrl) await this.connectClient(setup, wsUrl, answer.pin || undefined);
+      else this.retries.noteFailure(roomId, "has no server");
     } finally {
-      this.inFlight.delete(roomId);
+      if (this.setup === setup) this.setup = undefined;
     }
   }
 
-  private async watchRoom(roomId: string): Promise<Pick<WatchAnswer, "server" | "pin"> | undefined> {
+  private async watchRoom(setup: LiveStreamEntry): Promise<Pick<WatchAnswer, "server" | "pin"> | undefined> {
+    const { roomId } = setup;
     try {
       return await this.deps.watch(roomId);
     } catch (error) {
-      if (!this.isOpen) return undefined;
+      if (this.setup !== setup) return undefined;
       console.error(`[useJanusConnection] Failed to get stream info for room ${roomId}:`, error);
       const isRefused = this.deps.isRefusal(error);
       const reason = isRefused ? "watch_refused" : "watch_failed";
@@ -237,12 +233,12 @@ export class LiveConnection<Client extends ViewingClient> {
 
   private async connectClient(entry: LiveStreamEntry, wsUrl: string, pin: string | undefined): Promise<void> {
     const { roomId } = entry;
-    const { firstPicture, createClient, onClientsChanged, onError } = this.deps;
+    const { firstPicture, createClient, onClientChanged, onError } = this.deps;
     const client = createClient();
-    const isCurrent = () => this.clients.get(roomId) === client;
-    this.clients.set(roomId, client);
+    const isCurrent = () => this.room?.client === client;
+    this.room = { roomId, client };
     firstPicture.connecting(roomId);
-    onClientsChanged();
+    onClientChanged();
     try {
       await this.attempt(entry, client, wsUrl, pin);
     } catch (error) {
@@ -251,14 +247,9 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     if (!isCurrent()) return;
-    if (this.targetStream()?.roomId !== roomId) {
-      this.removeClient(roomId);
-      return;
-    }
     onError(null);
     firstPicture.connected(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomConnected, { roomId, serverUrl: wsUrl });
-    onClientsChanged();
   }
 
   /** Settles with the client's connecting, its loss or the time limit, whichever comes first. */
@@ -278,7 +269,7 @@ export class LiveConnection<Client extends ViewingClient> {
       const fail = (error: unknown) => settle(() => reject(error));
       const limit = setTimeout(() => fail(new Error(CONNECTION_TIMEOUT)), CONNECT_LIMIT_MS);
       // A client that is being closed reports its end as well.
-      const isCurrent = () => this.clients.get(roomId) === client;
+      const isCurrent = () => this.room?.client === client;
       client.on("disconnected", () => {
         // A refusal closes the connection before it is reported itself, and is more informative.
         if (!isSettled) setTimeout(() => fail(new Error("Connection lost")));
@@ -287,7 +278,7 @@ export class LiveConnection<Client extends ViewingClient> {
       client.on("error", (error) => {
         if (!isCurrent()) return;
         this.handleClientError(roomId, error);
-        this.removeClient(roomId);
+        this.removeClient();
         this.armRetry();
       });
       this.token
@@ -309,7 +300,7 @@ export class LiveConnection<Client extends ViewingClient> {
     // It may be the PIN of the room's previous stream; by the next attempt the service has sent the current one.
     if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
-    this.removeClient(roomId);
+    this.removeClient();
   }
 
   private handleClientError(roomId: string, error: Error): void {
@@ -339,52 +330,50 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 
   /** The room stays on the stage: which one is there follows from the list, or the viewer's choice. */
-  private removeClient(roomId: string): void {
-    const client = this.clients.get(roomId);
+  removeClient(): void {
+    const client = this.room?.client;
     if (!client) return;
     const streamId = client.getStream()?.id;
-    this.clients.delete(roomId);
+    this.room = undefined;
     release(client);
     if (streamId) this.deps.removeAvailableStream(streamId);
-    this.deps.onClientsChanged();
+    this.deps.onClientChanged();
   }
 
   /** A connected client is at its end. One that never got any media would fail the same way at once. */
   private handleLoss(roomId: string, client: Client): void {
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
     if (!hasReceivedMedia(client)) this.retries.noteFailure(roomId, "brought no media");
-    this.removeClient(roomId);
+    this.removeClient();
     this.rerun();
   }
 
   private checkHealth(source: "setup" | "watchdog"): void {
-    for (const [roomId, client] of [...this.clients]) {
-      if (this.inFlight.has(roomId)) continue;
-      const reason = client.unhealthyReason();
-      if (!reason) {
-        viewerRecoveryLog.finish(roomId, "recovered");
-        if (hasReceivedMedia(client)) {
-          this.retries.forget(roomId);
-          if (roomId === this.targetStream()?.roomId) this.deps.onReached();
-        }
-        continue;
-      }
-      const health = clientHealthSnapshot(client);
-      console.warn(
-        `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
-      );
-      viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
-      if (source === "watchdog") this.retries.noteFailure(roomId, "is unhealthy");
-      if (this.retries.isGivenUp(roomId)) viewerRecoveryLog.finish(roomId, "gave_up");
-      this.removeClient(roomId);
-      this.armRetry();
+    if (!this.room || this.setup) return;
+    const { roomId, client } = this.room;
+    const reason = client.unhealthyReason();
+    if (!reason) {
+      viewerRecoveryLog.finish(roomId, "recovered");
+      if (!hasReceivedMedia(client)) return;
+      this.retries.forget(roomId);
+      this.deps.onReached();
+      return;
     }
+    const health = clientHealthSnapshot(client);
+    console.warn(
+      `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
+    );
+    viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
+    if (source === "watchdog") this.retries.noteFailure(roomId, "is unhealthy");
+    if (this.retries.isGivenUp(roomId)) viewerRecoveryLog.finish(roomId, "gave_up");
+    this.removeClient();
+    this.armRetry();
   }
 
   private async refreshToken(): Promise<void> {
     try {
       const token = await this.token.renew();
-      for (const client of this.clients.values()) client.updateToken(token);
+      this.room?.client.updateToken(token);
     } catch (error) {
       console.error("[useJanusConnection] Failed to refresh token:", error);
     }
@@ -393,39 +382,37 @@ export class LiveConnection<Client extends ViewingClient> {
   /** A room that was watched before is joined without waiting for the service, which can refuse it this time. */
   noteRefusal(roomId: string): void {
     // Tiles ask for their rooms too. Such a room is asked for anew once it is on the stage.
-    if (!this.clients.has(roomId) && this.targetStream()?.roomId !== roomId) return;
+    if (this.targetStream()?.roomId !== roomId) return;
     this.retries.refuse(roomId);
-    this.removeClient(roomId);
+    if (this.clientOf(roomId)) this.removeClient();
   }
 
   /** The presentation changed from live to a buffered file. */
   forceDisconnect(roomId: string): void {
-    if (!this.clients.has(roomId)) return;
+    if (!this.clientOf(roomId)) return;
     console.info(`[useJanusConnection] Force disconnecting client for room ${roomId}`);
-    this.removeClient(roomId);
+    this.removeClient();
   }
 
   noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
     if (openedRoomId !== undefined) {
-      this.closedRooms.delete(openedRoomId);
       if (!this.retries.isRefused(openedRoomId)) this.retries.forget(openedRoomId);
-      if (!this.clients.has(openedRoomId)) this.rerun();
+      if (!this.clientOf(openedRoomId)) this.rerun();
     }
     if (closedRoomId === undefined) return;
     this.retries.forget(closedRoomId);
-    this.closedRooms.add(closedRoomId);
-    if (!this.clients.has(closedRoomId) || this.inFlight.has(closedRoomId)) return;
+    if (!this.clientOf(closedRoomId) || this.setup) return;
     const successor = openedRoomId ? ` (replaced by ${openedRoomId})` : "";
     console.info(`[useJanusConnection] Tearing down client for closed room ${closedRoomId}${successor}`);
-    this.removeClient(closedRoomId);
+    this.removeClient();
   }
 
   /** The presenter switched the source: what is subscribed to ends without a word. */
   resubscribe(roomId: string): void {
-    if (!this.clients.has(roomId) || this.inFlight.has(roomId)) return;
+    if (!this.clientOf(roomId) || this.setup) return;
     console.info(`[useJanusConnection] Re-subscribing to room ${roomId} after source switch`);
     this.deps.firstPicture.want(roomId, "source_switch");
-    this.removeClient(roomId);
+    this.removeClient();
     this.rerun();
   }
 }

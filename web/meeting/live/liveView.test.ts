@@ -10,7 +10,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { openMeetingStreams } from "../streams/meetingStreams";
 import { JanusViewerClient } from "./janusViewerClient";
-import { openLiveView } from "./liveView";
+import { liveRoomAtom, openLiveView } from "./liveView";
 
 const entry = (userId: string, roomId: string, streamType: StreamEntry["streamType"] = "webrtc") => ({
   roomId,
@@ -56,7 +56,7 @@ async function watchSecond() {
   });
   await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
   meetingRoomStreams.setActiveRoomId("2");
-  await vi.waitFor(() => expect([...live.clients.keys()]).toEqual(["2"]));
+  await vi.waitFor(() => expect(sharedStore.get(liveRoomAtom)?.roomId).toBe("2"));
   return { streams, live };
 }
 
@@ -69,7 +69,7 @@ test.each<[what: string, change: (watching: Watching) => unknown, shown: string]
     ({ streams }) => streams.takeStarted(entry("ben", "3", "dam")),
     "3",
   ],
-  ["the gateway's connection is lost", ({ live }) => live.clients.get("2")?.disconnect(), "2"],
+  ["the gateway's connection is lost", () => sharedStore.get(liveRoomAtom)?.client.disconnect(), "2"],
   ["the page is offline", ({ live }) => live.removeAll(), "2"],
 ])("viewers stay with the presentation that they watch when %s", async (_what, change, shown) => {
   const watching = await watchSecond();

@@ -31,9 +31,17 @@ const liveTargetAtom = atom(
   }),
 );
 
-/** Connects the page to the live room on its stage. `clients` is the same map all the time. */
+export interface LiveRoom {
+  readonly roomId: string;
+  readonly client: JanusViewerClient;
+}
+
+/** The live room that the page is connected to, or connecting. */
+export const liveRoomAtom = atom<LiveRoom | null>(null);
+
+/** Connects the page to the live room on its stage, which `liveRoomAtom` holds. */
 export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
-  const connection = new LiveConnection({
+  const connection: LiveConnection<JanusViewerClient> = new LiveConnection({
     canReceive: hasWebRTC(),
     createClient: () => new JanusViewerClient(),
     fetchToken: () => authApi.getJanusToken().then(({ token }) => token),
@@ -42,7 +50,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
     reportNoPublisher,
     firstPicture: firstPictureTracker,
     removeAvailableStream: meetingRoomStreams.removeAvailableStream,
-    onClientsChanged: meetingRoomStreams.updateClientsVersion,
+    onClientChanged: () => sharedStore.set(liveRoomAtom, connection.current),
     onGivenUp: (roomId) => tellStage({ type: "givenUp", roomId }),
     onReached: () => tellStage({ type: "reachable" }),
     onError: (error) => sharedStore.set(liveErrorAtom, error),
@@ -72,8 +80,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   iceServersApi.getServers().catch(() => {});
   gaConfigApi.getGaConfig().catch(() => {});
   return {
-    clients: connection.clients,
-    removeAll: () => connection.removeAll(),
+    removeAll: () => connection.removeClient(),
     tryAgain,
     close() {
       ending.abort();

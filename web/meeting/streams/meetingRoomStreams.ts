@@ -6,8 +6,6 @@ import {
   type PinnedRoom,
   pinModeAtom,
   pinnedRoomIdAtom,
-  resetClientsVersion,
-  updateClientsVersion,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
@@ -39,8 +37,6 @@ export const meetingRoomStreams = {
     tellStage(roomId ? { type: "wanted", roomId, why: "chosen" } : { type: "wishDropped" }),
   resetActiveRoomId: () => tellStage({ type: "wishDropped" }),
 
-  updateClientsVersion,
-
   addAvailableStream(record: StreamRecord) {
     const streams = sharedStore.get(availableStreamsAtom);
     if (!streams.some((known) => known.id === record.id)) setAvailableStreams([...streams, record]);
@@ -54,7 +50,6 @@ export const meetingRoomStreams = {
     meetingRoomStreams.resetPinnedRoom();
     meetingRoomStreams.resetActiveRoomId();
     meetingRoomStreams.resetAvailableStreams();
-    resetClientsVersion();
   },
 } as const;
 

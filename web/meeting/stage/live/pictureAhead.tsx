@@ -3,18 +3,17 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { bootLoader } from "../../../platform/bootLoader";
 import { needsOwnHdrConversion } from "../../../platform/hdrConversion";
-import { clientsVersionAtom, stageStateAtom } from "../../../stores/meetingRoomState";
+import { stageStateAtom } from "../../../stores/meetingRoomState";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { StreamMode } from "../../../stores/vocabulary";
 import { firstPictureTracker } from "../../live/firstPictureTracker";
-import type { JanusViewerClient } from "../../live/janusViewerClient";
+import { liveRoomAtom } from "../../live/liveView";
 import { activeStreamAtom, streamListAtom } from "../../streams/streamsState";
 import { MarkedPicture } from "../MarkedPicture";
 import { useStreamClient } from "../useStreamClient";
 import { createLiveVideo, offerLiveVideo } from "./liveVideo";
 
 interface PictureAheadProps {
-  clients: ReadonlyMap<string, JanusViewerClient>;
   videoRef: { readonly current: HTMLVideoElement };
   onPicture(): void;
 }
@@ -32,12 +31,12 @@ const streamAheadAtom = atom((get) => {
   return streamType === StreamMode.WebRTC && isShownAsItComes ? stream : null;
 });
 
-function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
+function PictureAhead({ videoRef, onPicture }: PictureAheadProps) {
   const { current: video } = videoRef;
   const roomId = useAtomValue(streamAheadAtom)?.roomId ?? "";
   const watermark = useAtomValue(streamListAtom).watermarks[roomId];
-  useAtomValue(clientsVersionAtom);
-  const stream = useStreamClient(clients.get(roomId) ?? null)?.mediaStream ?? null;
+  const live = useAtomValue(liveRoomAtom);
+  const stream = useStreamClient(live?.roomId === roomId ? live.client : null)?.mediaStream ?? null;
   const [shown, setShown] = useState<MediaStream | null>(null);
   const hasPicture = stream !== null && shown === stream;
   useEffect(() => {
@@ -67,7 +66,7 @@ function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
  * Shows the live stream of the stage before the application runs, until the stage has taken the picture over or
  * shows something else. Settles with the first frame, or when none is to be expected.
  */
-export function showPictureAhead(clients: PictureAheadProps["clients"]): Promise<void> {
+export function showPictureAhead(): Promise<void> {
   return new Promise((resolve) => {
     const video = createLiveVideo();
     const container = document.body.appendChild(document.createElement("div"));
@@ -91,7 +90,7 @@ export function showPictureAhead(clients: PictureAheadProps["clients"]): Promise
     const stops = [sharedStore.sub(stageStateAtom, check), sharedStore.sub(streamAheadAtom, check)];
     void bootLoader.gone.then(check);
     offerLiveVideo({ video, onTaken: end });
-    root.render(<PictureAhead clients={clients} videoRef={{ current: video }} onPicture={resolve} />);
+    root.render(<PictureAhead videoRef={{ current: video }} onPicture={resolve} />);
     check();
   });
 }
