@@ -2,14 +2,15 @@ import { useEffect, useState } from "react";
 import { identifyVisitor } from "../account/identifyVisitor";
 import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
 import { mixpanelService } from "../analytics/service";
+import { meetingApi } from "../api/meetingApi";
 import { detectPlatform } from "../platform/platform";
 import { connectToMeeting, holdEarlyEvents } from "../realtime/meetingEvents";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { openBufferedRooms } from "./bufferedRooms";
 import { openLiveView } from "./live/liveView";
-import { askPermissionsAhead } from "./session/useMeetingPermissionsQuery";
 import { showPictureAhead } from "./stage/live/pictureAhead";
+import { meetingAhead, takeAhead } from "./state/meetingAhead";
 import { followPin } from "./streams/followPin";
 import { openStreamsConnection } from "./streams/streamsConnection";
 
@@ -35,13 +36,6 @@ export function openMeetingVisit(meetingId: string) {
 
 export type MeetingVisit = ReturnType<typeof openMeetingVisit>;
 
-/** Opened before the room was rendered, and not taken over by it yet. */
-let visitAhead: MeetingVisit | null = null;
-let identifiedAhead: Promise<unknown> = Promise.resolve();
-
-/** Settles once the visitor of a meeting link is identified; at once if the page was opened in another way. */
-export const visitorAhead = (): Promise<unknown> => identifiedAhead;
-
 /**
  * For a meeting link: identifies the visitor, connects to the meeting and shows its live stream, all before the
  * application runs. Settles with the first frame, or when there is none to wait for.
@@ -50,30 +44,29 @@ export async function joinAhead(meetingId: string): Promise<void> {
   holdEarlyEvents();
   mixpanelService.setMeetingId(meetingId);
   const visitor = identifyVisitor(new AbortController().signal);
-  identifiedAhead = visitor.catch(() => undefined);
+  meetingAhead.visitor = visitor.catch(() => undefined);
   if ((await visitor) === "user") trackMeetingRoomLogin(detectPlatform());
   if (!sharedStore.get(currentIdentityAtom)) return;
   connectToMeeting(meetingId);
-  const visit = openMeetingVisit(meetingId);
-  visitAhead = visit;
+  meetingAhead.visit = openMeetingVisit(meetingId);
   // Nothing is shown to somebody whom the meeting refuses. Guests have no permissions to ask for.
-  if (sharedStore.get(userAtom)) await askPermissionsAhead(meetingId);
+  if (sharedStore.get(userAtom)) {
+    const answer = meetingApi.getPermissionsMe(meetingId);
+    meetingAhead.permissions = { meetingId, answer };
+    await answer;
+  }
   await showPictureAhead();
 }
 
-export function closeVisitAhead(): void {
-  visitAhead?.close();
-  visitAhead = null;
-}
+export const closeVisitAhead = (): void => takeAhead("visit")?.close();
 
 /** The visit for as long as the room is shown; null until the visitor is admitted. */
 export function useMeetingVisit(meetingId: string | undefined): MeetingVisit | null {
   const [visit, setVisit] = useState<MeetingVisit | null>(null);
   useEffect(() => {
     if (!meetingId) return;
-    if (visitAhead?.meetingId !== meetingId) closeVisitAhead();
-    const opened = visitAhead ?? openMeetingVisit(meetingId);
-    visitAhead = null;
+    if (meetingAhead.visit?.meetingId !== meetingId) closeVisitAhead();
+    const opened = takeAhead("visit") ?? openMeetingVisit(meetingId);
     setVisit(opened);
     return () => {
       setVisit(null);

@@ -13,22 +13,12 @@ import { useFirstLoad } from "../../stores/queryClient";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { adoptOwnPermissions } from "../participants/adoptOwnPermissions";
+import { takeAhead } from "../state/meetingAhead";
 
 const MAX_RETRIES = 3;
 
-/** Requested before the page was rendered. */
-let askedAhead: { meetingId: string; answer: ReturnType<typeof meetingApi.getPermissionsMe> } | undefined;
-
-/** Settles with the response. The page takes it too, and handles a failure. */
-export function askPermissionsAhead(meetingId: string): Promise<unknown> {
-  const answer = meetingApi.getPermissionsMe(meetingId);
-  askedAhead = { meetingId, answer };
-  return answer;
-}
-
 async function fetchOwnPermissions(meetingId: string) {
-  const ahead = askedAhead;
-  askedAhead = undefined;
+  const ahead = takeAhead("permissions");
   const answer = await (ahead?.meetingId === meetingId
     ? ahead.answer
     : meetingApi.getPermissionsMe(meetingId));

@@ -7,7 +7,7 @@ import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { visitorAhead } from "../meetingVisit";
+import { meetingAhead } from "../state/meetingAhead";
 
 /** The one-time code that another surface put into the URL, which then no longer holds it. */
 function takeAuthCode(): string | null {
@@ -42,7 +42,7 @@ export function useMeetingRoomAuth(): { isLoading: boolean } {
   useLayoutEffect(() => {
     const arrival = new AbortController();
     const identify = async () => {
-      await visitorAhead();
+      await meetingAhead.visitor;
       if (sharedStore.get(currentIdentityAtom)) return true;
       signIn.current ??= signInByUrl();
       await signIn.current;

@@ -1,3 +1,5 @@
+import { meetingAhead, takeAhead } from "../../state/meetingAhead";
+
 /** An element for a live stream. React doesn't own it, so it can move from one component to another. */
 export function createLiveVideo(): HTMLVideoElement {
   const video = document.createElement("video");
@@ -11,23 +13,10 @@ export function createLiveVideo(): HTMLVideoElement {
   return video;
 }
 
-interface PictureAhead {
-  video: HTMLVideoElement;
-  onTaken(): void;
-}
-
-let ahead: PictureAhead | null = null;
-
-/** Offers an element that shows a stream before the application runs to the stage; null withdraws it. */
-export function offerLiveVideo(offer: PictureAhead | null): void {
-  ahead = offer;
-}
-
-/** The element that already shows the stream, if there is one: a new one would be black until the next frame. */
+/** The element that already shows the stream, if there is one. */
 export function takeLiveVideo(stream: MediaStream | null): HTMLVideoElement | null {
-  if (!ahead || !stream || ahead.video.srcObject !== stream) return null;
-  const { video, onTaken } = ahead;
-  ahead = null;
-  onTaken();
-  return video;
+  if (!stream || meetingAhead.picture?.video.srcObject !== stream) return null;
+  const picture = takeAhead("picture");
+  picture?.onTaken();
+  return picture?.video ?? null;
 }

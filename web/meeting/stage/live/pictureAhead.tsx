@@ -8,10 +8,11 @@ import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { StreamMode } from "../../../stores/vocabulary";
 import { firstPictureTracker } from "../../live/firstPictureTracker";
 import { liveRoomAtom } from "../../live/liveView";
+import { meetingAhead, takeAhead } from "../../state/meetingAhead";
 import { activeStreamAtom, streamListAtom } from "../../streams/streamsState";
 import { MarkedPicture } from "../MarkedPicture";
 import { useStreamClient } from "../useStreamClient";
-import { createLiveVideo, offerLiveVideo } from "./liveVideo";
+import { createLiveVideo } from "./liveVideo";
 
 interface PictureAheadProps {
   videoRef: { readonly current: HTMLVideoElement };
@@ -82,14 +83,14 @@ export function showPictureAhead(): Promise<void> {
       const stage = sharedStore.get(stageStateAtom);
       const isOver = stage ? stage.state !== "loading" : bootLoader.isGone;
       if (stops.length === 0 || (!isOver && sharedStore.get(streamAheadAtom) !== null)) return;
-      offerLiveVideo(null);
+      takeAhead("picture");
       video.srcObject = null;
       bootLoader.setHidden(false);
       end();
     };
     const stops = [sharedStore.sub(stageStateAtom, check), sharedStore.sub(streamAheadAtom, check)];
     void bootLoader.gone.then(check);
-    offerLiveVideo({ video, onTaken: end });
+    meetingAhead.picture = { video, onTaken: end };
     root.render(<PictureAhead videoRef={{ current: video }} onPicture={resolve} />);
     check();
   });
