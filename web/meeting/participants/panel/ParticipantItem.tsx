@@ -64,7 +64,8 @@ function GrantedPermissions({ isHiddenOnHover, ...row }: ParticipantRow & { isHi
       className={mergeClassNames(
         "flex gap-2 text-ink-muted",
         isHiddenOnHover &&
-          "pointer-fine:group-focus-within/person:opacity-0 pointer-fine:group-hover/person:opacity-0 pointer-fine:group-has-aria-expanded/person:opacity-0",
+          // Transparent, it lies over the button that takes its place.
+          "pointer-events-none pointer-fine:group-focus-within/person:opacity-0 pointer-fine:group-hover/person:opacity-0 pointer-fine:group-has-aria-expanded/person:opacity-0",
       )}
     >
       {PERMISSION_SIGNS.filter(({ key }) => row[key]).map(({ key, label, Icon }) => (
