@@ -1,5 +1,7 @@
+import { until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
-import { expectRestingFrame } from "./support/restingFrame";
+import { playbackBar } from "./support/playbackBar";
+import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { clickOverlayControl } from "./support/stagePixels";
 
@@ -7,6 +9,7 @@ const MEETING = "dailies";
 const PRESENTER = "mara@example.com";
 /** Each sample clip counts from a thousand of its own. */
 const HARBOUR_FRAME = 2000;
+const SOUGHT_FRAME = HARBOUR_FRAME + 4 * 25;
 const CHANNEL_LIMIT = "You've reached the 5-file MediaPackage limit. Remove a file to add another.";
 
 export default scenario("cloud-in-meeting", async (harness) => {
@@ -50,6 +53,17 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await button("Start presenting").click();
   await button("Stop presenting").waitFor();
   await expectRestingFrame({ viewer }, HARBOUR_FRAME);
+
+  harness.step("the viewer plays Box's own file: both rest on the frame under the press, and after a seek");
+  const bar = playbackBar(presenter);
+  const both = { presenter, viewer };
+  await bar.play();
+  await untilPlaying(both);
+  await expectRestingFrame(both, await bar.holdPause());
+  await bar.seek(4);
+  await until("the seek reaches the viewer", async () => (await readStage(viewer))?.frame === SOUGHT_FRAME);
+  await expectRestingFrame(both, SOUGHT_FRAME);
+  await openPanel();
   await harness.screenshot(presenter, "live");
   await button("Stop presenting").click();
   await viewer.getByText("No active presentations").waitFor();

@@ -21,6 +21,8 @@ import { convertToStorage } from "./convertToStorage";
 import type { Provider } from "./providers";
 import type { ProviderTrees } from "./providerTrees";
 
+/** Its MP4 files are handed out as they are, as the real service does with films that every browser plays. */
+const DIRECT_PROVIDER: Provider = "box";
 const COPY_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** A copy of a provider's file that viewers can play, or that is on its way. */
@@ -35,6 +37,7 @@ interface Preparation {
   bucket?: CustomerBucket;
   /** In mode "mediapackage". */
   channelId?: string;
+  playbackMode?: PlaybackMode;
   thumbnailUrl?: string;
   duration?: number;
   fileSize?: number;
@@ -122,7 +125,15 @@ export function openPreparations(deps: PreparationDeps) {
         throw new Refusal(422, "unreadable_file", "The file is damaged, or holds no video.");
       });
       const known = update(entry, { duration: plan.duration, fileSize: (await stat(source)).size });
-      const { ownerId, channelId } = known;
+      const { ownerId, channelId, assetId, name: fileName, fileSize = 0 } = known;
+      if (entry.provider === DIRECT_PROVIDER && /\.mp4$/i.test(fileName) && !channelId && !entry.useDrm) {
+        update(known, { playbackMode: PlaybackMode.DIRECT, isPlayable: true, isComplete: true });
+        return await uploads.storeWhole({ ownerId, assetId }, source, {
+          duration: plan.duration,
+          fileName,
+          fileSize,
+        });
+      }
       const conversion = {
         source,
         plan,
@@ -153,7 +164,7 @@ export function openPreparations(deps: PreparationDeps) {
     const isCustomerBucket = !entry.channelId && entry.bucket !== undefined;
     channel.sendTo(entry.ownerId, "dam-prepare-complete", {
       ...factsOf(entry),
-      mode: PlaybackMode.REMUX,
+      mode: entry.playbackMode ?? PlaybackMode.REMUX,
       isCustomerBucket,
     });
   }
@@ -290,7 +301,7 @@ export function openPreparations(deps: PreparationDeps) {
           fileSize,
           createdAt,
           expiresAt: entry.startedAt + COPY_LIFE_MS,
-          playbackMode: PlaybackMode.REMUX,
+          playbackMode: entry.playbackMode ?? PlaybackMode.REMUX,
           drmProtected: useDrm,
           ...(channelId
             ? { mediaPackageChannelId: channelId, ...(useDrm && { drmConfig: drmConfigOf(false) }) }

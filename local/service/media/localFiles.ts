@@ -2,7 +2,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join, normalize, sep } from "node:path";
 import type { LocalFileRecord } from "../../../web/api/damApi";
 import { streamNameFromFile } from "../../../web/lib/fileNames";
-import { DamType } from "../../../web/stores/vocabulary";
+import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
 import type { JsonTables } from "../core/jsonTables";
 import { notifyAll } from "../core/listeners";
 import { notFound } from "../core/refusal";
@@ -13,6 +13,13 @@ export interface CustomerBucket {
   /** Takes the place of the media root. */
   folder: string;
 }
+
+/** A film that viewers play as it is, without segments. */
+export const WHOLE_FILM = "film.mp4";
+
+/** What viewers load of a file, below its folder's "hls". */
+export const entryOf = ({ playbackMode }: LocalFile, rendition: "clear" | "enc" = "clear"): string =>
+  playbackMode === PlaybackMode.DIRECT ? WHOLE_FILM : `${rendition}/master.m3u8`;
 
 export interface LocalFile extends LocalFileRecord {
   /** The provider that the file was prepared from; absent for one that its owner uploaded. */

@@ -1,12 +1,14 @@
 import { posix } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
+import { PlaybackMode } from "../../../web/stores/vocabulary";
 import { egressPathOf } from "../channels/channels";
 import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import { fileBelow, sendFile } from "../pages/servePages";
 import type { Service } from "../service";
+import { entryOf } from "./localFiles";
 
 export const MEDIA_COOKIE = "media-tessavon";
 
@@ -38,9 +40,10 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
     return { token, expiresAt, resourcePath, resourcePaths: [resourcePath] };
   };
 
-  const ownAsset = (ownerId: string, damType: string, assetId: string) => {
-    if (!localFiles.findOf(ownerId, { damType, assetId })) throw notFound("There is no such file.");
-    return localFiles.pathOf(ownerId, assetId);
+  const ownFile = (ownerId: string, damType: string, assetId: string) => {
+    const file = localFiles.findOf(ownerId, { damType, assetId });
+    if (!file) throw notFound("There is no such file.");
+    return { path: localFiles.pathOf(ownerId, assetId), entry: entryOf(file), mode: file.playbackMode };
   };
 
   app.post("/api/v1/dam/playback-cookie", async (request, reply) => {
@@ -53,7 +56,8 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
         caller.id,
       );
     }
-    if ("assetId" in input) return grant(reply, ownAsset(caller.id, input.damType, input.assetId), caller.id);
+    if ("assetId" in input)
+      return grant(reply, ownFile(caller.id, input.damType, input.assetId).path, caller.id);
     const { ingestPathFor, mediaPathFor } = service.meetings;
     const path = (input.isPublisher ? ingestPathFor : mediaPathFor)(caller, input.roomId);
     return grant(reply, path, caller.id);
@@ -65,13 +69,16 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
       z.object({ damType: z.string(), assetId: z.string() }),
       request.query,
     );
-    const channel = damType === "mediapackage" ? service.channels.owned(id, assetId) : undefined;
-    const path = channel ? egressPathOf(assetId) : ownAsset(id, damType, assetId);
-    const { token, expiresAt, resourcePath } = grant(reply, path, id);
-    const url = channel
-      ? service.channels.describe(channel).directPreviewUrl
-      : `${localFiles.urlOf(id, assetId)}hls/clear/master.m3u8`;
-    return { url, mode: "remux", cookieExpiresAt: expiresAt, resourcePath, token };
+    const sendUrl = (path: string, url: string | undefined, mode: PlaybackMode = PlaybackMode.REMUX) => {
+      const { token, expiresAt, resourcePath } = grant(reply, path, id);
+      return { url, mode, cookieExpiresAt: expiresAt, resourcePath, token };
+    };
+    if (damType === "mediapackage") {
+      const channel = service.channels.owned(id, assetId);
+      return sendUrl(egressPathOf(assetId), service.channels.describe(channel).directPreviewUrl);
+    }
+    const { path, entry, mode } = ownFile(id, damType, assetId);
+    return sendUrl(path, `${localFiles.urlOf(id, assetId)}hls/${entry}`, mode);
   });
 
   app.get("/api/v1/dam/local-files", async (request, reply) => {

@@ -2,7 +2,7 @@ import type { DamMetadata } from "../../../web/realtime/events/files";
 import { PlaybackMode } from "../../../web/stores/vocabulary";
 import { notifyAll } from "../core/listeners";
 import { drmConfigOf } from "../drm/contentKeys";
-import type { LocalFiles } from "./localFiles";
+import { entryOf, type LocalFiles } from "./localFiles";
 
 /** What the service knows of a file that can be presented. */
 export interface PresentableFile {
@@ -57,7 +57,8 @@ export const findLocalFile =
     const file = localFiles.findOf(ownerId, { damType, assetId });
     if (!file) return undefined;
     const folder = `${localFiles.urlOf(ownerId, assetId)}hls/`;
-    const manifestUrl = `${folder}${drmEnabled ? "enc" : "clear"}/master.m3u8`;
+    const manifestUrl = `${folder}${entryOf(file, drmEnabled ? "enc" : "clear")}`;
+    const hasThumbnails = !drmEnabled && !file.drmProtected && file.playbackMode !== PlaybackMode.DIRECT;
     return {
       media: {
         assetId,
@@ -68,7 +69,7 @@ export const findLocalFile =
         drmProtected: file.drmProtected,
         ...(drmEnabled && { drmConfig: drmConfigOf(drmHardware) }),
         // An upload with DRM makes no thumbnails.
-        ...(!drmEnabled && !file.drmProtected && { thumbnailsM3u8Url: `${folder}thumbnails.m3u8` }),
+        ...(hasThumbnails && { thumbnailsM3u8Url: `${folder}thumbnails.m3u8` }),
       },
       // The clear copy and the thumbnails of a protected file lie in the same folder.
       mediaPath: `${localFiles.pathOf(ownerId, assetId)}${drmEnabled ? "hls/enc/" : ""}`,

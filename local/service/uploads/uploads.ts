@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs";
-import { rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { copyFile, mkdir, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { HlsUploadResult } from "../../../web/api/completeHlsUpload";
 import type {
@@ -12,14 +12,14 @@ import type {
   PresignedUrls,
 } from "../../../web/api/damApi";
 import { decodeIndexRanges, encodeIndexRanges } from "../../../web/lib/indexRanges";
-import { DamType } from "../../../web/stores/vocabulary";
+import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
 import type { Bucket } from "../../bucket/startBucket";
 import { hlsKeyTag, withKeyTag } from "../../media/commonEncryption";
 import type { EventChannel } from "../channel/eventChannel";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
 import { type ContentKeys, encryptObject } from "../drm/contentKeys";
-import type { CustomerBucket, LocalFiles } from "../media/localFiles";
+import { type CustomerBucket, type LocalFiles, WHOLE_FILM } from "../media/localFiles";
 import { availableUntil, buildMediaPlaylist, type UploadPlan } from "./mediaPlaylist";
 
 /** A page that has been silent for longer than its own stall watchdog allows is gone. */
@@ -53,6 +53,12 @@ interface Upload extends Asset {
   isProtected: boolean;
   isSealed: boolean;
   activeAt: number;
+}
+
+interface FileFacts {
+  duration: number;
+  fileName: string;
+  fileSize: number;
 }
 
 interface UploadsDeps {
@@ -144,6 +150,45 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
     const stored = statSync(fileOf(upload, segmentName(index)), { throwIfNoEntry: false });
     if (!stored) return "object_missing";
     return stored.size === bytes ? undefined : "size_mismatch";
+  }
+
+  /** Lists the file for its owner, and tells them. */
+  function listFile(
+    upload: Upload,
+    facts: FileFacts & { wasSealed: boolean; playbackMode: PlaybackMode },
+  ): HlsUploadResult {
+    const { ownerId, assetId } = upload;
+    const { wasSealed, playbackMode } = facts;
+    const poster = "thumbnails/thumb0.jpg";
+    const isCustomerBucket = upload.bucket !== undefined;
+    const { duration } = facts;
+    const former = localFiles.find(ownerId, assetId);
+    localFiles.put(
+      ownerId,
+      {
+        s3Key: assetId,
+        damType: upload.damType,
+        name: facts.fileName,
+        size: facts.fileSize,
+        duration,
+        uploadedAt: former?.uploadedAt ?? Date.now(),
+        isPrepared: upload.isSealed,
+        transcodingStatus: upload.isSealed ? "completed" : "processing",
+        availableUntil: upload.isSealed ? undefined : playableUntil(upload),
+        thumbnailUrl: existsSync(fileOf(upload, poster)) ? urlOf(upload, poster) : null,
+        drmProtected: upload.isProtected,
+        playbackMode,
+        isCustomerBucket,
+      },
+      upload.bucket,
+    );
+    const { damType = DamType.LOCAL, isProtected: drmProtected } = upload;
+    const file = { assetId, damType, duration, drmProtected };
+    if (!former) channel.sendTo(ownerId, "dam-playback-ready", file);
+    if (upload.isSealed && !wasSealed) {
+      channel.sendTo(ownerId, "dam-prepare-complete", { ...file, isCustomerBucket, mode: playbackMode });
+    }
+    return { s3Key: assetId, isCustomerBucket, playbackMode };
   }
 
   /** Deletes an upload, or a file that was added without one, with all its objects. */
@@ -245,8 +290,7 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
     },
 
     /** The first call lists the file as playable; a call with every segment confirmed seals it. */
-    async complete(asset: Asset, facts: { duration: number; fileName: string; fileSize: number }) {
-      const { ownerId, assetId } = asset;
+    async complete(asset: Asset, facts: FileFacts) {
       let upload: Upload = planned(asset);
       const isWhole = indicesOf(upload.confirmed).size === upload.plan?.segmentDurations.length;
       if (isWhole && !existsSync(fileOf(upload, INIT))) {
@@ -255,37 +299,16 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
       if (isWhole && upload.isProtected) await encryptRest(upload);
       const wasSealed = get(asset).isSealed;
       upload = update(asset, { isSealed: isWhole || wasSealed });
+      return listFile(upload, { ...facts, wasSealed, playbackMode: PlaybackMode.REMUX });
+    },
 
-      const poster = "thumbnails/thumb0.jpg";
-      const isCustomerBucket = upload.bucket !== undefined;
-      const { duration } = facts;
-      const former = localFiles.find(ownerId, assetId);
-      localFiles.put(
-        ownerId,
-        {
-          s3Key: assetId,
-          damType: upload.damType,
-          name: facts.fileName,
-          size: facts.fileSize,
-          duration,
-          uploadedAt: former?.uploadedAt ?? Date.now(),
-          isPrepared: upload.isSealed,
-          transcodingStatus: upload.isSealed ? "completed" : "processing",
-          availableUntil: upload.isSealed ? undefined : playableUntil(upload),
-          thumbnailUrl: existsSync(fileOf(upload, poster)) ? urlOf(upload, poster) : null,
-          drmProtected: upload.isProtected,
-          playbackMode: "remux",
-          isCustomerBucket,
-        },
-        upload.bucket,
-      );
-      const { damType = DamType.LOCAL, isProtected: drmProtected } = upload;
-      const file = { assetId, damType, duration, drmProtected };
-      if (!former) channel.sendTo(ownerId, "dam-playback-ready", file);
-      if (upload.isSealed && !wasSealed) {
-        channel.sendTo(ownerId, "dam-prepare-complete", { ...file, isCustomerBucket, mode: "remux" });
-      }
-      return { s3Key: assetId, isCustomerBucket, playbackMode: "remux" } satisfies HlsUploadResult;
+    /** Keeps a film as it is: viewers play the file itself, without segments. */
+    async storeWhole(asset: Asset, source: string, facts: FileFacts): Promise<void> {
+      const target = fileOf(get(asset), WHOLE_FILM);
+      await mkdir(dirname(target), { recursive: true });
+      await copyFile(source, target);
+      const upload = update(asset, { isSealed: true });
+      listFile(upload, { ...facts, wasSealed: false, playbackMode: PlaybackMode.DIRECT });
     },
 
     mintKey(asset: Asset): DrmKeyGrant {
