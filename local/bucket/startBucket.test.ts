@@ -19,7 +19,7 @@ const put = (to: string, init: RequestInit = {}) =>
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), "bucket-"));
-  bucket = await startBucket({ root, secret: "secret", isAppOrigin: (origin) => origin === APP });
+  bucket = await startBucket({ root, secret: "secret", allowsPage: (origin) => origin === APP });
   url = await bucket.presign(file(), { contentType: "video/mp4", maxBytes: 1_000_000 });
 });
 afterEach(async () => {

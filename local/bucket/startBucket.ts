@@ -18,8 +18,8 @@ export interface BucketOptions {
   secret: string;
   /** Tried first, so that URLs signed before a restart stay valid. */
   preferredPort?: number;
-  /** CORS allows only the application's own pages. */
-  isAppOrigin(origin: string): boolean;
+  /** Whether CORS allows the pages of this origin to write the object. */
+  allowsPage(origin: string, key: string): boolean;
 }
 
 export interface BucketRequest {
@@ -35,7 +35,7 @@ export interface BucketRequest {
 export type Bucket = Awaited<ReturnType<typeof startBucket>>;
 
 /** An object store on an origin of its own that accepts nothing but presigned PUTs, as strictly as S3. */
-export async function startBucket({ root, secret, preferredPort = 0, isAppOrigin }: BucketOptions) {
+export async function startBucket({ root, secret, preferredPort = 0, allowsPage }: BucketOptions) {
   const faults = new BucketFaults();
   const requests: BucketRequest[] = [];
   const settings = { urlLifeMs: URL_LIFE_MS };
@@ -97,10 +97,10 @@ export async function startBucket({ root, secret, preferredPort = 0, isAppOrigin
     await faults.transmit(0);
 
     const pageOrigin = request.headers.origin ?? "";
-    const isApp = isAppOrigin(pageOrigin);
+    const isAllowed = allowsPage(pageOrigin, record.key);
     response.setHeader("vary", "Origin");
-    if (isApp) response.setHeader("access-control-allow-origin", pageOrigin);
-    if (isApp && request.method === "OPTIONS") {
+    if (isAllowed) response.setHeader("access-control-allow-origin", pageOrigin);
+    if (isAllowed && request.method === "OPTIONS") {
       response.setHeader("access-control-allow-methods", "PUT");
       response.setHeader("access-control-allow-headers", "content-type, cache-control");
       record.status = 200;

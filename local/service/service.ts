@@ -1,3 +1,4 @@
+import type { IceServers } from "../../web/api/iceServersApi";
 import type { BufferPreferences } from "../../web/api/usersApi";
 import type { Bucket } from "../bucket/startBucket";
 import type { GatewayAccess } from "../gateway/gatewayAccess";
@@ -28,6 +29,7 @@ import type { Scenes } from "./scenes/scenes";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { ReleaseFeed } from "./updates/releaseFeed";
 import type { Uploads } from "./uploads/uploads";
+import type { CloudAccount } from "./vendors/cloudConsole";
 import type { Invitations } from "./workspaces/invitations";
 import type { OwnBuckets } from "./workspaces/ownBuckets";
 import type { Workspace, Workspaces } from "./workspaces/workspaces";
@@ -48,6 +50,8 @@ export interface Service {
   workspaces: Workspaces;
   invitations: Invitations;
   ownBuckets: OwnBuckets;
+  /** A customer's, where their own bucket lies. */
+  cloudAccount: CloudAccount;
   bufferPreferences: Table<BufferPreferences>;
   storage: StorageConnections;
   cloud: Cloud;
@@ -63,6 +67,8 @@ export interface Service {
   gateway: GatewayAccess;
   mediaServer: MediaServer;
   gatewayTokens: { lifeSeconds: number };
+  /** None by itself: on one machine every candidate is a host's own. */
+  iceServers: IceServers;
   meetings: Meetings;
   playback: Playback;
   presenters: Presenters;

@@ -67,10 +67,11 @@ import { ReleaseFeed } from "./updates/releaseFeed";
 import { updatesPage } from "./updates/updatesPage";
 import { uploadRoutes } from "./uploads/uploadRoutes";
 import { openUploads } from "./uploads/uploads";
+import { cloudConsole } from "./vendors/cloudConsole";
 import { supportDesk } from "./vendors/supportDesk";
 import { openInvitations } from "./workspaces/invitations";
 import { organizationGuard } from "./workspaces/organizationGuard";
-import { openOwnBuckets } from "./workspaces/ownBuckets";
+import { openOwnBuckets, ownBucketOfKey } from "./workspaces/ownBuckets";
 import { workspaceArea } from "./workspaces/workspaceArea";
 import { openWorkspaces } from "./workspaces/workspaces";
 
@@ -127,6 +128,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   files.addKind(findLocalFile(localFiles));
   localFiles.onChange(files.noteChange);
   const meetings = openMeetings({ tables, channel, people, workspaces, files, gateway });
+  const cloudAccount = cloudConsole(app, tables);
   let origin = "";
   const bucketAccess = tables.table<{ secret: string; port?: number }>("bucket");
   const { secret, port: preferredPort } = bucketAccess.get("current") ?? { secret: newToken() };
@@ -134,7 +136,12 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     root: options.dataDir,
     secret,
     preferredPort,
-    isAppOrigin: (candidate) => origins.isApplication(candidate),
+    allowsPage(page, key) {
+      const customerBucket = ownBucketOfKey(key);
+      return (
+        origins.isApplication(page) && (!customerBucket || cloudAccount.allowsUploads(customerBucket, page))
+      );
+    },
   });
   bucketAccess.set("current", { secret, port: bucket.port });
 
@@ -171,6 +178,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     workspaces,
     invitations: openInvitations(tables, { people, workspaces, mail, origin: () => origin }),
     ownBuckets: openOwnBuckets(options.dataDir),
+    cloudAccount,
     channel,
     bufferPreferences: tables.table("buffer-preferences"),
     storage,
@@ -195,6 +203,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     mediaServer,
     channels,
     gatewayTokens: { lifeSeconds: 3600 },
+    iceServers: { stun: [], turn: [] },
     meetings,
     playback: openPlayback({ tables, channel, meetings, workspaces, files }),
     presenters,

@@ -109,6 +109,13 @@ export function controlActions(service: Service) {
     connectOwnBucket(slug: string, bucket: string): string | undefined {
       const workspace = service.workspaces.bySlug(slug);
       if (!workspace) throw notFound(`There is no workspace ${slug}.`);
+      const cors = [{ AllowedOrigins: ["*"], AllowedMethods: ["PUT"], AllowedHeaders: ["*"] }];
+      service.cloudAccount.saveBucket({
+        name: bucket,
+        region: "us-east-1",
+        policy: "",
+        cors: JSON.stringify(cors),
+      });
       const ownBucket = {
         bucket,
         region: "us-east-1",
@@ -180,6 +187,9 @@ export function controlActions(service: Service) {
     setGatewayTokenLife(seconds: number) {
       service.gatewayTokens.lifeSeconds = seconds;
     },
+
+    /** Lists a TURN relay, as a real service does. Nothing needs to run there. */
+    addRelay: (relay: Service["iceServers"]["turn"][number]) => void service.iceServers.turn.push(relay),
 
     // ---- file playback
 

@@ -6,7 +6,7 @@ import type { Service } from "../service";
 /** What a client needs to reach the media gateway, and the clock that all of them share. */
 export function gatewayRoutes(
   app: FastifyInstance,
-  { sessions, gateway, gatewayTokens, startPage }: Service,
+  { sessions, gateway, gatewayTokens, iceServers, startPage }: Service,
 ) {
   startPage.add({
     section: "present",
@@ -21,8 +21,7 @@ export function gatewayRoutes(
     return { token: running.signToken(gatewayTokens.lifeSeconds) };
   });
 
-  // On one machine every candidate is a host's own: no relay, no accelerated route.
-  app.get("/api/v1/ice-servers", async () => ({ stun: [], turn: [] }));
+  app.get("/api/v1/ice-servers", async () => iceServers);
   app.get("/api/v1/janus/ga-config", async () => ({ gaAnycastIp: null }));
 
   app.get("/api/v1/time", async () => ({ timestampMs: Date.now() }));

@@ -20,7 +20,19 @@ const PolicyText = z
   .trim()
   .refine((text) => text === "" || parsePolicy(text), "That is not a valid policy. Paste the whole text.")
   .default("");
-const Bucket = z.object({ name: BucketName, region: z.enum(REGIONS), policy: PolicyText });
+const CorsRules = z.array(
+  z.object({
+    AllowedOrigins: z.array(z.string()),
+    AllowedMethods: z.array(z.string()),
+    AllowedHeaders: z.array(z.string()).default([]),
+  }),
+);
+const CorsText = z
+  .string()
+  .trim()
+  .refine((text) => parseCors(text), "That is not a valid CORS configuration. Paste the whole text.")
+  .default("");
+const Bucket = z.object({ name: BucketName, region: z.enum(REGIONS), policy: PolicyText, cors: CorsText });
 const Role = z.object({
   name: z.string().regex(/^[\w+=,.@-]{1,64}$/, "A role name has letters and digits, and no blanks."),
   trustPolicy: PolicyText,
@@ -29,8 +41,22 @@ const Role = z.object({
 type Bucket = z.output<typeof Bucket>;
 type Role = z.output<typeof Role>;
 
+/** The headers with which pages upload. */
+const UPLOAD_HEADERS = ["content-type", "cache-control"];
+
+function parseCors(text: string): z.output<typeof CorsRules> | undefined {
+  try {
+    return CorsRules.parse(JSON.parse(text || "[]"));
+  } catch {
+    return undefined;
+  }
+}
+
 export interface CloudAccount {
   bucketByName(name: string): Bucket | undefined;
+  saveBucket(bucket: Bucket): void;
+  /** As a new bucket of S3, one without a CORS configuration refuses every page. */
+  allowsUploads(bucket: string, origin: string): boolean;
   roleByArn(arn: string): Role | undefined;
 }
 
@@ -69,23 +95,33 @@ export function cloudConsole(app: FastifyInstance, tables: JsonTables): CloudAcc
 
   return {
     bucketByName: buckets.get,
+    saveBucket: (bucket) => buckets.set(bucket.name, bucket),
+    allowsUploads: (bucket, origin) =>
+      (parseCors(buckets.get(bucket)?.cors ?? "") ?? []).some(
+        ({ AllowedOrigins, AllowedMethods, AllowedHeaders }) =>
+          [origin, "*"].some((one) => AllowedOrigins.includes(one)) &&
+          AllowedMethods.includes("PUT") &&
+          UPLOAD_HEADERS.every((name) =>
+            AllowedHeaders.some((allowed) => [name, "*"].includes(allowed.toLowerCase())),
+          ),
+      ),
     roleByArn: (arn) => roles.values().find((role) => arnOf(role) === arn),
   };
 }
 
-const policyField = (label: string, name: string, text: string) =>
+const textField = (label: string, name: string, text = "") =>
   html`<label class="field">${label}<textarea name="${name}" rows="7" spellcheck="false">${text}</textarea></label>`;
 
 const editor = (title: string, text: Content, form: Content) =>
   html`<li><strong>${title}</strong><p>${text}</p>${form}</li>`;
 
-const bucketRow = ({ name, region, policy }: Bucket) =>
+const bucketRow = ({ name, region, policy, cors }: Bucket) =>
   editor(
     name,
     region,
     postButton("Save bucket", `${CLOUD_CONSOLE_PATH}/buckets`, {
       fields: { name, region },
-      inputs: policyField("Bucket policy", "policy", policy),
+      inputs: [textField("Bucket policy", "policy", policy), textField("CORS configuration", "cors", cors)],
     }),
   );
 
@@ -96,8 +132,8 @@ const roleRow = (role: Role) =>
     postButton("Save role", `${CLOUD_CONSOLE_PATH}/roles`, {
       fields: { name: role.name },
       inputs: [
-        policyField("Trust policy", "trustPolicy", role.trustPolicy),
-        policyField("Permissions policy", "permissionsPolicy", role.permissionsPolicy),
+        textField("Trust policy", "trustPolicy", role.trustPolicy),
+        textField("Permissions policy", "permissionsPolicy", role.permissionsPolicy),
       ],
     }),
   );

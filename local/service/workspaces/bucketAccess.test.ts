@@ -26,7 +26,7 @@ it.each<[mistake: string, pasted: Partial<typeof right>, failsAt: string | undef
   const account = { name: "any", ...right, ...pasted };
   const cloud = {
     roleByArn: () => account,
-    bucketByName: () => ({ ...account, policy: account.bucketPolicy }),
+    bucketByName: () => ({ ...account, policy: account.bucketPolicy, cors: "" }),
   };
 
   const { ok, stages } = await checkBucket({ config, externalId: "our-id", cloud, folder });

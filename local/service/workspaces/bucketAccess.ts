@@ -67,7 +67,7 @@ const FAILURE_TITLES: Record<(typeof STAGES)[number], string> = {
 interface BucketCheck {
   config: ByoS3Config;
   externalId: string;
-  cloud: CloudAccount;
+  cloud: Pick<CloudAccount, "bucketByName" | "roleByArn">;
   /** Where the bucket's objects lie. */
   folder: string;
 }

@@ -4,7 +4,7 @@ import type { ByoS3Config, ByoS3ConfigRecord } from "../../../web/api/workspaces
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import type { Service } from "../service";
-import { BucketName, type CloudAccount } from "../vendors/cloudConsole";
+import { BucketName } from "../vendors/cloudConsole";
 import { checkBucket, externalIdOf, policiesFor } from "./bucketAccess";
 import { type Portal, WORKSPACE_API } from "./portal";
 import type { Workspace } from "./workspaces";
@@ -21,14 +21,13 @@ const SetupInput = z.object({
 });
 const ConfigInput = SetupInput.extend({ roleArn: z.string().max(2048) });
 
-interface OwnBucketRouteDeps extends Pick<Service, "workspaces" | "ownBuckets"> {
+interface OwnBucketRouteDeps extends Pick<Service, "workspaces" | "ownBuckets" | "cloudAccount"> {
   portal: Portal;
-  cloud: CloudAccount;
 }
 
 export function ownBucketRoutes(
   app: FastifyInstance,
-  { workspaces, ownBuckets, portal, cloud }: OwnBucketRouteDeps,
+  { workspaces, ownBuckets, portal, cloudAccount: cloud }: OwnBucketRouteDeps,
 ) {
   const BYOS3 = `${WORKSPACE_API}/byos3`;
   const check = ({ id }: Workspace, config: ByoS3Config) =>

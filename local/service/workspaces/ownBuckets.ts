@@ -8,10 +8,17 @@ export interface OwnBucket {
   folder: string;
 }
 
+const FOLDER = "customer-buckets";
+
+/** Returns the customer's bucket in which an object of the storage lies. */
+export const ownBucketOfKey = (key: string): string | undefined => {
+  const [folder, bucket] = key.split("/");
+  return folder === FOLDER ? bucket : undefined;
+};
+
 /** Buckets that workspaces connected in place of the service's storage. */
 export function openOwnBuckets(dataDir: string) {
-  const folderOf = ({ bucket, pathPrefix = "" }: ByoS3Setup) =>
-    join(dataDir, "customer-buckets", bucket, pathPrefix);
+  const folderOf = ({ bucket, pathPrefix = "" }: ByoS3Setup) => join(dataDir, FOLDER, bucket, pathPrefix);
 
   return {
     folderOf,

@@ -2,7 +2,7 @@ import type { FastifyInstance } from "fastify";
 import { html } from "../core/htmlPage";
 import type { JsonTables } from "../core/jsonTables";
 import type { Service } from "../service";
-import { CLOUD_CONSOLE_PATH, cloudConsole } from "../vendors/cloudConsole";
+import { CLOUD_CONSOLE_PATH } from "../vendors/cloudConsole";
 import { DNS_HOST_PATH, dnsHost } from "../vendors/dnsHost";
 import { IDENTITY_PROVIDER_PATH, identityProviderSetup } from "../vendors/identityProviderSetup";
 import { openAuditLog } from "./auditLog";
@@ -39,7 +39,7 @@ export function workspaceArea(app: FastifyInstance, tables: JsonTables, service:
     dns: dnsHost(app, tables),
     identityProvider: identityProviderSetup(app, service),
   });
-  ownBucketRoutes(app, { ...service, portal, cloud: cloudConsole(app, tables) });
+  ownBucketRoutes(app, { ...service, portal });
 
   service.startPage.add({
     section: "manage",

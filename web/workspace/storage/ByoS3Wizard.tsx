@@ -286,6 +286,21 @@ function PermissionsStep({ permissionsPolicy }: ByoS3Policies) {
   );
 }
 
+/** Pages upload to the bucket themselves, and a new one refuses them. The service's check doesn't notice. */
+const corsConfiguration = () =>
+  JSON.stringify(
+    [
+      {
+        AllowedOrigins: [window.location.origin],
+        AllowedMethods: ["PUT"],
+        AllowedHeaders: ["content-type", "cache-control"],
+        MaxAgeSeconds: 3600,
+      },
+    ],
+    null,
+    2,
+  );
+
 function PlaybackStep({ bucketPolicy }: ByoS3Policies) {
   return (
     <ConsoleStep
@@ -295,9 +310,11 @@ function PlaybackStep({ bucketPolicy }: ByoS3Policies) {
         "In the AWS console, open your *S3 bucket → Permissions*",
         "Under *Bucket policy*, choose *Edit*",
         "Paste in the bucket policy on the right → *Save changes*",
+        "Under *Cross-origin resource sharing (CORS)*, choose *Edit*, and paste in the CORS configuration → *Save changes*. Without it, presenters can't upload.",
       ]}
     >
       <CopyField label="Bucket policy" value={bucketPolicy} lines={12} />
+      <CopyField label="CORS configuration" value={corsConfiguration()} lines={8} />
     </ConsoleStep>
   );
 }
