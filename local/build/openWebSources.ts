@@ -8,6 +8,9 @@ import { LOCAL_SETTINGS, projectRoot, setDefaults } from "./webBuild";
 /** Apart from the pages' own paths, which bear the names of some source folders. */
 const BASE = "/sources/";
 
+/** Loading hundreds of sources takes longer than the page waits before it blames the network. */
+const PATIENCE = "<script>clearTimeout(window.__loadFallbackTimeout)</script>";
+
 const FIRST_OPENED = [
   "/shell/entry.ts",
   "/shell/bootstrap.tsx",
@@ -15,8 +18,15 @@ const FIRST_OPENED = [
   "/presenter/DesktopPage.tsx",
 ];
 
-/** Serves the pages without a build, and puts each saved change on those that are open, unless `isWatching` is false. */
-export async function openWebSources(server: Server, { isWatching = true } = {}) {
+interface SourceOptions {
+  /** Puts each saved change on the pages that are open. */
+  isWatching?: boolean;
+  /** For the bundled packages. Two processes that fill the same one disturb each other. */
+  cacheDir?: string;
+}
+
+/** Serves the pages without a build. */
+export async function openWebSources(server: Server, { isWatching = true, cacheDir }: SourceOptions = {}) {
   setDefaults(LOCAL_SETTINGS);
   // A build in the same process has declared it a production one, and React would come without its StrictMode.
   process.env.NODE_ENV = "development";
@@ -24,6 +34,7 @@ export async function openWebSources(server: Server, { isWatching = true } = {})
   const vite = await createServer({
     configFile: join(projectRoot, "vite.config.ts"),
     base: BASE,
+    cacheDir,
     appType: "custom",
     logLevel: "warn",
     plugins: [react()],
@@ -42,8 +53,10 @@ export async function openWebSources(server: Server, { isWatching = true } = {})
   return {
     watcher: vite.watcher,
     paths: [BASE, "/ffmpeg/"],
-    html: async () =>
-      vite.transformIndexHtml("/index.html", await readFile(join(webFolder, "index.html"), "utf8")),
+    html: async () => {
+      const page = await readFile(join(webFolder, "index.html"), "utf8");
+      return vite.transformIndexHtml("/index.html", page.replace("</body>", `${PATIENCE}</body>`));
+    },
     answer: vite.middlewares,
     /** The first page would otherwise wait for the compiler. */
     async warmUp() {

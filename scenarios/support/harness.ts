@@ -30,6 +30,9 @@ export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
 /** By itself the service frees a forsaken seat after 30 s, and a scenario could not tell who has freed it. */
 const SEAT_LIFE_MS = 600_000;
 
+/** Among the packages, whose files the pages may load. */
+const SOURCES_CACHE = join(projectRoot, `node_modules/.vite/scenario-${process.pid}`);
+
 /**
  * What a scenario plays on: the service with the application, browsers for as many people as it needs,
  * and the desktop window. Everything opened here is closed when the scenario ends.
@@ -66,6 +69,7 @@ export class Harness {
     this.builds = { dataDir, webRoot, scenarioRoot };
     await this.serve({ port: 0, ...this.serviceOptions });
     this.atEnd(() => this.mediaPlane.stop());
+    this.atEnd(() => rm(SOURCES_CACHE, { recursive: true, force: true, maxRetries: 3 }));
     this.atEnd(() => this.stopService());
     this.startedAt = Date.now();
   }
@@ -87,7 +91,7 @@ export class Harness {
   private async serve(options: Partial<ServiceOptions> & Pick<ServiceOptions, "port">): Promise<void> {
     const openSources = async (server: Server) => {
       const { openWebSources } = await import("../../local/build/openWebSources");
-      this.sources = await openWebSources(server, { isWatching: false });
+      this.sources = await openWebSources(server, { isWatching: false, cacheDir: SOURCES_CACHE });
       return this.sources;
     };
     this.service = await startService({
