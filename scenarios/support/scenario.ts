@@ -23,3 +23,7 @@ export function scenario(
 /** Played against a service that behaves like several nodes behind a load balancer. */
 export const roughScenario: typeof scenario = (name, play, options) =>
   scenario(name, play, { rough: "2", ...options });
+
+/** Played on the pages that a newcomer sees. */
+export const startScenario: typeof scenario = (name, play, options) =>
+  scenario(name, play, { fromSources: true, ...options });

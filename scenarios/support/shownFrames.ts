@@ -57,18 +57,35 @@ export async function shownPictures(
 /** More than a player still holds of a live stream that has stopped. */
 const MOVING_FRAMES = 15;
 
-/** Waits until the page has shown so many more frames, however long it takes for each. */
+/**
+ * Runs in the page. Returns how many frames its video has shown; nothing while a person would see none of them,
+ * because the video is black, transparent, or under a notice or another video.
+ */
+function countSeenFrames(): number | undefined {
+  const video = document.querySelector("video");
+  if (!video?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return undefined;
+  const { left, top, width, height } = video.getBoundingClientRect();
+  const layers = document.elementsFromPoint(left + width / 2, top + height / 2);
+  const isUnderVideo = (layers.find((layer) => layer instanceof HTMLVideoElement) ?? video) !== video;
+  const notices = [...document.querySelectorAll("[role=status]")];
+  if (isUnderVideo || notices.some(({ clientHeight }) => clientHeight > height / 2)) return undefined;
+  const context = new OffscreenCanvas(32, 18).getContext("2d");
+  context?.drawImage(video, 0, 0, 32, 18);
+  const isBlack = !context?.getImageData(0, 0, 32, 18).data.some((level, at) => at % 4 < 3 && level > 40);
+  // Of protected video, the page itself gets only black.
+  return isBlack && !video.mediaKeys ? undefined : video.getVideoPlaybackQuality().totalVideoFrames;
+}
+
+/** Waits until the page's viewer has seen so many more frames, however long it takes for each. */
 export async function seesMovingVideo(page: Pick<Page, "evaluate">): Promise<void> {
-  const readCount = () =>
-    page.evaluate(() => document.querySelector("video")?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
-  let first = await readCount();
+  let first: number | undefined;
   await until(
-    "the video moves",
+    "the viewer sees the video move",
     async () => {
-      const count = await readCount();
+      const count = await page.evaluate(countSeenFrames);
       // Another element counts anew.
-      if (count < first) first = count;
-      return count > first + MOVING_FRAMES;
+      if (first === undefined || count === undefined || count < first) first = count;
+      return count !== undefined && first !== undefined && count > first + MOVING_FRAMES;
     },
     { everyMs: 250 },
   );
