@@ -4,6 +4,7 @@ import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { projectRoot } from "../local/build/webBuild";
 import { PRORES, writeTestFilm } from "../local/media/testFilm";
+import { chooseSetting } from "./support/chooseSetting";
 import { openCountingTab, seesCounting } from "./support/countingTab";
 import { deploySite } from "./support/deployedSite";
 import { assert, until } from "./support/expect";
@@ -19,6 +20,25 @@ const PRESENTER = "mara@example.com";
 const VIEWER = "noel@example.com";
 /** More than one FFmpeg instance serves. */
 const FILM_SECONDS = 110;
+
+const RELAY = { urls: ["turn:127.0.0.1:9?transport=udp"], username: "one", credential: "secret" };
+
+/** Runs in the page: keeps the servers that each new connection may use. */
+function keepIceServers(): void {
+  const kept: (RTCIceServer[] | undefined)[] = [];
+  const Connection = globalThis.RTCPeerConnection;
+  globalThis.RTCPeerConnection = class extends Connection {
+    constructor(configuration?: RTCConfiguration) {
+      super(configuration);
+      // One without a configuration only asks the browser what it can do.
+      if (configuration) kept.push(configuration.iceServers);
+    }
+  };
+  Object.assign(globalThis, { keptIceServers: kept });
+}
+
+const iceServersOf = (page: Page) =>
+  page.evaluate(() => (globalThis as unknown as { keptIceServers: RTCIceServer[][] }).keptIceServers);
 
 /** `npm run build`, without the settings that this process has for the local service. */
 async function buildPages(buildId: string): Promise<string> {
@@ -54,6 +74,7 @@ export default scenario("deployment", async (harness) => {
     ["/ffmpeg/ffmpeg-core.wasm", 200, "application/wasm", "no-cache"],
     ["/assets/gone.js", 404, "text/html", null],
     ["/ffmpeg/gone.js", 404, "text/html", null],
+    ["/platforms/latest/win/gone.exe", 404, "text/html", null],
     ["/api/v1/users/me", 401, "application/json; charset=utf-8", "no-store"],
     ["/dam/gone/segment_0.m4s", 403, "application/json; charset=utf-8", null],
   ] as const) {
@@ -63,6 +84,7 @@ export default scenario("deployment", async (harness) => {
   }
 
   harness.step("Mara signs in and presents a tab");
+  await control.addRelay(RELAY);
   const mara = await harness.person({ capture: { tab: "Counting" } });
   const presenter = await mara.newPage();
   await presenter.goto("/");
@@ -72,6 +94,7 @@ export default scenario("deployment", async (harness) => {
   await presenter.goto(`/web/meeting/${MEETING}`);
   await control.setPermissions(MEETING, VIEWER, { canPresent: true });
   const viewer = await openMeeting(harness, VIEWER, MEETING);
+  await Promise.all([presenter.evaluate(keepIceServers), viewer.evaluate(keepIceServers)]);
   const counting = await openCountingTab(mara, "Counting");
   const panel = presentPanel(presenter);
   const bar = playbackBar(presenter);
@@ -79,17 +102,17 @@ export default scenario("deployment", async (harness) => {
   await panel.pickScreen();
   await panel.start();
   await seesCounting(viewer);
+  for (const page of [presenter, viewer]) {
+    const servers = await iceServersOf(page);
+    assert.ok(servers.length > 0);
+    for (const given of servers) assert.deepEqual(given, [RELAY], "the service's relay is not used");
+  }
   await panel.stop();
   await counting.close();
   assert.equal(await coreDownloads(), 0, "FFmpeg was loaded for a tab");
 
-  const setBuffering = async (fileBufferMode: string) => {
-    const saved = await mara.request.patch("/api/v1/users/me/buffer-preferences", {
-      data: { fileBufferMode },
-      headers: { origin: harness.origin },
-    });
-    assert.ok(saved.ok(), `the mode was refused: ${saved.status()}`);
-    await presenter.reload();
+  const setBuffering = async (mode: string) => {
+    await chooseSetting(presenter, /^Buffer files/, mode);
     await panel.open();
   };
   const present = async (name: string) => {
@@ -98,7 +121,7 @@ export default scenario("deployment", async (harness) => {
   };
 
   harness.step("she presents a file while it uploads; that and a conversion download FFmpeg once");
-  await setBuffering("s3");
+  await setBuffering("Buffer with S3");
   await panel.addFiles(film, master);
   await present("film.mp4");
   await bar.play();
@@ -117,7 +140,7 @@ export default scenario("deployment", async (harness) => {
   harness.step(
     "a new build is deployed while she presents a channel: an idle page takes it, a meeting goes on",
   );
-  await setBuffering("no_cache");
+  await setBuffering("Buffer without caching");
   await panel.addFiles(reel);
   await present("reel.mp4");
   await bar.play();

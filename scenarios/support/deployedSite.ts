@@ -27,6 +27,9 @@ http {
   include site.conf;
 }`;
 
+/** Of this machine, but no development host to the pages: as deployed ones, they use the relays of the service. */
+const HOST = "127.0.0.2";
+
 async function listen(server: Server): Promise<number> {
   await promisify<number, string>(server.listen.bind(server))(0, "127.0.0.1");
   return (server.address() as AddressInfo).port;
@@ -47,7 +50,7 @@ async function siteConfiguration(values: Record<"port" | "service" | "reports", 
     if (changed === text) throw new Error(`docs/nginx.conf has no ${from}`);
     text = changed;
   };
-  replace("listen 443 ssl http2", `listen 127.0.0.1:${values.port}`);
+  replace("listen 443 ssl http2", `listen ${HOST}:${values.port}`);
   replace(/^ *ssl_certificate.*\n/gm, "");
   replace("127.0.0.1:4400", `127.0.0.1:${values.service}`);
   replace("/srv/pages", pages);
@@ -86,7 +89,7 @@ export async function deploySite(harness: Harness) {
   });
   const ended = new Promise((resolve) => nginx.once("exit", resolve));
   harness.atEnd(() => nginx.kill() && ended);
-  const origin = `http://localhost:${values.port}`;
+  const origin = `http://${HOST}:${values.port}`;
   harness.service.publishAt(origin);
   await until("nginx answers", () =>
     fetch(origin).then(

@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import type { Locator, Page } from "playwright-core";
+import { chooseSetting } from "./chooseSetting";
 import { until } from "./expect";
 import type { Harness } from "./harness";
 import { signIn } from "./signIn";
@@ -17,15 +18,6 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
   /** A file's row; a long name is shown in two pieces. */
   const fileRow = (path: string, within: Page | Locator = page) =>
     within.getByRole("button").filter({ hasText: basename(path) });
-  async function chooseSetting(name: RegExp, choice: RegExp | string) {
-    // Integrations say "Connect to your account".
-    await page.getByRole("button", { name: "Account", exact: true }).click();
-    await page.getByRole("menuitem", { name: "Settings" }).click();
-    await button(name).click();
-    await page.getByRole("menuitemradio", { name: choice }).click();
-    await page.getByRole("menu").waitFor({ state: "detached" });
-    await button("Save").click();
-  }
   return {
     page,
     button,
@@ -70,10 +62,10 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
     },
     /** Chooses how new files are delivered, in the personal workspace's settings. */
     setBuffering: (mode: "Never buffer" | "Buffer with S3" | "Buffer without caching") =>
-      chooseSetting(/^Buffer files/, mode),
+      chooseSetting(page, /^Buffer files/, mode),
     /** Chooses how windows and screens are delivered. */
     setScreenshareBuffering: (isBuffered: boolean) =>
-      chooseSetting(/^App window buffering/, isBuffered ? /Default with buffer/ : /Never buffer/),
+      chooseSetting(page, /^App window buffering/, isBuffered ? /Default with buffer/ : /Never buffer/),
     /** Clicks the preview's seek bar, and returns the time that it chose. */
     async seekPreview(seconds: number): Promise<number> {
       const slider = page.getByRole("slider", { name: "Position" });
