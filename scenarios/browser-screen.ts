@@ -5,10 +5,12 @@ import { drawTestPicture } from "../local/engine/testPicture";
 import { runFfmpeg, words } from "../local/media/runFfmpeg";
 import { checkAccessibility } from "./support/accessibility";
 import { cancelNextPick, runningCaptures, watchCaptures } from "./support/captures";
+import { chooseVolume } from "./support/chooseVolume";
 import { openCountingTab, seesCounting } from "./support/countingTab";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openMeeting } from "./support/meetingPeople";
+import { participantsPanel } from "./support/participantsPanel";
 import { presentPanel } from "./support/presentPanel";
 import { readStage } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
@@ -18,6 +20,7 @@ import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "review";
 const PRESENTER = "mara@example.com";
+const WATERMARK = "Reel 4, not for release";
 const SCREEN = { width: 1280, height: 720 };
 const NUMBER_ON_SCREEN = 4711;
 const viewport = { width: 800, height: 500 };
@@ -27,8 +30,16 @@ export default scenario(
   async (harness) => {
     const { control } = harness;
     const viewer = await openMeeting(harness, "noel@example.com", MEETING, { viewport });
-    await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
     const presenter = await openPresenter(harness, { tab: "Counting" });
+    harness.step("the meeting's admin lets her present");
+    const people = participantsPanel(viewer);
+    const switchPresenter = async () => {
+      await people.open();
+      await people.switchPermission("Mara", "Present");
+      await people.close();
+    };
+    await switchPresenter();
+    await presenter.getByText("You can now present").waitFor();
     const panel = presentPanel(presenter);
     let tab = await openCountingTab(presenter.context(), "Counting");
     await presenter.bringToFront();
@@ -63,13 +74,19 @@ export default scenario(
     harness.step("a viewer sees the tab count, hears it, and reads the text watermark over it");
     await panel.button("Security settings").click();
     await panel.panel.getByRole("switch", { name: "Text watermark" }).click();
-    await panel.panel.getByLabel("Custom text").fill("Reel 4, not for release");
+    await panel.panel.getByLabel("Custom text").fill(WATERMARK);
+    await panel.panel.getByRole("radio", { name: "Place watermark top right" }).click();
+    await panel.panel.getByRole("radio", { name: "Large" }).click();
     await inBothThemes(harness, presenter, "security");
     await panel.start();
     await seesCounting(viewer);
-    await viewer.getByText("Reel 4, not for release").first().waitFor();
+    await until("the watermark is large, and in the top right corner", async () => {
+      const mark = await viewer.getByText(WATERMARK).first().evaluate(placeOfText);
+      return mark.fontSize === "48px" && mark.right > 0.85 && mark.top < 0.3;
+    });
     await unmute(viewer);
     await until("the viewer hears the tone", () => hearsSomething(viewer));
+    await chooseVolume(viewer, 0.25);
     await inBothThemes(harness, presenter, "live");
 
     harness.step("Stop and Start in quick turns");
@@ -113,7 +130,7 @@ export default scenario(
 
     harness.step("the right to present is withdrawn");
     await present();
-    await control.setPermissions(MEETING, PRESENTER, { canPresent: false });
+    await switchPresenter();
     await viewer.getByText("No active presentations").waitFor();
     await until("the seat is free", async () => (await control.listSeats()).length === 0);
     // The service ends the presentation first, and then tells the page.
@@ -122,8 +139,10 @@ export default scenario(
     await presenter.getByRole("button", { name: /^File buffer/ }).waitFor({ state: "detached" });
     await presenter.context().close();
 
-    harness.step("at a phone's width");
-    await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+    harness.step("everybody may present; at a phone's width");
+    await people.open();
+    await people.setAudience("Present", /Everyone/);
+    await people.close();
     const phone = await openMeeting(harness, PRESENTER, MEETING, { viewport: { width: 390, height: 780 } });
     const narrow = presentPanel(phone);
     await narrow.open();
@@ -160,6 +179,14 @@ async function openPresenter(
   await page.goto(`/web/meeting/${MEETING}`);
   await page.getByRole("button", { name: "Account" }).waitFor();
   return page;
+}
+
+/** Runs in the page. Returns how large a text is, and where, in fractions of the window. */
+function placeOfText(element: Element): { right: number; top: number; fontSize: string } {
+  const text = document.createRange();
+  text.selectNodeContents(element);
+  const { right, top } = text.getBoundingClientRect();
+  return { right: right / innerWidth, top: top / innerHeight, fontSize: getComputedStyle(element).fontSize };
 }
 
 /** Measures the sound of the stage's stream. */

@@ -1,6 +1,7 @@
 import { copyFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
+import { chooseVolume } from "./support/chooseVolume";
 import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
@@ -98,6 +99,7 @@ export default scenario("console-files", async (harness) => {
   await previewShows(sought);
   await console.stepPreview(2);
   await previewShows(sought + 2);
+  await chooseVolume(page, 0.25);
   await screenshot("buffering");
 
   harness.step("the room starts where the preview stood, and an admin seeks into what is not uploaded");

@@ -1,11 +1,15 @@
+import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { writeTestFilm } from "../local/media/testFilm";
 import { COUNTING_TAB_SIZE } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openMeeting } from "./support/meetingPeople";
+import { expectRestingFrame, type Viewer } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { openSharingClient, type SharingClient, seesCounting } from "./support/sharingClient";
 
+const FILM_FRAME = 5000;
 /** So long the window waits for a meeting that was reloaded. */
 const TEARDOWN_GRACE_MS = 10_000;
 
@@ -82,11 +86,18 @@ async function play(harness: Harness): Promise<void> {
   assert.equal((await locks()).map(({ body }) => (body as { drmEnabled: boolean }).drmEnabled).at(-1), true);
   await leave(alone);
 
-  harness.step("Zoom captures in its panel");
+  harness.step("Zoom captures in its panel, and presents a video file");
   const zoom = await openSharingClient(harness, "zoom");
   await zoom.pickScreen();
   await zoom.start();
   await seesCounting((await zoom.host.frame()) as unknown as Page);
+  await zoom.stop();
+  await untilFree();
+  const film = join(await harness.temporaryFolder(), "dailies.mp4");
+  await zoom.addFiles(await writeTestFilm(film, { firstNumber: FILM_FRAME }));
+  await zoom.row("dailies.mp4").click();
+  await zoom.start();
+  await expectRestingFrame({ zoom: (await zoom.host.frame()) as unknown as Viewer }, FILM_FRAME);
   await leave(zoom);
 
   harness.step("Meet captures in its page, and in a window when that is forbidden");

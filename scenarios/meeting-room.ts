@@ -4,6 +4,7 @@ import { playDesktopPresentation } from "./support/desktopPresents";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { fillMeeting, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { participantsPanel } from "./support/participantsPanel";
 import { playRefusals } from "./support/refusedWatching";
 import { scenario } from "./support/scenario";
 
@@ -27,18 +28,13 @@ const PHONE = {
 const PHONE_ON_ITS_SIDE = { ...PHONE, viewport: { width: 844, height: 390 } };
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
-const person = (page: Page, name: string) => page.getByRole("listitem").filter({ hasText: name });
+const person = (page: Page, name: string) => participantsPanel(page).person(name);
+const openPanel = (page: Page) => participantsPanel(page).open();
 
 /** The toolbar comes when the pointer moves. */
 async function wake(page: Page): Promise<void> {
   await page.mouse.move(100, 100);
   await page.mouse.move(120, 120);
-}
-
-async function openPanel(page: Page): Promise<void> {
-  await wake(page);
-  await button(page, /View participants/).click();
-  await page.getByRole("heading", { name: "Participants" }).waitFor();
 }
 
 async function playPeople(harness: Harness) {
@@ -96,10 +92,7 @@ async function playPeople(harness: Harness) {
   await mara.getByRole("dialog", { name: "You are now an admin" }).waitFor();
   await button(mara, "OK").click();
   await openPanel(mara);
-  await button(mara, "Manage permissions").click();
-  await button(mara, /^Pin/).click();
-  await mara.getByRole("menuitemradio", { name: /Everyone/ }).click();
-  await button(mara, "Save").click();
+  await participantsPanel(mara).setAudience("Pin", /Everyone/);
   await otto.getByText("You can now pin").waitFor();
 
   harness.step(
@@ -153,10 +146,7 @@ async function playCrowd(harness: Harness): Promise<void> {
   await loadUntil(page, page.getByRole("listitem"), 60);
 
   harness.step("all sixty may draw from now on: the panel shows it");
-  await button(page, "Manage permissions").click();
-  await button(page, /^Draw/).click();
-  await page.getByRole("menuitemradio", { name: /Everyone/ }).click();
-  await button(page, "Save").click();
+  await participantsPanel(page).setAudience("Draw", /Everyone/);
   await loadUntil(page, page.getByRole("img", { name: "Can draw" }), 59);
 }
 

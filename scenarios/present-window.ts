@@ -27,6 +27,16 @@ export default scenario("present-window", async (harness) => {
   await console.page.getByRole("switch", { name: "Text watermark" }).click();
   await console.page.getByLabel("Custom text").fill("Property of Northlight");
 
+  harness.step("she shares it without its sound, and then with it");
+  const sendsSound = () =>
+    console.page.evaluate(
+      async () => (await window.desktopAPI?.streaming.getStatus())?.output?.audio?.enabled,
+    );
+  await console.button("Share with no audio").click();
+  await until("the engine leaves the sound out", async () => (await sendsSound()) === false);
+  await console.button("Share with audio").click();
+  await until("the engine sends the sound", sendsSound);
+
   harness.step("another window covers it; the account presents elsewhere: that stream is stopped when asked");
   const cover = display.openWindow("Mail", "gray", 0);
   const elsewhere = { code: "CROSS_WORKSPACE_STREAM_ACTIVE", extra: { currentWorkspaceSlug: "northlight" } };
@@ -142,9 +152,9 @@ export default scenario("present-window", async (harness) => {
   console = await openConsole(harness, await desktop.page(), PRESENTER);
   await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await isSilent(harness, left);
-  // One that names the room alone could free the seat of her other device.
+  // A release that names a connection frees only the seat of that one, and hers is gone.
   const releases = await harness.control.listRequests("/api/v1/meeting/release-publisher-seat");
-  for (const { body } of releases) assert.ok((body as { socketId?: string }).socketId);
+  assert.deepEqual(releases.at(-1)?.body, { expectedRoomId: left.roomId });
 
   harness.step("her session ends elsewhere: Start says so and leads to the sign-in page");
   await console.pick("Reel 3");
@@ -155,7 +165,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.getByLabel("Email address").waitFor();
   console = await openConsole(harness, console.page, PRESENTER);
 
-  harness.step("her page is reloaded and can't be had: the video ends, and the seat is free");
+  harness.step("her page is reloaded and can't be had: the video ends before the service ends the seat");
   await console.pick("Reel 3");
   await console.start();
   const forsaken = await liveSeat(harness);
@@ -163,7 +173,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.reload().catch(() => {});
   await console.hears("Unable to load application");
   await isSilent(harness, forsaken);
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  assert.equal((await harness.control.listSeats()).length, 1);
   await console.page.unroute("**/desktop");
   console = await openConsole(harness, console.page, PRESENTER);
 

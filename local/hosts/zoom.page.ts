@@ -98,7 +98,8 @@ joinHostMeeting(async (event) => {
     stage = event.stage;
     end.disabled = !stage;
     fitApp();
-    if (changed)
+    // Guests are not told; they only see the new size.
+    if (changed && setup.email)
       raise("onCollaborateChange", { action: stage ? "start" : "end", collaborateUUID: changed.startedBy });
   }
 });

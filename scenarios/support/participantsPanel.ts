@@ -1,0 +1,33 @@
+import type { Page } from "playwright-core";
+import { clickOverlayControl } from "./stagePixels";
+
+/** The participants panel of a meeting's admin. */
+export function participantsPanel(page: Page) {
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const person = (name: string) => page.getByRole("listitem").filter({ hasText: name });
+  return {
+    person,
+    async open() {
+      await clickOverlayControl(page, (options) => button(/View participants/).click(options));
+      await page.getByRole("heading", { name: "Participants" }).waitFor();
+    },
+    async close() {
+      await button("Close").click();
+      await page.getByRole("heading", { name: "Participants" }).waitFor({ state: "detached" });
+    },
+    /** Gives a person a permission, or takes it back. */
+    async switchPermission(name: string, permission: "Present" | "Pin" | "Draw") {
+      await person(name).hover();
+      await button(`Permissions of ${name}`).click();
+      await page.getByRole("switch", { name: permission }).click();
+      await page.keyboard.press("Escape");
+    },
+    /** Chooses who has a permission by default. */
+    async setAudience(permission: "Present" | "Pin" | "Draw", audience: RegExp) {
+      await button("Manage permissions").click();
+      await button(new RegExp(`^${permission}`)).click();
+      await page.getByRole("menuitemradio", { name: audience }).click();
+      await button("Save").click();
+    },
+  };
+}
