@@ -35,7 +35,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "shell-test-"));
   server = createServer((_request, response) => {
     response.setHeader("content-type", "text/html");
-    response.setHeader("set-cookie", "jwt=secret; HttpOnly");
+    response.setHeader("set-cookie", ["jwt=secret; HttpOnly", "apart=1; Secure; SameSite=None; Partitioned"]);
     response.end(`<title>Page</title><script>early = bridge.greeting</script><iframe src="about:blank"></iframe>
       <input type="file"><a target="_blank" href="/elsewhere">elsewhere</a>`);
   }).listen(0);
@@ -156,9 +156,12 @@ test("only a file that a person chose has a path", async () => {
   ).toBe("TypeError");
 });
 
-test("cookies of the page can be read, also those that its scripts cannot", async () => {
-  const [cookie] = (await page.evaluate((url) => bridge.invoke("cookies", url), startUrl)) as object[];
-  expect(cookie).toMatchObject({ name: "jwt", value: "secret", httpOnly: true, session: true });
+test("the page's cookies can be read, also those that its scripts cannot, but partitioned ones only by name", async () => {
+  const find = (filter: object) => page.evaluate((given) => bridge.invoke("cookies", given), filter);
+  expect(await find({ url: startUrl })).toEqual([
+    expect.objectContaining({ name: "jwt", value: "secret", httpOnly: true, session: true }),
+  ]);
+  expect(await find({ name: "apart" })).toMatchObject([{ value: "1", domain: "localhost", hostOnly: true }]);
 });
 
 test("the application answers requests to capture a display", async () => {

@@ -17,6 +17,7 @@ let displayHandler: DisplayHandler | null = null;
 
 const SAME_SITE = { Strict: "strict", Lax: "lax", None: "no_restriction" } as const;
 
+/** Electron finds partitioned cookies only without a URL: by one, it looks outside of all pages. */
 async function getCookies({ url, name }: CookiesGetFilter): Promise<Cookie[]> {
   const { session } = await browser.firstPage();
   const { cookies } = url
@@ -24,6 +25,7 @@ async function getCookies({ url, name }: CookiesGetFilter): Promise<Cookie[]> {
     : await session.send("Network.getAllCookies");
   return cookies
     .filter((cookie) => name === undefined || cookie.name === name)
+    .filter(({ partitionKey }) => !url || !partitionKey)
     .map(({ sameSite, expires, session: isSession, ...cookie }) => ({
       name: cookie.name,
       value: cookie.value,

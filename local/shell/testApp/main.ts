@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { CookiesGetFilter } from "electron";
 import { app, BrowserWindow, ipcMain, session } from "electron";
 
 // What the desktop process saw, for the test to read through the bridge.
@@ -11,7 +12,7 @@ ipcMain.handle("fail", () => {
 });
 ipcMain.handle("large", (_event, length: number) => new Uint8Array(length).fill(7));
 ipcMain.handle("seen", () => seen);
-ipcMain.handle("cookies", (_event, url: string) => session.defaultSession.cookies.get({ url }));
+ipcMain.handle("cookies", (_event, filter: CookiesGetFilter) => session.defaultSession.cookies.get(filter));
 ipcMain.on("repeat", (event, ...values) => event.sender.send("repeated", ...values));
 
 app.on("second-instance", (_event, argv) => seen.push(argv.at(-1)));

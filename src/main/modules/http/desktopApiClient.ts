@@ -1,18 +1,9 @@
 import { app, net, session } from "electron";
 import { createLogger } from "../core/logging";
 import { ServiceClient } from "./serviceClient";
+import { signInCookie } from "./signInCookie";
 
 const log = createLogger("ApiClient");
-const SIGN_IN_COOKIE = "jwt-tessavon";
-
-/**
- * The page's sign-in, which its own scripts can't read. Chromium attaches the cookies for a URL itself, in place of
- * this one, but not all of them to every request of the desktop process.
- */
-async function signInCookie(origin: string): Promise<string | undefined> {
-  const [cookie] = await session.defaultSession.cookies.get({ url: origin, name: SIGN_IN_COOKIE });
-  return cookie?.value ? `${SIGN_IN_COOKIE}=${cookie.value}` : undefined;
-}
 
 export const desktopApiClient = new ServiceClient({
   headers: {
@@ -20,9 +11,10 @@ export const desktopApiClient = new ServiceClient({
     "x-tessavon-client": "desktop",
     ...(app.getVersion() && { "x-tessavon-desktop-version": app.getVersion() }),
   },
-  signInCookie,
-  // By the system's proxy and certificates, like the page.
-  fetch: (url, init) => net.fetch(url, init),
+  signInCookie: (origin) => signInCookie(origin, (filter) => session.defaultSession.cookies.get(filter)),
+  // By the system's proxy and certificates, like the page. Chromium's own choice of cookies would take the place of
+  // the sign-in, and lacks those of a page's partition.
+  fetch: (url, init) => net.fetch(url, { ...init, credentials: "omit" }),
   log,
 });
 if (process.env.DESKTOP_START_URL) desktopApiClient.refreshBaseUrl(process.env.DESKTOP_START_URL);
