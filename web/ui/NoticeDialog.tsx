@@ -1,19 +1,24 @@
 import type { ReactNode } from "react";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
+import { mergeClassNames } from "./mergeClassNames";
 
 interface NoticeDialogProps {
   title: string;
   body: ReactNode;
   widthPx: number;
+  className?: string;
   onClose: () => void;
   /** The buttons. */
   children: ReactNode;
 }
 
-export function NoticeDialog({ title, body, widthPx, onClose, children }: NoticeDialogProps) {
+export function NoticeDialog({ title, body, widthPx, className, onClose, children }: NoticeDialogProps) {
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="w-[calc(100vw-60px)]" style={{ maxWidth: widthPx }}>
+      <DialogContent
+        className={mergeClassNames("w-[calc(100vw-60px)]", className)}
+        style={{ maxWidth: widthPx }}
+      >
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
           <DialogDescription>{body}</DialogDescription>

@@ -197,6 +197,17 @@ test("reports a failed install, and doesn't take a finished download for a later
   expect(title()).toBe("Update failed");
 });
 
+test("the block hides the offer of an update, but nothing that the user asked for in the menu", async () => {
+  const { feed, notify } = await openPage();
+  feed.latest = NEWER;
+  await pass(600_000);
+  expect(title()).toBe("Update required");
+  await notify("onShowUpdateNotification", NEWER);
+  expect(title()).toBe("Update required");
+  await notify("onShowRollbackDialog");
+  expect(title()).toBe("Rollback version");
+});
+
 test("a rollback waits for the end of a presentation, and none can start until the app has restarted", async () => {
   const target = { version: "4.0.3", installedAt: "2026-01-05T10:00:00Z" };
   const downloadSpecificVersion = vi.fn(() => new Promise<never>(() => {}));
@@ -204,20 +215,21 @@ test("a rollback waits for the end of a presentation, and none can start until t
     downloadSpecificVersion,
     getVersionInfo: async () => ({ current: "4.0.4", previous: target, allPrevious: [target] }) as never,
   });
-  const { isHeldByRollback } = await import("./dialogs/rollback");
+  const { showRunningRollback } = await import("./dialogs/rollback");
   setBusy(true);
   await notify("onShowRollbackDialog");
   await click("Rollback");
   expect(document.querySelector("[role=alert]")?.textContent).toContain("Stop presenting");
-  expect([downloadSpecificVersion.mock.calls, isHeldByRollback()]).toEqual([[], false]);
+  expect([downloadSpecificVersion.mock.calls, showRunningRollback()]).toEqual([[], false]);
 
   setBusy(false);
+  expect(document.querySelector("[role=alert]")).toBeNull();
   await click("Rollback");
   expect(downloadSpecificVersion).toHaveBeenCalledWith("4.0.3");
   await act(async () =>
     document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true })),
   );
   expect(title()).toBeUndefined();
-  expect(await act(async () => isHeldByRollback())).toBe(true);
+  expect(await act(async () => showRunningRollback())).toBe(true);
   expect(title()).toBe("Rollback version");
 });

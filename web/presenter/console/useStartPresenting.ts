@@ -6,7 +6,7 @@ import { isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import { isHeldByRollback } from "../../updates/dialogs/rollback";
+import { showRunningRollback } from "../../updates/dialogs/rollback";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
 
@@ -14,7 +14,7 @@ import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/sc
 const PENDING_PHASE_TIMEOUT_MS = 20_000;
 
 async function startUnlessStale(isStale: () => boolean): Promise<void> {
-  if (isHeldByRollback() || !(await confirmReadyToPresent()) || isStale()) return;
+  if (showRunningRollback() || !(await confirmReadyToPresent()) || isStale()) return;
   const source = sharedStore.get(selectedSourceAtom);
   const isAllowed = !source || (await ensureScreenPermission(source.type));
   if (isStale()) return;

@@ -38,7 +38,8 @@ export function DesktopUpdateDialogs() {
     if (isUpdateOpen && isCollapsed) setCollapsed(false);
   }, [isUpdateOpen, isCollapsed, setCollapsed]);
 
-  if (!bridge || isGateActive) return null;
+  if (!bridge) return null;
+  // The gate doesn't cover the menu, in which the user asks for the last two: they open above it.
   return (
     <>
       <AutoUpdateDialog
@@ -68,6 +69,7 @@ function UpToDateDialog({ currentVersion, onClose }: { currentVersion: string; o
       title="Tessavon Quorvane already up to date"
       body={`Current version: ${currentVersion}`}
       widthPx={420}
+      className="z-gate"
       onClose={onClose}
     >
       <Button variant="outline" onClick={onClose}>

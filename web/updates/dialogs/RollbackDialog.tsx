@@ -9,6 +9,7 @@ import {
 } from "../../../src/shared/desktopUpdates";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { desktopBusyReasonAtom } from "../../stores/busyState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
@@ -25,6 +26,8 @@ const INSTALL_TIME = new Intl.DateTimeFormat("en-US", {
   hourCycle: "h23",
 });
 
+const BUSY_TEXT = "Stop presenting and let your uploads finish first: the app will restart.";
+
 interface RollbackDialogProps {
   bridge: DesktopApi;
   open: boolean;
@@ -34,7 +37,7 @@ interface RollbackDialogProps {
 export function RollbackDialog({ open, ...props }: RollbackDialogProps) {
   return (
     <Dialog open={open} onOpenChange={props.onClose}>
-      <DialogContent hideCloseButton aria-describedby={undefined} className="max-w-md">
+      <DialogContent hideCloseButton aria-describedby={undefined} className="z-gate max-w-md">
         <RollbackContent {...props} />
       </DialogContent>
     </Dialog>
@@ -42,7 +45,7 @@ export function RollbackDialog({ open, ...props }: RollbackDialogProps) {
 }
 
 /** Mounted each time the dialog opens. */
-function RollbackContent({ bridge, onClose }: Omit<RollbackDialogProps, "open">) {
+function RollbackContent({ bridge, onClose }: Pick<RollbackDialogProps, "bridge" | "onClose">) {
   const rollback = useAtomValue(rollbackAtom);
   const [info, setInfo] = useState<VersionInfo>();
   const [loadError, setLoadError] = useState<string>();
@@ -55,7 +58,9 @@ function RollbackContent({ bridge, onClose }: Omit<RollbackDialogProps, "open">)
   }, [bridge]);
 
   const target = info && rollbackTarget(info);
-  const error = loadError ?? (rollback.phase === "idle" ? rollback.error : undefined);
+  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
+  const failure = rollback.phase === "idle" ? rollback.error : undefined;
+  const error = loadError ?? (target && isBusy ? BUSY_TEXT : failure);
   return (
     <>
       <DialogHeader>
@@ -81,7 +86,11 @@ function RollbackContent({ bridge, onClose }: Omit<RollbackDialogProps, "open">)
             <Button variant="outline" onClick={onClose}>
               {target ? "Cancel" : "Close"}
             </Button>
-            {target && <Button onClick={() => void rollBack(bridge, target.version)}>Rollback</Button>}
+            {target && (
+              <Button disabled={isBusy} onClick={() => void rollBack(bridge, target.version)}>
+                Rollback
+              </Button>
+            )}
           </DialogFooter>
         </>
       )}

@@ -4,7 +4,6 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { errorMessage } from "../../lib/errorMessage";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { isDesktopBusy } from "../gate/gateChecks";
 import { setUpdateState } from "./updateState";
 
 /** Outlives the dialog, which can be closed while the rollback runs. */
@@ -32,19 +31,15 @@ export function followRollback(bridge: DesktopApi): void {
 
 /**
  * The app restarts as soon as the earlier version is there, in front of viewers, too: until then nothing may be
- * presented. Shows the dialog again, which may have been closed.
+ * presented. Returns whether a rollback runs, and shows its dialog again, which may have been closed.
  */
-export function isHeldByRollback(): boolean {
-  const isHeld = sharedStore.get(rollbackAtom).phase === "running";
-  if (isHeld) setUpdateState({ showRollbackDialog: true });
-  return isHeld;
+export function showRunningRollback(): boolean {
+  const isRunning = sharedStore.get(rollbackAtom).phase === "running";
+  if (isRunning) setUpdateState({ showRollbackDialog: true });
+  return isRunning;
 }
 
 export async function rollBack(bridge: DesktopApi, targetVersion: string): Promise<void> {
-  if (isDesktopBusy()) {
-    fail("Stop presenting and let your uploads finish first: the app will restart.");
-    return;
-  }
   mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionDownloadStarted, { targetVersion });
   show({ stage: "downloading", progress: 0, message: `Downloading version ${targetVersion}...` });
   try {

@@ -41,7 +41,7 @@ export function createDownloadWatchdog({ onStall, initialMs = 60_000, stallMs = 
       mostTransferred = -1;
       arm("no-first-progress", initialMs);
     },
-    /** Ignored unless started: background and rollback downloads report their progress too. */
+    /** Ignored unless started: background downloads report their progress too. */
     tick(progress: UpdateDownloadProgress): void {
       if (!timer) return;
       lastProgress = progress;

@@ -234,6 +234,18 @@ test("a check that never ends counts as a stall of the download that waits for i
   expect(failureTypes()).toContain("UPDATE_STALL_ERROR");
 });
 
+test("a rollback whose download stands still ends with the reason", async () => {
+  const { updater, client, download, sent, failureTypes, complete } = setUp({ platform: "darwin" });
+  const reply = updater.downloadSpecificVersion(OLDER);
+  await download(0);
+  client.emit("download-progress", { transferred: 5 } as never);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await reply).toEqual({ success: false, message: "The download has stalled. Please try again." });
+  expect(failureTypes()).toContain("UPDATE_STALL_ERROR");
+  expect(sent(bridgeEvents.updateError)).toEqual([]);
+  expect(await complete(updater.downloadSpecificVersion(OLDER))).toMatchObject({ success: true });
+});
+
 test.each([
   ["net::ERR_CONNECTION_RESET", undefined, "UPDATE_NETWORK_ERROR"],
   ["cannot write", "EPERM", "UPDATE_PERMISSION_ERROR"],

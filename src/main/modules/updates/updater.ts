@@ -63,6 +63,7 @@ interface Request {
   version: string;
   token: CancellationToken;
   done: Promise<void>;
+  fail(error: Error): void;
 }
 
 /** The client's one running download, whoever started it. */
@@ -263,17 +264,20 @@ export class Updater {
     // A rollback installs itself; if it fails, nothing must be installed behind the user's back.
     this.client.autoInstallOnAppQuit = kind === "update";
     this.lastProgress = null;
-    if (kind === "update") this.watchdog.start();
-    else this.watchdog.stop();
+    this.watchdog.start();
     const token = new CancellationToken();
+    let fail = (_error: Error) => {};
     const done = token
-      .createPromise<void>((resolve, reject) => this.fetchVersion(version, token).then(resolve, reject))
+      .createPromise<void>((resolve, reject) => {
+        fail = reject;
+        this.fetchVersion(version, token).then(resolve, reject);
+      })
       .finally(() => {
         if (this.request?.token !== token) return;
         this.request = null;
         this.watchdog.stop();
       });
-    this.request = { kind, version, token, done };
+    this.request = { kind, version, token, done, fail };
     return done;
   }
 
@@ -289,7 +293,7 @@ export class Updater {
     // After "not available" the client would download whatever an earlier check found.
     if (!result?.isUpdateAvailable || result.updateInfo.version !== version) throw notFound(version);
     // The failure of a check that this one waited for has stopped the watchdog.
-    if (this.request?.kind === "update") this.watchdog.start();
+    this.watchdog.start();
     await (this.transfer ?? this.startTransfer({ ...result.updateInfo })).done;
   }
 
@@ -405,12 +409,17 @@ export class Updater {
 
   private onStall(stall: DownloadStall): void {
     const { failures, send } = this.deps;
-    const version = this.request?.version;
+    const { request } = this;
+    const version = request?.version;
     log.warn(
       `Download stall detected: reason=${stall.reason} secondsSinceStart=${stall.secondsSinceStart.toFixed(1)}`,
     );
+    // Its dialog shows the reply alone; the notices belong to the update's.
+    const isRollback = request?.kind === "rollback";
+    if (isRollback) request.fail(new Error("The download has stalled. Please try again."));
     this.cancelDownload();
     const { id } = failures.logStallError({ ...stall, version, url: version && this.urlOf(version) });
+    if (isRollback) return;
     send(bridgeEvents.updateError, STALL_ERROR_MESSAGE);
     send(bridgeEvents.updateErrorLogged, id);
     send(bridgeEvents.updateStallDetected, { ...stall, version });
