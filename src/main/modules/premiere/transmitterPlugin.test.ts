@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -14,6 +14,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "plug-in-"));
   await mkdir(join(folder, "shipped.bundle/Contents"), { recursive: true });
   await writeFile(join(folder, "shipped.bundle/Contents/code"), "new");
+  await symlink("code", join(folder, "shipped.bundle/Contents/current"));
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
@@ -32,6 +33,7 @@ test("the plug-in is copied once, whole, over what an interrupted copy left", as
   await install();
   expect(await readdir(place.folder)).toEqual([place.name]);
   expect(await readdir(installed)).toEqual(["Contents"]);
+  expect(await readlink(join(installed, "Contents/current"))).toBe("code");
 
   await writeFile(join(installed, "Contents/code"), "kept");
   await install();

@@ -56,7 +56,8 @@ export async function moveTransmitterBundle({
   const unfinished = `${destination}.unfinished`;
   try {
     await rm(unfinished, { recursive: true, force: true });
-    await cp(source, unfinished, { recursive: true });
+    // By default a bundle's own links would lead back into the application, and die with its next update.
+    await cp(source, unfinished, { recursive: true, verbatimSymlinks: true });
     await rename(unfinished, destination);
     log.info("Plugin copied to:", destination);
   } catch (error) {

@@ -1,6 +1,8 @@
+import { basename } from "node:path";
 import type { BrowserWindow } from "electron";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { EngineSourceVideo } from "../../../shared/streamingStatus";
+import { setCrashReporter } from "../core/crashReporter";
 import { Windows } from "../core/state";
 import type { NativeEngine } from "../native/nativeEngine";
 import { CaptureControl } from "./captureControl";
@@ -114,6 +116,26 @@ test("a file is shown from its first frame", () => {
   engine.seekTo = (seconds) => positions.push(seconds) > 0;
   openSources().select({ type: "file", playback: { startTime: 0.5 } });
   expect(positions).toEqual([0.5]);
+});
+
+test("a crash report about a file that can't be opened doesn't name it", () => {
+  const reports: unknown[] = [];
+  const report = (facts: unknown) => reports.push(facts instanceof Error ? facts.message : facts);
+  const scope = { setLevel() {}, setTags: report, setUser() {}, setExtras: report };
+  setCrashReporter(() => ({
+    captureException: report,
+    addBreadcrumb: report,
+    setUser() {},
+    withScope: (run) => run(scope as never),
+  }));
+  onTestFinished(() => setCrashReporter(undefined));
+  engine.selectFileSource = (path) => {
+    throw new Error(`${path}: no decoder for ${basename(path)}`);
+  };
+  openSources().sources.selectFileSource(import.meta.filename);
+  expect(reports).toContain("the file: no decoder for the file");
+  expect(reports).toContainEqual(expect.objectContaining({ extension: ".ts" }));
+  expect(JSON.stringify(reports)).not.toContain("captureControl");
 });
 
 const throws = () => {

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { basename, extname } from "node:path";
 import type { NativeCallResult, SelectWindowResult } from "../../../shared/desktopApi";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
@@ -71,7 +72,9 @@ export class SourceSelection {
       }
       return { success: answer === true };
     } catch (error) {
-      return engineFailure("selectFileSource", error, { filePath });
+      return engineFailure("selectFileSource", withoutName(error, filePath), {
+        extension: extname(filePath),
+      });
     }
   }
 
@@ -120,6 +123,12 @@ export class SourceSelection {
       log.warn("Turning on the source's sound failed:", errorText(error));
     }
   }
+}
+
+/** The failure goes into crash reports, and a path names unreleased work. */
+function withoutName(error: unknown, filePath: string): Error {
+  const text = errorText(error).replaceAll(filePath, "the file").replaceAll(basename(filePath), "the file");
+  return new Error(text);
 }
 
 /** Some files begin later than zero: before that there is no frame to show. */
