@@ -13,7 +13,9 @@ interface DecoderOptions {
   onSamples?: (chunk: Buffer) => void;
   /** The YUV matrix of the input; by default the one it names, or else BT.601. */
   matrix?: "auto" | "bt709";
-  /** The fast change of matrix tints greys by one level, which a viewer's HDR conversion makes ten. */
+  /** The fast way to another matrix tints greys by one level, and the exact one takes more than twice as long. */
+  changesMatrix?: boolean;
+  /** There a viewer's conversion makes ten levels of one. */
   isHdr?: boolean;
 }
 
@@ -30,13 +32,13 @@ export class Decoder {
     inputArgs: string[],
     readonly size: Size,
     videoFilters: string[],
-    { onSamples, matrix = "auto", isHdr = false }: DecoderOptions = {},
+    { onSamples, matrix = "auto", changesMatrix = false, isHdr = false }: DecoderOptions = {},
   ) {
-    const flags = isHdr ? "bilinear+accurate_rnd+full_chroma_int" : "bilinear";
+    const accuracy = isHdr ? "+accurate_rnd+full_chroma_int" : changesMatrix ? "+accurate_rnd" : "";
     const filters = [
       ...videoFilters,
       // The stream names no matrix, and browsers then show it as BT.709. ffmpeg would write BT.601.
-      `scale=${size.width}:${size.height}:flags=${flags}:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
+      `scale=${size.width}:${size.height}:flags=bilinear${accuracy}:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
       "format=yuv420p",
     ];
     const raw = [

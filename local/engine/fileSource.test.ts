@@ -43,6 +43,17 @@ test.each([
   source.rest();
 });
 
+test("greys of an untagged SD file stay grey", async () => {
+  const clip = path.join(dir, "grey.mp4");
+  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "color=0x3f3f3f:s=640x360:d=0.2", clip]);
+  const file = probeFile(clip);
+  if (!file) throw new Error("no video found");
+  const source = new FileSource(file, new PlaybackClock(file.timeline));
+  const { data, width, height } = await vi.waitUntil(() => source.picture(file.video), 15_000);
+  source.rest();
+  expect(new Set(data.subarray(width * height))).toEqual(new Set([128]));
+});
+
 test.each([
   ["BT.601", "640x360", "bt601", "tv", ["-colorspace", "smpte170m"]],
   ["BT.709", "640x360", "bt709", "tv", ["-colorspace", "bt709"]],

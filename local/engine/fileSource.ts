@@ -87,6 +87,7 @@ export class FileSource implements MediaSource {
       {
         onSamples: sound && ((chunk) => sound.add(chunk)),
         matrix: isUntaggedHd ? "bt709" : "auto",
+        changesMatrix: !isUntaggedHd && video.colorSpace !== "bt709",
         isHdr: video.hdr,
       },
     );

@@ -6,8 +6,8 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Desktop, launchDesktop } from "./launchDesktop";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type Desktop, launchDesktop, withOwnSettings } from "./launchDesktop";
 import { buildTestApp } from "./testApp/buildTestApp";
 
 type Bridge = {
@@ -51,6 +51,14 @@ afterAll(async () => {
   await desktop.stop();
   server.close();
   await rm(folder, { recursive: true, force: true });
+});
+
+test("a person's own settings win, a test's don't depend on them", () => {
+  vi.stubEnv("DESKTOP_HEADLESS", "1");
+  const settings = { DESKTOP_HEADLESS: "0" };
+  expect(withOwnSettings({ forPerson: true }, settings)).toMatchObject({ DESKTOP_HEADLESS: "1" });
+  expect(withOwnSettings({}, settings)).toMatchObject({ DESKTOP_HEADLESS: "0" });
+  vi.unstubAllEnvs();
 });
 
 test("the bridge is there before the page's first script, and the way around it is not", async () => {

@@ -178,6 +178,14 @@ function removeFolder(folder: string): Promise<void> {
   return rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 }
 
+/** The environment of this process wins where a person uses the application. A test must not depend on it. */
+export function withOwnSettings(
+  { forPerson }: Pick<DesktopOptions, "forPerson">,
+  settings: Record<string, string>,
+): NodeJS.ProcessEnv {
+  return forPerson ? { ...settings, ...process.env } : { ...process.env, ...settings };
+}
+
 /**
  * Starts the desktop application on Chromium. Resolves when its window is open, or when it has ended:
  * a second start in one user-data folder only wakes the first.
@@ -195,19 +203,26 @@ export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       ...developmentSettings,
-      ...process.env,
-      DESKTOP_START_URL: options.startUrl,
-      DESKTOP_USER_DATA: userDataDir,
-      DESKTOP_ENGINE_MODULE: engineModule,
+      ...withOwnSettings(options, {
+        DESKTOP_START_URL: options.startUrl,
+        DESKTOP_USER_DATA: userDataDir,
+        DESKTOP_ENGINE_MODULE: engineModule,
+        ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
+      }),
       [OBSERVER_VARIABLE]: observerPath,
       [TEMPORARY_VARIABLE]: temporaryFolder,
       // Through the port every program on this machine could act as the person who is signed in.
       ...(options.forPerson ? { [PERSON_VARIABLE]: "1" } : { DESKTOP_DEBUGGING_PORT: "0" }),
-      ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
       ...options.env,
     },
   });
   const desktop = new Desktop(child, userDataDir, server, temporaryFolder);
+  if (options.forPerson) {
+    // As root, most browsers refuse to start.
+    desktop.on("linkRefused", ({ url }) =>
+      console.log(`  No browser opened. Open this link yourself: ${url}`),
+    );
+  }
   const exitCode = await Promise.race([desktop.next("windowOpened").then(() => 0), desktop.exited]);
   if (exitCode !== 0) {
     await desktop.stop();

@@ -6,6 +6,7 @@ export type Observation =
   | { event: "started"; pid: number }
   | { event: "windowOpened"; debuggingUrl: string | undefined }
   | { event: "openedExternally"; url: string }
+  | { event: "linkRefused"; url: string }
   | { event: "focused" }
   | { event: "checkboxToggled"; label: string | undefined; checked: boolean }
   | { event: "messageBox"; options: object };
