@@ -20,7 +20,7 @@ export class UpdateRecords {
   private readonly preferencesFile: string;
   private readonly pendingFile: string;
   private preferences: UpdatePreferences = { automaticBackground: false };
-  private pendingVersion: string | null = null;
+  private pending: { version: string; isOwn: boolean } | null = null;
 
   constructor(userData: string) {
     this.preferencesFile = join(userData, "update-preferences.json");
@@ -49,11 +49,16 @@ export class UpdateRecords {
 
   /** The version that is downloaded and ready to install. */
   get pendingUpdateVersion(): string | null {
-    return this.pendingVersion;
+    return this.pending?.version ?? null;
+  }
+
+  /** The same, if this process has downloaded it: only then does its update client know the file. */
+  get ownPendingVersion(): string | null {
+    return this.pending?.isOwn ? this.pending.version : null;
   }
 
   setPendingUpdate(version: string): void {
-    this.pendingVersion = version;
+    this.pending = { version, isOwn: true };
     try {
       writeJsonFile(this.pendingFile, {
         updateReadyToInstall: true,
@@ -66,7 +71,7 @@ export class UpdateRecords {
   }
 
   clearPendingUpdate(): void {
-    this.pendingVersion = null;
+    this.pending = null;
     this.removePendingFile();
   }
 
@@ -74,7 +79,8 @@ export class UpdateRecords {
     try {
       const record = readJsonFile(this.pendingFile) as PendingUpdateRecord | undefined;
       if (record?.updateReadyToInstall !== true) return;
-      this.pendingVersion = record.pendingUpdateVersion ?? null;
+      const version = record.pendingUpdateVersion;
+      if (version) this.pending = { version, isOwn: false };
       this.removePendingFile();
     } catch (error) {
       log.error("Error loading pending update info:", error);

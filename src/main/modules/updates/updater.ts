@@ -92,8 +92,6 @@ export class Updater {
   private failInstall = (_error: Error) => {};
   /** The client's, which wait for the system to unpack the update that is to be installed. */
   private unpackListeners: ReturnType<EventEmitter["listeners"]> = [];
-  /** Downloaded by this process, and not refused since. */
-  private readyVersion: string | undefined;
 
   constructor(private readonly deps: UpdaterDeps) {
     const { client, feed } = deps;
@@ -318,7 +316,6 @@ export class Updater {
   }
 
   private forgetDownload(): void {
-    this.readyVersion = undefined;
     this.deps.records.clearPendingUpdate();
     // The client has no public way to forget. It makes a new helper for its next download; on macOS the flag
     // would make it install at once what the system has unpacked before, whatever version that is.
@@ -333,7 +330,7 @@ export class Updater {
     if (!isOffer || this.isInstalling || !this.deps.hasWindow()) return;
     if (!records.getUpdatePreferences().automaticBackground) {
       send(bridgeEvents.showUpdateNotification, info);
-    } else if (this.readyVersion === info.version) {
+    } else if (records.ownPendingVersion === info.version) {
       // A second download of the same file would have macOS unpack it once more.
       this.announceDownload(info);
     } else if (!this.request && !this.transfer) {
@@ -365,7 +362,6 @@ export class Updater {
 
   private onDownloaded(info: UpdateInfo & { version: string }): void {
     this.watchdog.stop();
-    this.readyVersion = info.version;
     this.deps.records.setPendingUpdate(info.version);
     this.announceDownload(info);
   }
@@ -389,7 +385,6 @@ export class Updater {
 
   /** macOS can refuse an update long after the client has announced it as downloaded. */
   private onRefused(error: Error): void {
-    this.readyVersion = undefined;
     this.deps.records.clearPendingUpdate();
     this.failInstall(error);
   }
