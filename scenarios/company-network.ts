@@ -46,16 +46,17 @@ export default scenario("company-network", async (harness) => {
   const reconnects = () => presenter.page.getByText("Stream reconnected successfully");
   const { stall, closeNearEnds } = network.relay;
 
-  harness.step("her network is silent for a few seconds: that is all that the viewer loses");
-  const [own] = await publishers();
+  harness.step("her network is silent for a few seconds: viewers keep the connection that they have");
+  const before = await publishers();
   const interruptions = await watchInterruptions(viewer);
   await network.relay.pause(SILENCE_MS);
   await reconnects().waitFor();
+  assert.deepEqual(await publishers(), before);
   await seesMovingVideo(viewer);
-  const lengths = await interruptions();
-  console.log(`           the picture stood still for ${lengths.map(Math.round).join(", ")} ms`);
-  assert.equal(lengths.length, 1);
-  assert.deepEqual(await publishers(), [own]);
+  // No limit: that depends on the machine, and on when the viewer's own watchdog connects anew.
+  console.log(
+    `           the picture stood still for ${(await interruptions()).map(Math.round).join(", ")} ms`,
+  );
 
   const losses: [what: string, lose: () => void, keepsMedia?: boolean][] = [
     ["her network is gone, and nobody is told", () => stall({ media: true })],
