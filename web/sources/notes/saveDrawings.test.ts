@@ -75,7 +75,7 @@ it("saves with a new token when the old one has ended", async () => {
   expect(sharedStore.get(damTokenExpiryAtomFamily(DamType.FRAMEIO))).toBe(123);
 });
 
-it("leaves out a broken image, and refuses what was drawn before a switch", async () => {
+it("leaves out a broken image, and saves what comes right after a switch with the file before", async () => {
   const post = vi
     .spyOn(annotationsApi, "postAnnotation")
     .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: false });
@@ -87,7 +87,8 @@ it("leaves out a broken image, and refuses what was drawn before a switch", asyn
     damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
   });
   deliver("during");
-  await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }, { ok: false }]));
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }, { ok: true }]));
+  expect(post.mock.lastCall?.[1]).toBe("file-1");
 });
 
 it("saves nothing with the next file while the room may still show the one before", async () => {

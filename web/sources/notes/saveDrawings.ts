@@ -39,6 +39,8 @@ export function onAnnotationWritebackSaved(listener: () => void): () => void {
   return () => void savedListeners.delete(listener);
 }
 
+let endRegistration: ReturnType<typeof setTimeout> | undefined;
+
 /** Tells the service, on every connection, that this room's drawings are saved in the provider. */
 export function registerForDrawings(
   socket: NotesSocket,
@@ -61,10 +63,14 @@ export function registerForDrawings(
       await delay(REGISTER_RETRY_MS);
     }
   }
+  clearTimeout(endRegistration);
   const stopRegistering = onEachConnection((connection) => void register(connection.signal));
   signal.addEventListener("abort", () => {
     stopRegistering();
-    if (socket.connected) socket.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
+    // The last drawing on this file is still to come.
+    endRegistration = setTimeout(() => {
+      if (socket.connected) socket.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
+    }, LEAST_DRAWING_AGE_MS);
   });
 }
 
@@ -80,22 +86,43 @@ const shownFileAtom = atom((get) => {
   return `${provider}:${assetId}`;
 });
 
+/** A request names no file: what comes soon after a switch was drawn on the file before. */
+function followShownFiles() {
+  const readShown = () => ({
+    key: sharedStore.get(shownFileAtom),
+    target: sharedStore.get(annotationTargetAtom),
+  });
+  let shown = { ...readShown(), since: Number.NEGATIVE_INFINITY };
+  let former: AnnotationTarget | null = null;
+  let switchingSince = 0;
+  const isLong = (since: number) => performance.now() - since >= LEAST_DRAWING_AGE_MS;
+  const stop = sharedStore.sub(shownFileAtom, () => {
+    const next = readShown();
+    if (next.key === null) switchingSince = performance.now();
+    if (next.key === null || next.key === shown.key) return;
+    // Of two files that followed each other this soon, either may be meant.
+    former = isLong(shown.since) ? shown.target : null;
+    shown = { ...next, since: performance.now() };
+  });
+  return {
+    stop,
+    drawnOn(): AnnotationTarget | null {
+      if (sharedStore.get(shownFileAtom) !== null) return isLong(shown.since) ? shown.target : former;
+      return isLong(shown.since) && !isLong(switchingSince) ? shown.target : null;
+    },
+  };
+}
+
 /** Saves the drawings that the service hands to this page. Returns the unsubscribe function. */
 export function saveRequestedDrawings(socket: NotesSocket): () => void {
-  let switchedAt = Number.NEGATIVE_INFINITY;
-  const stopWatching = sharedStore.sub(shownFileAtom, () => {
-    switchedAt = performance.now();
-  });
+  const files = followShownFiles();
   const stopListening = onEvents(socket, annotationEvents.toPage, {
     [AnnotationWritebackEvent.REQUEST]: (request) => {
       if (handledIds.has(request.annotationId)) return;
       handledIds.add(request.annotationId);
       // Now: by the time its turn comes, the room may show another file.
       const isOwnRoom = request.streamId === sharedStore.get(publisherRoomIdAtom);
-      // The request names no file. What comes this soon after a switch was drawn on the one before.
-      const isOfShownFile =
-        sharedStore.get(shownFileAtom) !== null && performance.now() - switchedAt >= LEAST_DRAWING_AGE_MS;
-      const target = isOwnRoom && isOfShownFile ? sharedStore.get(annotationTargetAtom) : null;
+      const target = isOwnRoom ? files.drawnOn() : null;
       latest = latest.then(async () => {
         const outcome = await saveDrawing(request, target);
         const { authorSocketId, annotationId } = request;
@@ -105,7 +132,7 @@ export function saveRequestedDrawings(socket: NotesSocket): () => void {
     },
   });
   return () => {
-    stopWatching();
+    files.stop();
     stopListening();
   };
 }

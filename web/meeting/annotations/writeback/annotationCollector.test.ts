@@ -105,6 +105,19 @@ it("keeps a text with the frame that it was begun on", async () => {
   expect(commits).toMatchObject([{ mediaTimeSec: 8, strokeCount: 1 }]);
 });
 
+it("sends nothing so soon after a switch that it would pass for a drawing on the former file", async () => {
+  const video = { paused: true, currentTime: 8 };
+  const { collector, commits } = collecting(video);
+  collector.finishFile();
+  collector.add(line());
+  video.currentTime = 9;
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(2900);
+  expect(commits).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(commits).toMatchObject([{ mediaTimeSec: 8 }, { mediaTimeSec: 9 }]);
+});
+
 it("dates a line on a moving video to where it began", async () => {
   const { collector, commits } = collecting({ paused: false, playbackRate: 2 });
   collector.add(line(Date.now() - 1500));
@@ -112,18 +125,19 @@ it("dates a line on a moving video to where it began", async () => {
   expect(commits).toMatchObject([{ mediaTimeSec: 17 }]);
 });
 
-it("sends a drawing once the connection is back, unless the room has changed by then", async () => {
-  const [stayed, changed] = [collecting(), collecting()];
-  for (const { collector, socket } of [stayed, changed]) {
+it("sends a drawing once the connection is back, unless the room or its file has changed by then", async () => {
+  const [stayed, changed, switched] = [collecting(), collecting(), collecting()];
+  for (const { collector, socket } of [stayed, changed, switched]) {
     socket.connected = false;
     collector.add(line());
   }
   await vi.advanceTimersByTimeAsync(20_000);
-  for (const { socket } of [stayed, changed]) socket.connected = true;
+  for (const { socket } of [stayed, changed, switched]) socket.connected = true;
   await vi.advanceTimersByTimeAsync(2000);
   changed.collector.cancel();
+  switched.collector.finishFile();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([stayed.commits.length, changed.commits.length]).toEqual([1, 0]);
+  expect([stayed, changed, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
 });
 
 it("forgets a drawing when the room changes", async () => {

@@ -56,6 +56,8 @@ export class AnnotationCollector {
   private isHeld = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private cancellations = 0;
+  private files = 0;
+  private shownAt = performance.now();
 
   constructor(
     private readonly video: AnnotatedVideo,
@@ -74,6 +76,18 @@ export class AnnotationCollector {
     this.arm();
   }
 
+  /**
+   * The room shows another file. The presenter's page knows by the time of arrival which one a drawing belongs to, so
+   * it has to be sent now.
+   */
+  finishFile(): void {
+    clearTimeout(this.timer);
+    this.isHeld = false;
+    void this.commit();
+    this.files += 1;
+    this.shownAt = performance.now();
+  }
+
   cancel(): void {
     clearTimeout(this.timer);
     this.pending = null;
@@ -82,7 +96,9 @@ export class AnnotationCollector {
 
   /** What is drawn on another paused frame is a note of its own. A text stays with the frame it was begun on. */
   private annotate(firstPointAtMs?: number): PendingAnnotation {
-    if (!this.isHeld && this.isOnOtherFrame()) void this.commit();
+    // Before that, it would pass for a drawing on the former file.
+    const earliestMs = this.shownAt + COMMIT_DELAY_MS - performance.now();
+    if (!this.isHeld && this.isOnOtherFrame()) void this.commit(earliestMs);
     this.pending ??= this.begin(firstPointAtMs);
     return this.pending;
   }
@@ -126,16 +142,21 @@ export class AnnotationCollector {
     return video && !this.video.isCaptureBlocked ? captureVideoFrameCanvas(video) : null;
   }
 
-  private async commit(): Promise<void> {
-    const { pending: annotation, cancellations } = this;
+  private async commit(delayMs = 0): Promise<void> {
+    const { pending: annotation, cancellations, files } = this;
     this.pending = null;
     if (!annotation?.strokes.length) return;
     const isCancelled = () => cancellations !== this.cancellations;
     const isOffline = () => !this.getSocket()?.connected;
+    if (delayMs > 0) await delay(delayMs);
     if (isOffline()) {
       while (isOffline() && !isCancelled()) await delay(COMMIT_DELAY_MS);
       // The room may have moved to another file meanwhile, and the presenter's page may return later.
       await delay(RETURN_MS);
+      if (files !== this.files && !isCancelled()) {
+        toast.warning("Annotation not saved", UNREACHABLE_TEXT);
+        return;
+      }
     }
     const socket = this.getSocket();
     if (!socket || isCancelled()) return;

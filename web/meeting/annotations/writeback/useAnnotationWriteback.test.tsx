@@ -22,8 +22,8 @@ vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket, onSocketCh
 const video = { videoRef: { current: null }, getMediaTimeSec: () => 20, isCaptureBlocked: true };
 let stage: ReturnType<typeof useAnnotationWriteback>;
 
-function Stage({ assetId }: { assetId: string }) {
-  stage = useAnnotationWriteback({ fileRoomId: "7", assetId, ...video });
+function Stage({ assetId, fileRoomId }: { assetId: string; fileRoomId: string }) {
+  stage = useAnnotationWriteback({ fileRoomId, assetId, ...video });
   return null;
 }
 
@@ -36,21 +36,22 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("never saves a drawing with the next file that the room shows", async () => {
+it("sends a drawing at once when the room shows the next file, but not when the room changes", async () => {
   const root = createRoot(document.createElement("div"));
-  const show = (assetId: string) => act(async () => root.render(<Stage assetId={assetId} />));
+  const show = (assetId: string, fileRoomId = "7") =>
+    act(async () => root.render(<Stage {...{ assetId, fileRoomId }} />));
   const points = [{ x: 0, y: 0, timestamp: 0 }];
   const draw = () => stage.onLocalStroke(StrokeRecord.parse({ id: "1", ttl: 0, createdAt: 0, points }));
 
   await show("first");
   draw();
   await show("second");
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(sent).toEqual(["annotation-writeback-query", "annotation-commit"]);
 
   draw();
-  await show("second");
+  await show("third", "8");
   await vi.advanceTimersByTimeAsync(5000);
-  expect(sent).toEqual(["annotation-writeback-query", "annotation-commit"]);
+  expect(sent).toHaveLength(2);
   act(() => root.unmount());
 });

@@ -27,7 +27,6 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
   const latest = useRef(video);
   latest.current = video;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was drawn on one file must not be saved with the next one, which the same room may show.
   const collector = useMemo(
     () =>
       fileRoomId === null
@@ -43,9 +42,12 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
             },
             getSocket,
           ),
-    [fileRoomId, assetId, videoRef],
+    [fileRoomId, videoRef],
   );
+  // In this order: what was drawn in a room that is left isn't saved.
   useEffect(() => () => collector?.cancel(), [collector]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same room may show one file after the other.
+  useEffect(() => () => collector?.finishFile(), [collector, assetId]);
 
   useEffect(() => {
     if (!socket) return;
