@@ -97,6 +97,12 @@ it("takes presses only after the touch that brought them back", () => {
   expect(after(1)).toBe("shown");
 
   wake();
+  const touchEnd = new Event("touchend", { bubbles: true, cancelable: true });
+  touchEnd.preventDefault();
+  dispatch(touchEnd);
+  expect(after(0), "it has pressed something else").toBe("shown");
+
+  wake();
   finger("pointerdown", 1);
   expect(after(0), "the next touch").toBe("shown");
   finger("pointerup", 0);

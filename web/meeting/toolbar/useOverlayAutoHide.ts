@@ -64,6 +64,10 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
       window.addEventListener(sign, notePointer, { signal, capture: true, passive: true });
     }
     window.addEventListener("click", endWaking, { signal, capture: true });
+    // No click follows a touch that has already pressed something, such as the loudspeaker that was still visible.
+    window.addEventListener("touchend", ({ defaultPrevented }) => defaultPrevented && endWaking(), {
+      signal,
+    });
     // A finger that scrolls sends no more pointer events.
     window.addEventListener("touchmove", keepAwhile, { signal, passive: true });
     window.addEventListener("orientationchange", show, { signal });
