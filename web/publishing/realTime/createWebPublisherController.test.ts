@@ -93,7 +93,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     room: sharedStore.get(publisherRoomIdAtom),
     captures: captures.filter(({ track }) => track.readyState === "live").length,
   });
-  return { controller, client, handlers, captures, unregister, state, service, tellConnectionLost };
+  return { controller, held, client, handlers, captures, unregister, state, service, tellConnectionLost };
 }
 
 /** Until then another device can have taken the seat, and that was why the video broke off. */
@@ -130,6 +130,16 @@ test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>
   expect(world.client.unpublish).toHaveBeenCalledOnce();
   expect(world.tellConnectionLost).toHaveBeenCalledTimes(notices);
   expect([...errors]).toEqual([null]);
+});
+
+test("leaves the seat to another device that has taken it, also in the same room", async () => {
+  const { controller, held, state } = setUp();
+  await controller.startScreenShare();
+  await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
+  held.takeEnd("1", "superseded");
+  await controller.stop("superseded");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(state()).toEqual({ ...ENDED, seats: ["1"] });
 });
 
 test("two quick picks leave one capture", async () => {

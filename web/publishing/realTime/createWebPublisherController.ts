@@ -31,7 +31,7 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   captureScreen: (options: DisplayMediaStreamOptions) => Promise<MediaStream>;
   /** The file that is selected in the list now, which may have changed since the preview. */
   selectedFile: () => File | undefined;
-  /** Names the room, so that a seat taken meanwhile stays taken. Never rejects. */
+  /** Releases the seat if the page still holds it. Never rejects. */
   giveBackSeat: (roomId: string) => Promise<unknown>;
   /** Gives the seat up. Returns whether the presenter has been told why the publish ended. */
   loseSeat: () => boolean;

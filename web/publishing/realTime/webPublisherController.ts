@@ -17,7 +17,10 @@ export const webPublisherController = createWebPublisherController({
   captureScreen: (options) => navigator.mediaDevices.getDisplayMedia(options),
   selectedFile: () => sharedStore.get(selectedBrowserFileAtom),
   startConnection: streaming.seat.startConnection,
-  giveBackSeat: streaming.seat.giveBackSoon,
+  async giveBackSeat(roomId) {
+    // By now the room can show what the presenter started on another device.
+    if (ownSeat.record()?.roomId === roomId) await streaming.seat.giveBackSoon(roomId);
+  },
   loseSeat: ownSeat.lose,
   fetchToken: async () => (await authApi.getJanusToken()).token,
   createClient: () => new JanusPublisherClient(),

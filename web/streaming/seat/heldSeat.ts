@@ -530,7 +530,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     takeEnd,
     /** The meeting of this connection doesn't show the presentation any more, and its lists don't name it. */
     takeHiding(roomId: string): void {
-      if (held?.roomId === roomId) held.isTold = false;
+      if (held?.roomId !== roomId) return;
+      held.isTold = false;
+      held.announcementsLeft = 0;
     },
     takeFailure({ roomId, reason }: { roomId?: string | null; reason: string }): void {
       if (!held || (roomId && roomId !== held.roomId)) return;

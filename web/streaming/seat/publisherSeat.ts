@@ -6,6 +6,7 @@ import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -14,7 +15,7 @@ import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
-import { type HeldSeat, listedSourceOf, type SeatRecord } from "./heldSeat";
+import { type HeldSeat, listedSourceOf, type SeatRecord, type SeatRelease } from "./heldSeat";
 
 /** Viewers should see the end before the video stops, but a silent service must not keep it going. */
 const SEAT_RELEASE_HEAD_START_MS = 2_000;
@@ -102,16 +103,23 @@ const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
 export function createPublisherSeat(deps: SeatDeps) {
   let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
 
+  async function release(roomId: string): Promise<SeatRelease> {
+    const record = deps.held.record();
+    if (record) return record.roomId === roomId ? deps.held.release() : { failure: null };
+    // A file that another page of the presenter shows was joined from the service's list, which names only the room. The
+    // room of a presentation that has lost its seat may be another device's.
+    const joined = sharedStore.get(heldRoomAtom);
+    if (joined?.roomId !== roomId || joined.pipeline !== "buffered") return { failure: null };
+    streamingStoreActions.forgetRoom(roomId);
+    return deps.held.releaseListed(roomId);
+  }
+
   /**
    * Releases the seat, without waiting for a service that is silent. `released` resolves with what kept it from being
    * freed, or with null.
    */
   async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
-    const isOwn = deps.held.record()?.roomId === roomId;
-    // What another page of the presenter shows was joined from the service's list, which names only the room.
-    if (!isOwn) streamingStoreActions.forgetRoom(roomId);
-    const release = isOwn ? deps.held.release() : deps.held.releaseListed(roomId);
-    const released = release.then(({ failure }) => failure);
+    const released = release(roomId).then(({ failure }) => failure);
     await Promise.race([released, delay(SEAT_RELEASE_HEAD_START_MS)]);
     return { released };
   }

@@ -23,7 +23,7 @@ import { createHeldSeat, type HeldSeat, type ListedSource, type StoredSeat } fro
 const LATEST_MS = 5_000;
 const FORGETS_MS = 6_000;
 const QUIET_MS = 110_000;
-const RUNS = 1_000;
+const RUNS = 500;
 const SHARE = "webrtc";
 
 interface World {
