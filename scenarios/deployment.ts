@@ -9,15 +9,18 @@ import { openCountingTab, seesCounting } from "./support/countingTab";
 import { deploySite } from "./support/deployedSite";
 import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { presentPanel } from "./support/presentPanel";
 import { expectRestingFrame, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { signInWithCode } from "./support/signIn";
+import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "review";
 const PRESENTER = "mara@example.com";
 const VIEWER = "noel@example.com";
+const DESKTOP_PRESENTER = "iris@example.com";
 /** More than one FFmpeg instance serves. */
 const FILM_SECONDS = 110;
 
@@ -162,6 +165,17 @@ export default scenario("deployment", async (harness) => {
   await Promise.all([viewer.waitForEvent("load"), viewer.getByText("Click here to reload.").click()]);
   assert.notEqual(await buildOf(viewer), former);
   await untilPlaying({ viewer });
+
+  harness.step("Iris presents a window from the desktop application");
+  const display = await openVirtualDisplay(harness);
+  display.openPlayer("Reel 3", reel);
+  const desktop = await harness.desktop({ headless: true, env: { DISPLAY: display.name } });
+  const desktopPage = await desktop.page();
+  await signInWithCode(harness, desktopPage, DESKTOP_PRESENTER);
+  await desktopPage.getByRole("button", { name: "Accept" }).waitFor();
+  const console = await openConsole(harness, desktopPage);
+  await console.pick("Reel 3");
+  await console.start();
 
   assert.deepEqual([...site.refusals], []);
 });

@@ -8,7 +8,7 @@ import { projectRoot } from "../../local/build/webBuild";
 import { until } from "./expect";
 import type { Harness } from "./harness";
 
-/** What the documented configuration leaves to each machine. */
+/** What the documented configuration leaves to each machine, and the cookies that it asks of the service. */
 const AROUND = `
 daemon off;
 master_process off;
@@ -24,6 +24,8 @@ http {
   fastcgi_temp_path fastcgi;
   uwsgi_temp_path uwsgi;
   scgi_temp_path scgi;
+  proxy_cookie_path / "/; Partitioned";
+  proxy_cookie_flags ~ secure samesite=none;
   include site.conf;
 }`;
 

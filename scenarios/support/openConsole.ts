@@ -5,10 +5,10 @@ import { until } from "./expect";
 import type { Harness } from "./harness";
 import { signIn } from "./signIn";
 
-/** The desktop page as its user handles it. */
-export async function openConsole(harness: Harness, page: Page, email: string) {
+/** The desktop page as its user handles it. Without an email address it is that of whoever is signed in there. */
+export async function openConsole(harness: Harness, page: Page, email?: string) {
   harness.watch(page);
-  await signIn(harness, page.context(), email);
+  if (email) await signIn(harness, page.context(), email);
   await page.goto(`${harness.origin}/desktop`);
   const button = (name: string | RegExp) => page.getByRole("button", { name });
   const heading = page.getByRole("heading", { name: "Present", exact: true }).first();
