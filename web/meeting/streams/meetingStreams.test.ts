@@ -22,6 +22,7 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
 import { publishersAtom } from "../participants/participantsState";
 import { meetingRoomStreams } from "./meetingRoomStreams";
 import { openMeetingStreams } from "./meetingStreams";
@@ -180,6 +181,20 @@ test("a late end of the stream before, in the same room, leaves the next one alo
   expect(shown(), "it had really ended").toEqual(["ann:1"]);
   await vi.advanceTimersByTimeAsync(4500);
   expect(streams.requestList, "the first list may have been as old as the notice").toHaveBeenCalledTimes(2);
+});
+
+test("viewers are told that a short presentation has stopped, once a list has shown it", async () => {
+  const info = vi.spyOn(toast, "info").mockReturnValue();
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ann]);
+  await streams.takeStarted(ben);
+  await vi.advanceTimersByTimeAsync(4900);
+  info.mockClear();
+  streams.takeStopped("2", "ben");
+  await vi.advanceTimersByTimeAsync(500);
+  await streams.takeFullList([ann]);
+  expect(info.mock.calls.flat().join()).toContain("stopped");
 });
 
 test("a room that is given to another presenter stays theirs when its former end is told late", async () => {

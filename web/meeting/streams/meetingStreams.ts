@@ -153,7 +153,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       () => byRoom,
     );
     for (const { roomId, userId, userName } of inDoubt) {
-      if (!entryOfUser(list(), userId)) toasts.showStreamStoppedToast(roomId, userId, userName);
+      if (entryOfUser(list(), userId)) continue;
+      recent.forget(roomId);
+      toasts.showStreamStoppedToast(roomId, userId, userName);
     }
     // It is newer than the end of a share that ended here: the room that it lists is the next one's.
     sharedStore.set(endedScreenshareRoomIdAtom, null);

@@ -7,32 +7,33 @@ interface Notice {
   at: number;
   /** Nothing when it told the end of the room's stream. */
   entry: StreamEntry | undefined;
-  /** An end has come since that may be of the room's stream before: only a list can tell. */
-  isInDoubt?: true;
 }
 
 /** What was told of single streams a moment ago, which a full list may not know yet. */
 export function createRecentNotices() {
   const byRoom = new Map<string, Notice>();
+  /** Started rooms whose end was told, perhaps of the stream before: only a list can tell. */
+  const inDoubt = new Set<string>();
 
   const recent = () => {
     const oldest = performance.now() - OVERTAKING_MS;
     for (const [roomId, { at }] of byRoom) if (at <= oldest) byRoom.delete(roomId);
     return byRoom;
   };
-  const note = (roomId: string, entry?: StreamEntry) =>
-    void byRoom.set(roomId, { at: performance.now(), entry });
+  const note = (roomId: string, entry?: StreamEntry) => {
+    inDoubt.delete(roomId);
+    byRoom.set(roomId, { at: performance.now(), entry });
+  };
 
   return {
     noteStart: (entry: StreamEntry) => note(entry.roomId, entry),
     noteEnd: (roomId: string) => note(roomId),
-    /** Of a start that `latest` has just returned. */
-    doubtStart(roomId: string): void {
-      const notice = byRoom.get(roomId);
-      if (notice) notice.isInDoubt = true;
+    doubtStart: (roomId: string) => void inDoubt.add(roomId),
+    isInDoubt: (roomId: string) => inDoubt.has(roomId),
+    forget(roomId: string): void {
+      inDoubt.delete(roomId);
+      byRoom.delete(roomId);
     },
-    isInDoubt: (roomId: string): boolean => recent().get(roomId)?.isInDoubt === true,
-    forget: (roomId: string) => void byRoom.delete(roomId),
 
     latest(roomId: string): "start" | "end" | undefined {
       const notice = recent().get(roomId);
@@ -41,7 +42,7 @@ export function createRecentNotices() {
 
     /** The list as it must be by now; the same array when no notice contradicts it. */
     correct(entries: StreamEntry[]): StreamEntry[] {
-      const notices = new Map([...recent()].filter(([, { isInDoubt }]) => !isInDoubt));
+      const notices = new Map([...recent()].filter(([roomId]) => !inDoubt.has(roomId)));
       const listed = new Set(entries.map(({ roomId }) => roomId));
       const started = [...notices.values()].flatMap(({ entry }) =>
         entry && !listed.has(entry.roomId) ? [entry] : [],
