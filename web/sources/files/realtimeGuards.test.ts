@@ -8,6 +8,7 @@ import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { setSelectedSource } from "../../streaming/store/selection";
+import { filePathsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
@@ -78,4 +79,15 @@ it("cancels every upload once agreed, but the presented one only after the room 
   expect(queued()).toEqual(["shown", "next"]);
   await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
   expect([queuedAtSwitch, queued()]).toEqual([["shown"], []]);
+});
+
+it("keeps the file of a cancelled upload in the list, for real time", async () => {
+  const localFilePath = "/films/next.MP4";
+  sharedStore.set(uploadQueueAtom, [{ ...upload("next", "uploading"), localFilePath, fileSize: 7 }]);
+  await guardStartRealtime(async () => {});
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([
+    { fileName: "next.MP4", status: "queued", uploadDeferred: true, fileSize: 7 },
+  ]);
+  expect(sharedStore.get(filePathsAtom).get("next.MP4")).toBe(localFilePath);
 });

@@ -7,7 +7,7 @@ import { atom, sharedStore } from "../../stores/sharedStore";
 import { activeUploadsAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { effectiveStreamModeAtom } from "../../streaming/store/streamingState";
+import { effectiveStreamModeAtom, filePathsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 
@@ -21,11 +21,17 @@ export function shouldGuardRealtimeStart(): boolean {
 /** Cloud files are prepared by the service, and need nothing of this computer's uplink. */
 const isFromHere = ({ source }: UploadQueueItem) => source === DamType.LOCAL;
 
-/** Ends these uploads. Their files go out in real time from now on. */
+/** Ends these uploads. Their files go out in real time from now on, as far as the engine can open them. */
 function cancelBuffering(items: readonly UploadQueueItem[]): void {
   for (const item of items) {
     void uploadQueue.discardUpload(item);
-    streamingStoreActions.setPerFileStreamMode(item.fileName, StreamMode.WebRTC);
+    const { source, fileName, file, fileSize, duration, thumbnailUrl } = item;
+    streamingStoreActions.setPerFileStreamMode(fileName, StreamMode.WebRTC);
+    const localFilePath = sharedStore.get(filePathsAtom).get(fileName) ?? item.localFilePath;
+    if (!localFilePath) continue;
+    streamingStoreActions.setFilePath(fileName, localFilePath);
+    const facts = { file, fileSize, duration, thumbnailUrl, localFilePath };
+    uploadQueue.addToQueue({ source, fileName, ...facts, uploadDeferred: true });
   }
 }
 
