@@ -6,6 +6,8 @@ import { expect, it, vi } from "vitest";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { VerificationCodeInput } from "../signin/VerificationCodeInput";
+import { sharedStore } from "../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { Dialog, DialogContent } from "../ui/Dialog";
 import CreateOrganization from "../workspace/setup/CreateOrganization";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
@@ -54,4 +56,12 @@ it.each<[what: string, view: () => ReactNode]>([
   show(null);
   await vi.waitFor(() => expect(newBuildReloadBlocker()).toBeNull());
   root.unmount();
+});
+
+it("a new build waits while files are listed for real time, which a new page wouldn't know", () => {
+  const file = { fileName: "reel.mp4", source: "local", status: "queued", uploadDeferred: true };
+  sharedStore.set(uploadQueueAtom, [file as UploadQueueItem]);
+  expect(newBuildReloadBlocker()).toBe("uploading");
+  sharedStore.set(uploadQueueAtom, []);
+  expect(newBuildReloadBlocker()).toBeNull();
 });

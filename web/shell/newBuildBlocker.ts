@@ -1,5 +1,6 @@
 import { type BusyReason, desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
+import { uploadQueueAtom } from "../stores/uploadQueueState";
 
 export type NewBuildReloadBlocker = BusyReason | "offline" | "editing" | "not-idle-route";
 
@@ -42,6 +43,8 @@ const UNFINISHED = '[role="dialog"], [role="alertdialog"], [autocomplete="one-ti
 export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   const busy = sharedStore.get(desktopBusyReasonAtom);
   if (busy) return busy;
+  // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
+  if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";
   // A reload without a network swaps a working page for the browser's error page.
   if (!navigator.onLine) return "offline";
   if (!isIdleRoute(window.location.pathname)) return "not-idle-route";
