@@ -6,6 +6,7 @@ import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";
+import { toast } from "../../ui/toast";
 import { Field } from "../common/fields";
 import { type CheckIssue, CheckIssuePanel, StepHeading } from "../common/instructions";
 import { PortalDialog } from "../common/PortalDialog";
@@ -152,7 +153,15 @@ function VerifyStep({ slug, attempt: { preview, selfService }, onBack, onDone }:
       return setIssue({ title: failureDetail(error, fallback) });
     }
     verify.mutate([addedId.current], {
-      onSuccess: onDone,
+      onSuccess({ status }) {
+        if (status !== "verified") {
+          toast.warning(
+            `${domain} isn’t verified yet`,
+            "Its DNS record isn’t visible yet. Try again later from the list of domains.",
+          );
+        }
+        onDone();
+      },
       onError: (error) => setIssue(checkFailure(error)),
     });
   }

@@ -14,16 +14,20 @@ interface PortalDialogProps {
   title: string;
   description?: ReactNode;
   className?: string;
+  /** A press outside would take away what has been filled in. */
+  isFilled?: boolean;
   onClose: () => void;
   children: ReactNode;
 }
 
 /** Mounted only while it is open, so that every opening starts from a fresh state. */
-export function PortalDialog({ title, description, className, onClose, children }: PortalDialogProps) {
+export function PortalDialog(props: PortalDialogProps) {
+  const { title, description, className, isFilled = false, onClose, children } = props;
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent
         className={mergeClassNames("grid-cols-1", className)}
+        onInteractOutside={(event) => isFilled && event.preventDefault()}
         {...(!description && { "aria-describedby": undefined })}
       >
         <DialogHeader>

@@ -42,7 +42,11 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
     pathPrefix: config?.pathPrefix ?? "",
     roleArn: config?.roleArn ?? "",
   });
-  const change = (changes: Partial<Fields>) => setFields({ ...fields, ...changes });
+  const [isFilled, setFilled] = useState(false);
+  const change = (changes: Partial<Fields>) => {
+    setFilled(true);
+    setFields({ ...fields, ...changes });
+  };
   const bucket = fields.bucket.trim();
   const roleArn = fields.roleArn.trim();
   const location = { bucket, region: fields.region, pathPrefix: fields.pathPrefix.trim() || undefined };
@@ -87,7 +91,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
       );
     case "bucket":
       return (
-        <PortalDialog title={TITLE} onClose={onClose}>
+        <PortalDialog title={TITLE} isFilled={isFilled} onClose={onClose}>
           <BucketStep fields={fields} onChange={change} />
           <DialogFooter>
             {config ? (
@@ -110,7 +114,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
       );
     case "role":
       return (
-        <PortalDialog title={TITLE} className={WIDE} onClose={onClose}>
+        <PortalDialog title={TITLE} className={WIDE} isFilled={isFilled} onClose={onClose}>
           <RoleStep policies={step.policies} fields={fields} onChange={change} />
           <DialogFooter>
             {back({ name: "bucket" })}
@@ -125,7 +129,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
       );
     case "permissions":
       return (
-        <PortalDialog title={TITLE} className={WIDE} onClose={onClose}>
+        <PortalDialog title={TITLE} className={WIDE} isFilled={isFilled} onClose={onClose}>
           <PermissionsStep {...step.policies} />
           <DialogFooter>
             {back({ ...step, name: "role" })}
@@ -135,7 +139,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
       );
     case "playback":
       return (
-        <PortalDialog title={TITLE} className={WIDE} onClose={onClose}>
+        <PortalDialog title={TITLE} className={WIDE} isFilled={isFilled} onClose={onClose}>
           <PlaybackStep {...step.policies} />
           <DialogFooter>
             {back({ ...step, name: "permissions" })}
@@ -149,6 +153,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
         <PortalDialog
           title={CHECK_TITLES[step.name]}
           description="This takes a few seconds. Nothing is saved until every check passes."
+          isFilled={isFilled}
           onClose={onClose}
         >
           <ByoS3TestStages result={step.name === "failed" ? step.result : undefined} />
