@@ -9,7 +9,9 @@ import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingR
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mutedAtom } from "../../stores/viewerSound";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { StatusDot } from "../../ui/StatusDot";
 import type { DrawingControls } from "../annotations/useDrawingControls";
+import { pendingPlaybackRequestsAtom } from "../controlRequests/playbackRequestStore";
 import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
 import { ParticipantsPanel } from "../participants/panel/ParticipantsPanel";
 import type { DecidePlaybackRequest } from "../participants/panel/PlaybackRequestsSection";
@@ -78,6 +80,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const { canDraw, isDrawing } = drawing;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
+  const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0;
   const hasAudio = useActiveStreamHasAudio(activeClient);
   const isSoundMissed = useIsSoundMissed(activeClient) && hasAudio;
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
@@ -130,11 +133,19 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           rightButtonCount={1 + (onRequest ? 1 : 0) + (canDraw ? 1 : 0) + (canShowPanel ? 1 : 0)}
         >
           <ToolbarButton
+            className="relative"
             title="View participants"
-            aria-label={participantCount ? `View participants, ${participantCount}` : "View participants"}
+            aria-label={[
+              "View participants",
+              participantCount || [],
+              isControlRequested ? "playback control requested" : [],
+            ]
+              .flat()
+              .join(", ")}
           >
             <Users size={20} strokeWidth={1.75} />
             {participantCount || null}
+            {isControlRequested && <StatusDot tone="warning" className="absolute top-1.5 right-3" />}
           </ToolbarButton>
         </ParticipantsPanel>
         {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
