@@ -128,6 +128,7 @@ export default scenario("present-window", async (harness) => {
   await console.pick("Reel 3");
   await console.start();
   const cut = await liveSeat(harness);
+  await console.page.getByText("This window was closed").waitFor({ state: "hidden" });
   await console.page.context().setOffline(true);
   await console.button("Connecting...").waitFor();
   await console.page.context().setOffline(false);

@@ -16,6 +16,7 @@ import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
 import { effectiveStreamModeAtom } from "./store/streamingState";
+import { dismissInterruption } from "./store/streamNotices";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
@@ -62,6 +63,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   /** Completes quietly when a stop came in between. */
   function startStreaming({ isRestart = false, pipeline, position }: StartRequest = {}): Promise<void> {
     if (starting) return starting.done;
+    dismissInterruption();
     const abort = new AbortController();
     const { signal } = abort;
     const former = settled;
@@ -190,6 +192,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const source = sharedStore.get(selectedSourceAtom);
     const isLive = pipelines.live() !== undefined;
+    dismissInterruption();
     try {
       await (isLive ? stopStreaming() : startStreaming(request));
     } catch (error) {

@@ -70,6 +70,7 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
     announceLive: () => void log.push("live"),
     startReporting() {},
     warn: (title) => void log.push(title),
+    tellLost: () => void log.push("lost"),
     ...changes,
   });
   return {
@@ -195,7 +196,7 @@ it("ends a share whose connection is lost, and says so", async () => {
   await finish(publish());
   lose();
   await finish(Promise.resolve());
-  expect(log).toEqual(["lock 1", "live", "Your stream stopped reaching the meeting"]);
+  expect(log).toEqual(["lock 1", "live", "lost"]);
   expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
 });
 

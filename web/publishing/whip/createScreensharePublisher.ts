@@ -7,7 +7,6 @@ import { delay } from "../../lib/delay";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
-import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { followCapture } from "../followCapture";
 import { ScreenPicker, stopCapture } from "../screenPicker";
@@ -189,7 +188,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       {
         onFailed() {
           if (share !== own) return;
-          if (!deps.held.lose()) deps.warn(STREAM_LOST_TITLE, CONNECTION_LAPSED_TEXT);
+          if (!deps.held.lose()) deps.tellLost();
           void stop("connection-lost");
         },
         onSeen(isSeen) {

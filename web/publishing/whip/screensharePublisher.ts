@@ -9,6 +9,7 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { onForeignClaim } from "../../streaming/seat/screenshareChannel";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
@@ -45,6 +46,7 @@ export const screensharePublisher = createScreensharePublisher({
   },
   startReporting: startScreenshareReporting,
   warn: (title, body) => toast.warning(title, body),
+  tellLost: () => showStreamLost(CONNECTION_LAPSED_TEXT),
 });
 
 streaming.addPipeline(createScreensharePipeline(screensharePublisher));

@@ -31,6 +31,7 @@ export interface ShareAttemptDeps {
   announceLive: () => void;
   startReporting: typeof startScreenshareReporting;
   warn: (title: string, body: string) => void;
+  tellLost: () => void;
 }
 
 export interface ShareAttemptListener {

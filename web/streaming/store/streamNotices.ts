@@ -8,26 +8,37 @@ import { toast } from "../../ui/toast";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 
-export const STREAM_LOST_TITLE = "Your stream stopped reaching the meeting";
 export const CONNECTION_LAPSED_TEXT =
   "The connection to the server lapsed. Start Presenting again to restore it.";
 
-/** Every failed reconnect attempt is reported; only the latest notice is shown. */
-const CONNECTION_NOTICE = { group: "stream-connection" };
+/**
+ * Whoever presents another program's window doesn't look at this page: the latest notice stays until the presentation
+ * is back, or the next one starts.
+ */
+const INTERRUPTION = { group: "stream-connection", autoClose: false } as const;
 
+export const dismissInterruption = () => toast.dismiss(INTERRUPTION.group);
 export const showStreamDisconnected = (why: string) =>
-  toast.error(`Stream disconnected: ${why}`, CONNECTION_NOTICE);
-export const showStreamReconnected = () => toast.info("Stream reconnected successfully", CONNECTION_NOTICE);
+  toast.error(`Stream disconnected: ${why}`, INTERRUPTION);
+export const showStreamReconnected = () =>
+  toast.info("Stream reconnected successfully", { group: INTERRUPTION.group });
+export const showStreamLost = (body: string) =>
+  toast.warning("Your stream stopped reaching the meeting", body, INTERRUPTION);
 
 /** The presentation ends with its window, which can be closed by a crash of its program. */
-export const showPresentedWindowClosed = () => toast.warning("Stream stopped", WINDOW_CLOSED_TEXT);
+export const showPresentedWindowClosed = () =>
+  toast.warning("Stream stopped", WINDOW_CLOSED_TEXT, INTERRUPTION);
 export const showPresentedScreenGone = () =>
-  toast.warning("Stream stopped", "This screen was disconnected. Pick a different one to present.");
+  toast.warning(
+    "Stream stopped",
+    "This screen was disconnected. Pick a different one to present.",
+    INTERRUPTION,
+  );
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
     reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";
-  toast.warning("Stream stopped", `Your stream was stopped because ${why}.`);
+  toast.warning("Stream stopped", `Your stream was stopped because ${why}.`, INTERRUPTION);
 }
 
 /** The whole meeting receives this event; only the presenter is shown the reason. */
@@ -41,6 +52,10 @@ export function showStreamBlocked({ publisherId, code, reason, message }: Notice
 
 export const showPermissionUpdate = (text: string) =>
   toast.info("Permission Update", text, { group: "permission-update" });
+
+/** For the console, where it ends the presentation. */
+export const showPresentingRevoked = () =>
+  toast.info("Permission Update", "Present permission revoked", INTERRUPTION);
 
 /** For a failed upload whose file this page no longer has. */
 export const askToReAddFile = (fileName: string) =>
