@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import type { Harness } from "./harness";
-import { openMeeting } from "./meetingPeople";
+import { attendMeeting, openMeeting } from "./meetingPeople";
 import { openConsole } from "./openConsole";
 import { openVirtualDisplay } from "./virtualDisplay";
 
@@ -31,6 +31,11 @@ export async function playDesktopPresentation(
     Promise.all(pages.map((page) => page.getByText(text).waitFor({ state })));
   // A toast shows for four seconds, and on a busy machine the console takes longer than that to finish.
   await Promise.all([allHear("started presenting"), console.start()]);
+  // A meeting of the morning, still open in a forgotten tab.
+  const forgotten = await attendMeeting(harness, email, "forgotten");
+  await console.hears("Your presentation can be seen in 2 meetings");
+  await console.button("Connected to 2 meetings").waitFor();
+  forgotten.leave();
   await Promise.all([allHear("stopped streaming"), console.stop()]);
   await allSee("No active presentations", "visible");
 

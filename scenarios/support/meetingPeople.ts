@@ -19,10 +19,11 @@ export async function openMeeting(
 }
 
 /** Somebody with an account is in the meeting, without the cost of a page. */
-export async function attendMeeting(harness: Harness, email: string, meetingId: string): Promise<void> {
+export async function attendMeeting(harness: Harness, email: string, meetingId: string) {
   const code = await harness.control.makeSignInCode(email);
   const attendee = await connectScriptedPresenter({ origin: harness.origin, meetingId, code });
   harness.atEnd(() => attendee.leave());
+  return attendee;
 }
 
 export async function openMeetingAsGuest(

@@ -52,7 +52,6 @@ function forgetStoredContext(): void {
 function emptyStores(): void {
   authActions.clearAllAuth();
   runSignOutCleaners();
-  SupportWidget.getInstance().forgetUser();
   for (const cell of [storedWorkspaceSlugAtom, currentOrganizationIdAtom, currentWorkspaceSlugAtom]) {
     sharedStore.set(cell, null);
   }
@@ -85,6 +84,7 @@ async function signOut(
   if (hostCapabilities().signsInByItself) tabStorage.write(ZOOM_LOGGED_OUT_KEY, "true");
   showSignInPage(path + search);
   emptyStores();
+  await attempt("The support chat could not be ended", () => SupportWidget.getInstance().forgetUser());
   await queryClient.invalidateQueries({ queryKey: ["getMe"] });
 
   if (destroyJanusConnections) await attempt("Janus disconnect failed", destroyJanusConnections);

@@ -1,5 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
 import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
+import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 
 export type Choice = boolean | null;
@@ -8,6 +9,8 @@ export type Choice = boolean | null;
 export interface ChoiceStore {
   stored: WritableAtom<Choice, [boolean], void>;
   persist: (choice: boolean) => void;
+  /** Where "off" was chosen, the workspace's default holds again. */
+  forgetOff: () => void;
 }
 
 type ChoiceMap = Readonly<Record<string, boolean>>;
@@ -33,9 +36,23 @@ const NO_WORKSPACE = "";
 /** The remembered workspace counts until the list has loaded, which may never happen. */
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
+const dropOffEverywhere = new Set<() => void>();
+provideSignOutCleaner("protectionChoices", () => {
+  for (const drop of dropOffEverywhere) drop();
+});
+
 export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceStore {
   const choices = atom(readChoiceMap(key));
   const legacyChoice = readLegacyChoiceFlag(legacyKey);
+
+  const withoutOff = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
+    Object.fromEntries(Object.entries(map).filter(([slug, choice]) => choice || !isForgotten(slug)));
+  const dropOff = (isForgotten: (slug: string) => boolean) => {
+    sharedStore.set(choices, (map) => withoutOff(map, isForgotten));
+    browserStorage.write(key, JSON.stringify(withoutOff(readChoiceMap(key), isForgotten)));
+  };
+  // The next person at this browser decides for themselves what goes out unprotected.
+  dropOffEverywhere.add(() => dropOff(() => true));
 
   const stored = atom(
     (get): Choice => {
@@ -56,6 +73,10 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       if (!slug) return;
       // Read anew: another tab may have chosen for another workspace meanwhile.
       browserStorage.write(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
+    },
+    forgetOff() {
+      const current = sharedStore.get(slugAtom);
+      dropOff((slug) => slug === current);
     },
   };
 }

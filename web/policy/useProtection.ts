@@ -4,6 +4,7 @@ import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
 import {
   drmActiveAtom,
+  drmChoiceStore,
   drmEnforcedAtom,
   forensicActiveAtom,
   forensicEnforcedAtom,
@@ -19,13 +20,16 @@ export function setDrmEnabled(isOn: boolean): void {
 }
 
 // Turning one protection on records the other as chosen off: a presentation carries one at most.
-const toggles = {
+export const protectionToggles = {
   enableForensic(): void {
     persistForensicChoice(true);
     setDrmEnabled(false);
   },
   disableForensic(): void {
-    if (!sharedStore.get(forensicEnforcedAtom)) persistForensicChoice(false);
+    if (sharedStore.get(forensicEnforcedAtom)) return;
+    persistForensicChoice(false);
+    // It was recorded as off when the watermark was turned on, and nobody decided to present without protection.
+    drmChoiceStore.forgetOff();
   },
   enableDrm(): void {
     setDrmEnabled(true);
@@ -53,7 +57,7 @@ export function useProtectionToggles() {
     drm: useAtomValue(drmActiveAtom),
     forensicEnforced: useAtomValue(forensicEnforcedAtom),
     synced: useAtomValue(protectionSyncedAtom),
-    ...toggles,
+    ...protectionToggles,
   };
 }
 

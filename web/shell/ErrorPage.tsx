@@ -4,17 +4,17 @@ import { Button } from "../ui/Button";
 const EMAIL_ADDRESS = /([A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,})/;
 
 /** Anyone can write the URL this page is opened with, so a script URL gets no button. */
-function openableUrl(address: string, origin: string): string | undefined {
+function openableUrl(address: string, origin: string): URL | undefined {
   if (!address || !URL.canParse(address, origin)) return undefined;
   const url = new URL(address, origin);
-  return url.protocol === "https:" || url.protocol === "http:" ? url.href : undefined;
+  return url.protocol === "https:" || url.protocol === "http:" ? url : undefined;
 }
 
 export default function ErrorPage() {
   const [query] = useSearchParams();
   const read = (name: string) => query.get(name) ?? "";
   const title = read("error") === "access_denied" ? "Access Denied" : read("title");
-  const address = openableUrl(read("actionUrl"), window.location.origin);
+  const target = openableUrl(read("actionUrl"), window.location.origin);
 
   return (
     <main className="grid min-h-screen place-items-center p-6">
@@ -34,14 +34,17 @@ export default function ErrorPage() {
               ),
             )}
         </p>
-        {address && (
+        {target && (
           <Button
             size="lg"
             className="mt-4 min-w-80"
-            onClick={() => window.open(address, "_blank", "noopener,noreferrer")}
+            onClick={() => window.open(target.href, "_blank", "noopener,noreferrer")}
           >
             {read("actionLabel") || "Go"}
           </Button>
+        )}
+        {target && target.origin !== window.location.origin && (
+          <p className="text-body-sm text-ink-muted">Opens {target.host}</p>
         )}
       </div>
     </main>

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import { localFileBufferModeAtom } from "../policy/bufferState";
 import { drmChoiceAtom, forensicChoiceAtom } from "../policy/securityState";
 import { sharedStore } from "../stores/sharedStore";
-import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { applyHashParams, stripHashParams } from "./applyHashParams";
 
 beforeEach(() => window.history.replaceState(null, "", "/web/meeting/7?x=1"));
@@ -20,6 +20,14 @@ test("a link brings its workspace, and protection for that workspace only", () =
 
   sharedStore.set(currentWorkspaceSlugAtom, "bolt");
   expect(sharedStore.get(drmChoiceAtom)).toBeNull();
+});
+
+test("leads no member of an organisation to the personal workspace, which enforces nothing", () => {
+  sharedStore.set(storedWorkspaceSlugAtom, "acme");
+  applyHashParams("#workspaceSlug=me");
+  expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("acme");
+  applyHashParams("#workspaceSlug=bolt");
+  expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("bolt");
 });
 
 test("ignores other fragments and unknown values", () => {

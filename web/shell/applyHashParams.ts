@@ -6,6 +6,7 @@ import { sharedStore } from "../stores/sharedStore";
 import {
   currentWorkspaceSlugAtom,
   LAST_WORKSPACE_KEY,
+  PERSONAL_WORKSPACE_SLUG,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
 
@@ -17,7 +18,10 @@ export function applyHashParams(hash: string = window.location.hash): void {
   try {
     const params = new URLSearchParams(hash.replace(/^#/, ""));
     const slug = params.get("workspaceSlug");
-    if (slug) {
+    const remembered = sharedStore.get(storedWorkspaceSlugAtom);
+    // The personal workspace enforces no protection, and anybody can write a link.
+    const isWayOut = slug === PERSONAL_WORKSPACE_SLUG && remembered !== null && remembered !== slug;
+    if (slug && !isWayOut) {
       // First: the choices below belong to this workspace.
       sharedStore.set(storedWorkspaceSlugAtom, slug);
       sharedStore.set(currentWorkspaceSlugAtom, slug);
@@ -42,8 +46,8 @@ export function stripHashParams(): void {
     const params = new URLSearchParams(hash.replace(/^#/, ""));
     if (!CONSUMED.some((name) => params.has(name))) return;
     for (const name of CONSUMED) params.delete(name);
-    const rest = params.size > 0 ? `#${params}` : "";
-    window.history.replaceState({}, "", pathname + search + rest);
+    const rest = String(params);
+    window.history.replaceState({}, "", pathname + search + (rest && `#${rest}`));
   } catch {
     // The URL then keeps them.
   }

@@ -9,6 +9,7 @@ const ORDER = [
   "uploadQueue",
   "channels",
   "localFiles",
+  "protectionChoices",
   "damSessions",
 ] as const;
 export type SignOutCleaner = (typeof ORDER)[number];

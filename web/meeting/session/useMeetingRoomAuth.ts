@@ -16,12 +16,9 @@ function takeAuthCode(): string | null {
   const code = params.get("authCode");
   if (code === null) return null;
   params.delete("authCode");
+  const rest = String(params);
   // The router keeps its place in the entry's state.
-  window.history.replaceState(
-    window.history.state,
-    "",
-    pathname + search + (params.size > 0 ? `#${params}` : ""),
-  );
+  window.history.replaceState(window.history.state, "", pathname + search + (rest && `#${rest}`));
   return code;
 }
 

@@ -14,6 +14,7 @@ import {
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { showStreamBlocked } from "../../streaming/store/streamNotices";
+import { toast } from "../../ui/toast";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
 import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
@@ -37,7 +38,9 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
   const endNotices = onEvents({ on, off }, streamEvents.toPage, {
     "stream-blocked": showStreamBlocked,
     "stream-auto-linked": ({ userId }) => {
-      if (userId === sharedStore.get(currentUserIdAtom)) sendMessage("request-streams-sync", {});
+      if (userId !== sharedStore.get(currentUserIdAtom)) return;
+      sendMessage("request-streams-sync", {});
+      toast.info("Your presentation is now shown in this meeting", { group: "shown-here" });
     },
     "stream-viewer-counts": ({ counts }) => {
       if (counts.length === 0) return;

@@ -1,5 +1,6 @@
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
+import { openMeetingsAtom } from "../../streaming/store/meetingsShownIn";
 import {
   firstConnectedPlatformAtom,
   type MeetingsWithRoles,
@@ -24,9 +25,23 @@ function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | nul
 
 export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
   const connected = useAtomValue(firstConnectedPlatformAtom);
+  const open = useAtomValue(openMeetingsAtom);
   const isPublishing = useAtomValue(isPresentingAtom);
   const meetings = useAtomValue(meetingWithRolesAtom);
 
+  if (open.size > 1) {
+    return (
+      <Tooltip>
+        <TooltipTrigger className={`${LOOK} cursor-default rounded-md`}>
+          <StatusDot tone="warning" />
+          {collapsed ? `${open.size} meetings` : `Connected to ${open.size} meetings`}
+        </TooltipTrigger>
+        <TooltipContent side="bottom">
+          All of them see what you present: {[...open.values()].join(", ")}
+        </TooltipContent>
+      </Tooltip>
+    );
+  }
   if (connected) {
     return (
       <span role="status" className={LOOK}>

@@ -2,6 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
 import { followMissedRules } from "../../policy/missedRules";
+import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { watchScreenPermission } from "./watchScreenPermission";
 import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
 
@@ -9,7 +10,13 @@ import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
 export function openConsole(): () => void {
   mixpanelService.track(MixpanelEvent.DesktopOpenMainWindow);
   acquireServerClock();
-  const ends = [followMissedRules(), watchScreenPermission(), withdrawExpiredFiles(), releaseServerClock];
+  const ends = [
+    followMissedRules(),
+    watchScreenPermission(),
+    withdrawExpiredFiles(),
+    warnOfSeveralMeetings(),
+    releaseServerClock,
+  ];
   return () => {
     for (const end of ends) end();
     mixpanelService.track(MixpanelEvent.DesktopCloseMainWindow);

@@ -1,4 +1,5 @@
 import { endServiceSession } from "../../account/endServiceSession";
+import { SupportWidget } from "../../account/SupportWidget";
 import { beginSignOut } from "../../account/signingOut";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -42,6 +43,8 @@ export async function signOutOfConsole(): Promise<void> {
   await attempt("Streaming reset error during logout", streaming.resetStreaming);
   await attempt("The desktop app could not be told", () => desktopBridge()?.onLogout());
   await attempt("Storage could not be cleared", clearStorageOnLogout);
+  // Afterwards: it may leave a note for when the vendor's script is loaded again.
+  await attempt("The support chat could not be ended", () => SupportWidget.getInstance().forgetUser());
   await attempt("Logout API error", endServiceSession);
   mixpanelService.clearIdentity();
   window.location.reload();

@@ -71,7 +71,7 @@ export function ShowProviderCommentsToggle({ provider, className }: NotesToggleP
         className="text-body-sm"
         checked={isOn}
         onChange={setOn}
-        label={`Show ${ANNOTATION_PROVIDER_NAMES[provider]} ${PROVIDER_COMMENT_WORDS[provider]} on the timeline`}
+        label={`Show ${ANNOTATION_PROVIDER_NAMES[provider]} ${PROVIDER_COMMENT_WORDS[provider]} on the timeline, to everybody in the meeting`}
       />
     </div>
   );

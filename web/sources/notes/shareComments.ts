@@ -147,7 +147,7 @@ function announce(name: string, { annotations, untimed }: SourceAnnotations): vo
   const count = annotations.length;
   const title =
     count > 0
-      ? `Showing ${count} ${name} comment${count === 1 ? "" : "s"} on the timeline`
+      ? `Showing ${count} ${name} comment${count === 1 ? "" : "s"} on the timeline, to everybody in the meeting`
       : `No timed ${name} comments on this file yet`;
   const rest = `${untimed} without a time on the media ${untimed === 1 ? "is" : "are"} not shown.`;
   toast.info(title, untimed > 0 ? rest : undefined);

@@ -14,6 +14,7 @@ import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoom
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
+import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { streaming } from "../../streaming/streaming";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
@@ -39,6 +40,7 @@ export function MeetingPresenterEngine() {
   useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || isPreviewed);
   useBlockedRoomSegmenterSync();
   useCaptureOnlyWithPermission();
+  useEffect(warnOfSeveralMeetings, []);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
 }

@@ -1,0 +1,36 @@
+import { isPresentationShownAtom } from "../../stores/presentation";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { toast } from "../../ui/toast";
+import { connectedPlatformsAtom, meetingWithRolesAtom } from "./streamingState";
+
+const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+/** Describes the presenter's open meetings, by id. All in which they may present see what is presented. */
+export const openMeetingsAtom = atom((get): ReadonlyMap<string, string> => {
+  const connected = Object.entries(get(connectedPlatformsAtom));
+  // Only the console is told where they are open.
+  const ids = (get(meetingWithRolesAtom) ?? []).map(({ meetingId }) => [meetingId, ""]);
+  return new Map(
+    (connected.length > 0 ? connected : ids).map(([id = "", platform = ""]) => [
+      id,
+      [capitalised(platform), id && `“${id}”`].filter(Boolean).join(" "),
+    ]),
+  );
+});
+
+const NONE: ReadonlyMap<string, string> = new Map();
+const meetingsShownInAtom = atom((get) => (get(isPresentationShownAtom) ? get(openMeetingsAtom) : NONE));
+
+/** A meeting that is still open in a forgotten tab would see the next client's film. Returns the unsubscribe function. */
+export function warnOfSeveralMeetings(): () => void {
+  let known = NONE;
+  return sharedStore.sub(meetingsShownInAtom, () => {
+    const meetings = sharedStore.get(meetingsShownInAtom);
+    const isAnotherOne = [...meetings.keys()].some((id) => !known.has(id));
+    // The list is empty for a moment while the page has no connection.
+    known = sharedStore.get(isPresentationShownAtom) ? new Map([...known, ...meetings]) : NONE;
+    if (meetings.size < 2 || !isAnotherOne) return;
+    const title = `Your presentation can be seen in ${meetings.size} meetings`;
+    toast.warning(title, [...meetings.values()].join(", "), { group: "several-meetings" });
+  });
+}
