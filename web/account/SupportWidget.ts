@@ -119,7 +119,7 @@ export class SupportWidget {
     toast.error("Couldn't reach support", "Check your connection and try again.");
   }
 
-  private setLoading(isLoading: boolean): void {
+  setLoading(isLoading: boolean): void {
     clearTimeout(this.loadTimeout);
     if (isLoading) this.loadTimeout = setTimeout(() => this.giveUp(), LOAD_TIMEOUT_MS);
     this.isLoading = isLoading;

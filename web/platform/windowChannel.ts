@@ -1,13 +1,16 @@
 const CHANNEL = "whip-screenshare";
 
-/** Tells the other windows of this origin. */
-export function postToWindows(message: { type: string } & Record<string, unknown>): void {
+/** Tells the other windows of this origin. `failureText` is logged when that is impossible. */
+export function postToWindows(
+  message: { type: string } & Record<string, unknown>,
+  failureText = "[screenshare-handoff] The other windows were not told:",
+): void {
   try {
     const channel = new BroadcastChannel(CHANNEL);
     channel.postMessage(message);
     channel.close();
   } catch (error) {
-    console.warn("[screenshare-handoff] The other windows were not told:", error);
+    console.warn(failureText, error);
   }
 }
 

@@ -136,9 +136,7 @@ export function deliveryOptionForStreamMode(
       return "miris";
     case StreamMode.BufferedScreenshare:
       return "buffered-screenshare";
-    case StreamMode.WebRTC:
-    case null:
-    case undefined:
+    default:
       return "file-webrtc";
   }
 }

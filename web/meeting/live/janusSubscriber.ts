@@ -53,7 +53,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   bweLossRatio = 0;
   activeSubstream = -1;
   activeTemplayer = -1;
-  private roomDisplayName: string | undefined;
+  roomDisplayName: string | undefined;
   private viewerId: string | undefined;
   private pin: string | undefined;
   private stream: StreamRecord | null = null;

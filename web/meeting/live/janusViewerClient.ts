@@ -132,6 +132,10 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   get roomId(): string {
     return this.subscriber.roomId;
   }
+  /** @public */
+  get roomDisplayName(): string | undefined {
+    return this.subscriber.roomDisplayName;
+  }
   get bweEstimate(): number {
     return this.subscriber.bweEstimate;
   }

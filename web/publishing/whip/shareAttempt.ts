@@ -130,11 +130,16 @@ export class ShareAttempt {
     // The media server encrypts only what the seat says it does.
     requireProtection(flags, { ...seat, drm_effective: seat.drm_effective === true }, deps.warn);
     const ingest = ingestOf(seat, window.location.origin);
+    const { ipPublic } = seat.server;
+    const serverAddress = ipPublic ?? ingest.serverIp;
+    console.info(
+      `[WhipScreenshare] media server ${serverAddress}${ipPublic ? " [public]" : " [private-fallback]"}`,
+    );
     const connecting = deps.connect({
       capture,
       iceServers,
       ingestUrl: ingest.url,
-      serverAddress: seat.server.ipPublic ?? ingest.serverIp,
+      serverAddress,
       authorize: () => deps.authorize(ingest),
       onFailed: this.listener.onFailed,
       signal,

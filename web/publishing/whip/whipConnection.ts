@@ -91,6 +91,8 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   const offer = await peer.createOffer();
   signal.throwIfAborted();
   const sdp = prepareOffer(offer.sdp ?? "", screenshareMaxBitrate(), browser);
+  const hints = /x-google-.*/.exec(sdp);
+  if (hints) console.info(`[WhipScreenshare] ${hints[0]}`);
   await peer.setLocalDescription({ type: "offer", sdp });
   signal.throwIfAborted();
   const gathering = await waitForIceGathering(peer, { timeoutMs: ICE_GATHERING_CAP_MS });
@@ -181,6 +183,8 @@ const limitSender = (sender: ScreenshareSender, maxBitrate: number) =>
   sender.change((parameters) => {
     const [first] = parameters.encodings;
     if (first) Object.assign(first, { maxBitrate, maxFramerate: SCREENSHARE_FPS });
+    // With the scalability mode in force.
+    console.info(`[WhipScreenshare] encoding: ${JSON.stringify(first)}`);
     parameters.degradationPreference = "maintain-resolution";
   });
 

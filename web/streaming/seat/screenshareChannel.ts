@@ -8,7 +8,10 @@ export const SCREENSHARE_CONTEXT_ID =
 
 /** The last window to go live keeps the share; the others let go of theirs. */
 export const announceScreenshareClaim = () =>
-  postToWindows({ type: CLAIM, contextId: SCREENSHARE_CONTEXT_ID });
+  postToWindows(
+    { type: CLAIM, contextId: SCREENSHARE_CONTEXT_ID },
+    "[WhipScreenshare] could not announce the publisher claim",
+  );
 
 export function onForeignClaim(listener: () => void): void {
   onWindowMessage((message: { type?: unknown; contextId?: unknown }) => {
