@@ -2,7 +2,7 @@ import { blackFrame, type Picture, type Size } from "./picture";
 
 /** The number is written as a row of black and white cells: it survives scaling and heavy compression. */
 const BITS = 16;
-const CELL_OF_WIDTH = 1 / 32;
+export const CELL_OF_WIDTH = 1 / 32;
 const ROW_TOP_OF_HEIGHT = 1 / 18;
 
 /** Three columns by five rows, one text a digit. */

@@ -1,5 +1,5 @@
 import { PNG } from "pngjs";
-import { readFrameNumber } from "../../local/engine/testPicture";
+import { CELL_OF_WIDTH, readFrameNumber } from "../../local/engine/testPicture";
 import type { SampleVideo } from "../../local/service/presenters/sampleVideos";
 import type { PlaybackRecord } from "../../web/realtime/events/playback";
 import { assert, until } from "./expect";
@@ -43,6 +43,9 @@ export async function readStage(
   return stage && { frame: readFrameNumber(() => stage.lumas.shift() ?? 0), isResting: stage.isResting };
 }
 
+/** From a cell's middle. The letters of a watermark cover some of these places, but never most of them. */
+const PARTS_OF_CELL = [-0.4, -0.3, -0.2, -0.1, 0, 0.1, 0.2, 0.3, 0.4];
+
 /** The number on the screen itself, covers included. Slower than `readStage`, and also reads protected video. */
 export async function frameOnScreen(viewer: Viewer, aspectRatio = 16 / 9): Promise<number> {
   // Activity pills, toasts and the strip pass over the cells that hold the number.
@@ -57,10 +60,17 @@ export async function frameOnScreen(viewer: Viewer, aspectRatio = 16 / 9): Promi
   await setPassersBy("");
   const pictureWidth = Math.min(width, height * aspectRatio);
   const pictureHeight = pictureWidth / aspectRatio;
+  const cell = pictureWidth * CELL_OF_WIDTH;
   return readFrameNumber((x, y) => {
-    const column = Math.floor((width - pictureWidth) / 2 + x * pictureWidth);
-    const row = Math.floor((height - pictureHeight) / 2 + y * pictureHeight);
-    return data[(row * width + column) * 4 + 1] ?? 0;
+    const left = (width - pictureWidth) / 2 + x * pictureWidth;
+    const top = (height - pictureHeight) / 2 + y * pictureHeight;
+    const lumas = PARTS_OF_CELL.flatMap((down) =>
+      PARTS_OF_CELL.map((right) => {
+        const row = Math.floor(top + down * cell);
+        return data[(row * width + Math.floor(left + right * cell)) * 4 + 1] ?? 0;
+      }),
+    );
+    return lumas.sort((a, b) => a - b)[Math.floor(lumas.length / 2)] ?? 0;
   }, aspectRatio);
 }
 
