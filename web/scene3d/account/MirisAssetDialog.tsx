@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useState } from "react";
 import type { MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
+import { retryInBackground } from "../../lib/retry";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom } from "../../stores/workspaceState";
 import { Button } from "../../ui/Button";
@@ -82,15 +83,16 @@ function AssetForm({ initialAssetId, presentsAtOnce, onConfirm }: AssetFormProps
   const list = useMirisAssets({ enabled: isConnected === true });
 
   useEffect(() => {
-    let isWanted = true;
-    const settle = (connected: boolean) => isWanted && setConnected(connected);
-    mirisApi.getStatus().then(
+    const ending = new AbortController();
+    const { signal } = ending;
+    const settle = (connected: boolean) => {
+      if (!signal.aborted) setConnected(connected);
+    };
+    retryInBackground(mirisApi.getStatus, signal).then(
       ({ connected }) => settle(connected),
       () => settle(false),
     );
-    return () => {
-      isWanted = false;
-    };
+    return () => ending.abort();
   }, []);
 
   const endAuthorization = (message: string | null) => {
@@ -248,7 +250,10 @@ function AssetList({ list, selectedId, onSelect }: AssetListProps) {
       {authFailed ? (
         failure(error ?? "Miris session expired. Please reconnect.")
       ) : loading ? (
-        <Spinner size={32} className="mx-auto my-10 text-ink-muted" />
+        <div className="flex flex-col items-center gap-2 p-2">
+          <Spinner size={32} className="my-8 text-ink-muted" />
+          <Problem text={error} />
+        </div>
       ) : (
         <>
           {assets.length === 0 && !error && <p className="p-2 text-ink-muted">No assets found.</p>}

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { apiErrorMessage, isUnauthorizedError } from "../../api/errors";
+import { apiErrorMessage, isUnauthorizedError, SERVER_UNREACHABLE_TEXT } from "../../api/errors";
 import type { MirisAsset } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
-import { errorMessage } from "../../lib/errorMessage";
+import { retryInBackground } from "../../lib/retry";
 
 const SEARCH_SETTLE_MS = 300;
 
@@ -11,6 +11,7 @@ interface AssetList {
   nextCursor: string | null;
   /** The page that is under way. */
   loading: "first" | "next" | null;
+  /** While a page is loading: why that takes so long. */
   error: string | null;
   /** The account's session has ended. */
   authFailed: boolean;
@@ -24,26 +25,34 @@ const UNLOADED: AssetList = { ...EMPTY, loading: "first" };
 export function useMirisAssets({ enabled = true }: { enabled?: boolean } = {}) {
   const [list, setList] = useState(UNLOADED);
   const [searchQuery, setSearchQuery] = useState("");
-  /** A newer request makes the responses of older ones worthless. */
-  const latest = useRef(0);
+  /** Ends the request that a newer one has replaced. */
+  const latest = useRef(new AbortController());
 
   const load = useCallback(async (query: string, cursor?: string) => {
-    latest.current += 1;
-    const request = latest.current;
+    latest.current.abort();
+    latest.current = new AbortController();
+    const { signal } = latest.current;
     const loading = cursor ? "next" : "first";
     setList((held) => ({ ...held, loading, error: null, authFailed: false }));
     const search = query.trim() || undefined;
+    let failures = 0;
+    const request = async () => {
+      // Most outages are over with the second attempt.
+      if (failures > 1) setList((held) => ({ ...held, error: SERVER_UNREACHABLE_TEXT }));
+      failures += 1;
+      return mirisApi.listAssets({ cursor, search });
+    };
     try {
-      const { items = [], next_cursor } = await mirisApi.listAssets({ cursor, search });
-      if (request !== latest.current) return;
+      const { items = [], next_cursor } = await retryInBackground(request, signal);
+      if (signal.aborted) return;
       setList((held) => ({
         ...EMPTY,
         assets: cursor ? [...held.assets, ...items] : items,
         nextCursor: next_cursor || null,
       }));
     } catch (failure) {
-      if (request !== latest.current) return;
-      const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris assets");
+      if (signal.aborted) return;
+      const error = apiErrorMessage(failure) ?? "Failed to load Miris assets";
       const authFailed = isUnauthorizedError(failure);
       setList((held) => ({ ...(cursor ? held : EMPTY), loading: null, error, authFailed }));
     }
@@ -58,7 +67,7 @@ export function useMirisAssets({ enabled = true }: { enabled?: boolean } = {}) {
     const timer = setTimeout(() => void load(searchQuery), SEARCH_SETTLE_MS);
     return () => {
       clearTimeout(timer);
-      latest.current += 1;
+      latest.current.abort();
     };
   }, [enabled, searchQuery, load]);
 
