@@ -14,7 +14,7 @@ test.each([
   [
     "into a folder's own files",
     "web/meeting/a.ts",
-    from("../streaming/store/selection"),
+    from("../streaming/store/presentationSetters"),
     "web/streaming/sources",
   ],
   ["within a floor", "web/meeting/a.ts", from("../presenter/b"), "same floor"],

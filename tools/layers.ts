@@ -36,7 +36,7 @@ const IMPORT = /(?:\bfrom|\bimport\s*\(?)\s*"([^"]+)"/g;
 
 /** Files that only their own folder may use, and what others use instead. */
 const INNER_FILES: Readonly<Record<string, string>> = {
-  "web/streaming/store/selection": "web/streaming/sources",
+  "web/streaming/store/presentationSetters": "web/streaming/sources and web/streaming/seat/heldRoom",
 };
 
 const isTest = (file: string) => /\.test\.tsx?$/.test(file);

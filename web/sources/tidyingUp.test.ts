@@ -13,9 +13,8 @@ import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSourc
 import { sharedStore } from "../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
-import { setSelectedSource } from "../streaming/store/selection";
+import { setPublisherRoomId, setSelectedSource } from "../streaming/store/presentationSetters";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
-import { streamingStoreActions } from "../streaming/store/streamingStoreActions";
 import { removeChannelFile } from "./channels/channelFiles";
 import { disconnectProvider } from "./cloud/connection/useDAMProviderAuth";
 import { removePreparedFile } from "./cloud/preparation/cloudPreparation";
@@ -43,7 +42,7 @@ function present(live: SelectedSource | undefined, selected: SelectedSource): vo
   const channel = { id: "1", channelId: "mp-1", name: "mp-1.mp4", status: "ready" } as const;
   sharedStore.set(mediaPackageQueueAtom, [channel]);
   sharedStore.set(uploadQueueAtom, []);
-  streamingStoreActions.setPublisherRoomId("1", live, live ? "buffered" : "browser");
+  setPublisherRoomId("1", live, live ? "buffered" : "browser");
   setSelectedSource(selected);
 }
 const room = () => sharedStore.get(publisherRoomIdAtom);

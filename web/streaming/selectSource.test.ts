@@ -9,8 +9,8 @@ import type { PipelineState } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
+import { setSelectedSource } from "./store/presentationSetters";
 import { getStoredBufferedSource } from "./store/publisherRecords";
-import { setSelectedSource } from "./store/selection";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const selection = () => sharedStore.get(selectedSourceAtom);

@@ -10,8 +10,8 @@ import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
 import { type SourceTest, withFactsOf } from "./sources";
+import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
-import { setSelectedSource } from "./store/selection";
 import { streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
@@ -78,7 +78,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
         return result;
       }
       if (wasLive === pipeline && pipeline === pipelines.engine) {
-        streamingStoreActions.setPresentedSource(source);
+        setPresentedSource(source);
       }
       if (isHandover && result.isStartedByHand) {
         await actions.endForSwitch(work).catch((error) => {

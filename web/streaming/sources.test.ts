@@ -9,7 +9,7 @@ import { StreamMode } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
 import type { SelectionRequest } from "./selectSource";
 import { isFileWith, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
-import { setSelectedSource } from "./store/selection";
+import { setSelectedSource } from "./store/presentationSetters";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";

@@ -8,7 +8,13 @@ import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore
 import { StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import type { SeatEnd } from "./seat/heldSeat";
-import { isLostToEngine, setSelectedSource, setStreamingStatus } from "./store/selection";
+import {
+  isLostToEngine,
+  setPresentedSource,
+  setPublisherRoomId,
+  setSelectedSource,
+  setStreamingStatus,
+} from "./store/presentationSetters";
 import { perFileStreamModesAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showPresentedWindowClosed } from "./store/streamNotices";
@@ -87,7 +93,7 @@ export function switchInRoom(source: SelectedSource) {
       held?.roomId === roomId && held?.former ? { ...held, former: next } : held,
     );
   setSelectedSource(source);
-  streamingStoreActions.setPresentedSource(source, former);
+  setPresentedSource(source, former);
   return {
     /** Of several switches the last one decides: an earlier one is what a refusal goes back to. */
     confirm: () => setFormer(isLatest() ? undefined : source),
@@ -97,7 +103,7 @@ export function switchInRoom(source: SelectedSource) {
       if (!isLatest() || !last) return false;
       const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === source.damFile?.assetId;
       if (isSelected) setSelectedSource(last);
-      streamingStoreActions.setPresentedSource(last);
+      setPresentedSource(last);
       return true;
     },
   };
@@ -105,7 +111,7 @@ export function switchInRoom(source: SelectedSource) {
 
 /** After a reload the room still shows it. What the presenter has selected since waits for the next start. */
 export function resumeSource(roomId: string, source: SelectedSource): void {
-  streamingStoreActions.setPublisherRoomId(roomId, source);
+  setPublisherRoomId(roomId, source);
   offerSource(source);
 }
 

@@ -7,8 +7,7 @@ import { sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { createStreaming, type StreamingDeps } from "./createStreaming";
 import { createTestSeat, type TestSeatOptions } from "./seat/testSeat";
-import { setSelectedSource, setStreamingStatus } from "./store/selection";
-import { streamingStoreActions } from "./store/streamingStoreActions";
+import { setPublisherRoomId, setSelectedSource, setStreamingStatus } from "./store/presentationSetters";
 
 export interface TestStreamingOptions extends Partial<StreamingDeps>, Partial<TestSeatOptions> {
   publish?: () => Promise<NativeCallResult>;
@@ -104,7 +103,7 @@ export function createTestStreaming({
 
   sharedStore.set(protectionSyncedAtom, true);
   sharedStore.set(workAtom, []);
-  streamingStoreActions.setPublisherRoomId(null);
+  setPublisherRoomId(null);
   setSelectedSource(null);
   setStreamingStatus(null);
   const streaming = createStreaming({

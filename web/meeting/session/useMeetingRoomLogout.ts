@@ -1,6 +1,6 @@
 import { useCallback } from "react";
 import { useLogout } from "../../account/useLogout";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { storeBufferedSource } from "../../streaming/store/publisherRecords";
 import { stopPresenting } from "../participants/stopPresenting";
 
 /** Signs out from the meeting; an own presentation ends first. */
@@ -10,7 +10,7 @@ export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
   const handleLogout = useCallback(async () => {
     // Not just the seat: a service that is silent must not keep the video going.
     await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
-    streamingStoreActions.setPresentedSource(undefined);
+    storeBufferedSource(null);
     await logout();
   }, [logout]);
 

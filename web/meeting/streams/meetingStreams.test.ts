@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { meetingApi, type PublisherSeat } from "../../api/meetingApi";
@@ -19,8 +20,8 @@ import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from ".
 import { sharedStore } from "../../stores/sharedStore";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { startProtectionRecord } from "../../streaming/store/publisherRecords";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishersAtom } from "../participants/participantsState";
@@ -56,7 +57,7 @@ async function present(roomId: string): Promise<void> {
   const request = { source: "meeting-room", forensicWatermarkEnabled: false } as const;
   const presentation = { pipeline: "buffered", source: { streamType: "dam", assetId: "film" } } as const;
   await ownSeat.take(request, presentation, new AbortController().signal);
-  streamingStoreActions.setPublisherRoomId(roomId, sourceOf(file));
+  setPublisherRoomId(roomId, sourceOf(file));
 }
 
 let close = () => {};
@@ -322,7 +323,7 @@ test("an unfinished file that ended while the event channel was down is no longe
 test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const named = { ...file, name: "Film.mov", sourceDamType: "frameio", sourceAssetId: "version-2" } as const;
-  streamingStoreActions.setPublisherRoomId("5", sourceOf(named));
+  setPublisherRoomId("5", sourceOf(named));
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(selectedSourceAtom, null);
   const listAgain = async () => {
@@ -342,7 +343,7 @@ test("a presented file keeps its name and origin over a reload, and all that is 
 
 test.each([false, true])("the room of another device takes a file with DRM: %s", async (drmEnabled) => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
-  streamingStoreActions.setPublisherRoomId(null);
+  setPublisherRoomId(null);
   startProtectionRecord.write(drmEnabled ? null : "drm");
   sharedStore.set(drmEntitledAtom, true);
   sharedStore.set(drmChoiceAtom, true);

@@ -16,10 +16,10 @@ import { upsertUploadItemAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
+import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { resumeSource } from "../../streaming/sources";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 
 /** Holds for the life of the page. */
 let hasTriedResume = false;
@@ -45,7 +45,7 @@ function followOwnStream(own: StreamEntry | undefined): void {
     const leftOver = getStoredPublisherRoomId();
     if (!leftOver || ownSeat.record() || ownSeat.hasLeft()) return;
     reportOrphanedLivePublishes(leftOver);
-    streamingStoreActions.setPublisherRoomId(null);
+    forgetStoredRoom();
     return;
   }
   if (!ownSeat.isLeft(listedPresentation(own))) return;
@@ -74,7 +74,7 @@ function stopOrphan(own: StreamEntry): void {
   const { roomId } = own;
   endLivePublishes({ roomId, endReason: "orphan" });
   reportOrphanedLivePublishes(roomId);
-  streamingStoreActions.setPublisherRoomId(null);
+  forgetStoredRoom();
   serverUrlRecord.write(null);
   desktopBridge()
     ?.streaming.stopJanusPublishing()

@@ -5,8 +5,7 @@ import { meetingApi } from "../../api/meetingApi";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { setSelectedSource } from "../../streaming/store/selection";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
 
 vi.mock("../../playback/sync/serverClock", () => ({
@@ -23,7 +22,7 @@ it("ends the presentation of a file that has expired, and leaves the next one se
   vi.useFakeTimers({ now: 0 });
   vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
   const next = film("next", 200_000);
-  streamingStoreActions.setPublisherRoomId("1", film("a", 100_000));
+  setPublisherRoomId("1", film("a", 100_000));
   setSelectedSource(next);
   const end = withdrawExpiredFiles();
   await vi.advanceTimersByTimeAsync(99_000);

@@ -5,7 +5,7 @@ import { screensharePublisher } from "../../publishing/whip/screensharePublisher
 import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { setSelectedSource } from "../../streaming/store/selection";
+import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { pickScreenshare } from "./pickScreenshare";

@@ -7,9 +7,8 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { setSelectedSource } from "../../streaming/store/selection";
+import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { filePathsAtom } from "../../streaming/store/streamingState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
 
@@ -43,11 +42,11 @@ it("cancels only the running upload; the waiting ones go on when the stream has 
   for (const fileName of ["a.mp4", "b.mp4", "c.mp4"]) {
     uploadQueue.addToQueue({ source: "local", fileName, file: new File([], fileName) });
   }
-  await guardStartRealtime(async () => streamingStoreActions.setPublisherRoomId("1"));
+  await guardStartRealtime(async () => setPublisherRoomId("1"));
   await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
   expect(sharedStore.get(uploadQueueAtom).map(({ fileName }) => fileName)).toEqual(["b.mp4", "c.mp4"]);
   expect(starts).toEqual(["a.mp4"]);
-  streamingStoreActions.setPublisherRoomId(null);
+  setPublisherRoomId(null);
   expect(starts).toEqual(["a.mp4", "b.mp4"]);
   end();
 });
@@ -68,13 +67,13 @@ it("leaves alone a cloud file, which the service prepares without this computer'
 it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {
   const queued = () => sharedStore.get(uploadQueueAtom).map(({ id }) => id);
   let queuedAtSwitch: string[] = [];
-  streamingStoreActions.setPublisherRoomId("1", {
+  setPublisherRoomId("1", {
     type: "dam",
     damFile: { assetId: "shown", name: "", damType: "local" },
   });
   await guardStartRealtime(async () => {
     queuedAtSwitch = queued();
-    streamingStoreActions.setPublisherRoomId(null);
+    setPublisherRoomId(null);
   });
   expect(queued()).toEqual(["shown", "next"]);
   await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();

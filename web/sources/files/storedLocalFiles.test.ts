@@ -5,7 +5,7 @@ import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { setSelectedSource } from "../../streaming/store/selection";
+import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { toast } from "../../ui/toast";
 import { damSourceOf } from "./damFileSelection";
 import { isDuplicateLocalFile } from "./localFileRows";

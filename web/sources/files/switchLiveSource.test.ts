@@ -6,9 +6,8 @@ import type { PlaybackRecordCommand } from "../../realtime/events/playback";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { getStoredBufferedSource } from "../../streaming/store/publisherRecords";
-import { setSelectedSource } from "../../streaming/store/selection";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { toast } from "../../ui/toast";
 import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
 
@@ -35,7 +34,7 @@ function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
     ...{ anchorPos: 0, anchorServerMs: 0, rate: 1, loop: false, sealed: true },
   };
   setSelectedSource(sourceOf("first"));
-  streamingStoreActions.setPublisherRoomId("1", sourceOf("first"));
+  setPublisherRoomId("1", sourceOf("first"));
   return new PlaybackRecordChannel({
     connected: true,
     on() {},
@@ -121,8 +120,8 @@ it("a refusal selects the presented file again, also when nothing was selected",
 it("a late refusal does not touch the presentation that has followed in another room", async () => {
   const channel = openRoom({ a: "refuses" });
   void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
-  streamingStoreActions.setPublisherRoomId(null);
-  streamingStoreActions.setPublisherRoomId("2", sourceOf("a"));
+  setPublisherRoomId(null);
+  setPublisherRoomId("2", sourceOf("a"));
   await vi.advanceTimersByTimeAsync(10);
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe("a");
 });

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SeatRecord } from "../../streaming/seat/heldSeat";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { listenToDamMessages } from "./useDamSocketMessages";
@@ -43,7 +44,7 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
   ["a file that another device presents goes on without this one", "transport close", 60_000, 0, false],
 ])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
   const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
-  streamingStoreActions.setPublisherRoomId("1", {
+  setPublisherRoomId("1", {
     type: "dam",
     damFile: { assetId: "a", name: "", damType: "local" },
   });

@@ -10,8 +10,11 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { damTokenExpiryAtomFamily } from "../../streaming/store/damSessions";
-import { setSelectedSource } from "../../streaming/store/selection";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import {
+  setPresentedSource,
+  setPublisherRoomId,
+  setSelectedSource,
+} from "../../streaming/store/presentationSetters";
 import { type BufferedSelection, switchLiveSource } from "../files/switchLiveSource";
 import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
 
@@ -34,7 +37,7 @@ function connect(): void {
 beforeEach(() => {
   results = [];
   // A file that is presented from a channel still belongs to its tool.
-  streamingStoreActions.setPublisherRoomId("7", {
+  setPublisherRoomId("7", {
     type: "dam",
     damFile: {
       ...{ assetId: "mp-1", name: "Reel.mp4", damType: DamType.MEDIAPACKAGE },
@@ -82,7 +85,7 @@ it("leaves out a broken image, and saves what comes right after a switch with th
   deliver("before", "7", "data:image/jpeg;base64,A");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }]));
   expect(post.mock.lastCall?.at(-1)).toBeNull();
-  streamingStoreActions.setPresentedSource({
+  setPresentedSource({
     type: "dam",
     damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
   });

@@ -9,8 +9,8 @@ import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/acti
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { ownSeat } from "../seat/ownSeat";
+import { setPublisherRoomId } from "../store/presentationSetters";
 import { getStoredBufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
-import { streamingStoreActions } from "../store/streamingStoreActions";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
@@ -28,7 +28,7 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   if (isPublishing || isResumable) return;
   ownSeat.abandon();
   if (!roomId) return;
-  streamingStoreActions.setPublisherRoomId(null);
+  setPublisherRoomId(null);
   serverUrlRecord.write(null);
   reportOrphanedLivePublishes(roomId);
   // The engine may still be sending the presenter's screen.

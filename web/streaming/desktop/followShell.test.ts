@@ -6,7 +6,7 @@ import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { setSelectedSource, setStreamingStatus } from "../store/selection";
+import { setPublisherRoomId, setSelectedSource, setStreamingStatus } from "../store/presentationSetters";
 import { beginUserStop, setModeSwitchInProgress } from "../store/streamingGuards";
 import { watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -111,7 +111,7 @@ it.each([true, false])("the media fail (and the connection to the gateway: %s)",
   const endLostPublish = vi.fn(async () => {});
   const renewConnection = vi.fn();
   const end = followShell(shell.bridge, { ...options, endLostPublish, renewConnection });
-  streamingStoreActions.setPublisherRoomId("1");
+  setPublisherRoomId("1");
   // Each failed attempt to connect again is told as well.
   for (const message of isLineLost ? ["gone", "still gone"] : [])
     shell.lose({ reason: "disconnected", message });

@@ -1,13 +1,13 @@
 import { heldRoomAtom } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { streamingStoreActions } from "../store/streamingStoreActions";
+import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import type { SeatRecord } from "./heldSeat";
 import { ownSeat } from "./ownSeat";
 
 /** From now on the page counts as presenting there. `source` is what was selected for it. */
 export const showHeldRoom = ({ roomId, pipeline }: SeatRecord, source?: SelectedSource): void =>
-  streamingStoreActions.setPublisherRoomId(roomId, source, pipeline);
+  setPublisherRoomId(roomId, source, pipeline);
 
 /**
  * The panels show the file that the service lists as the participant's own, also when another page of theirs presents
@@ -27,5 +27,8 @@ export const noteFinished = (roomId: string): void =>
 
 /** A file that another page of the participant presents has ended. What this page presents ends with its seat. */
 export function leaveJoinedRoom(roomId: string): void {
-  if (!ownSeat.record()) streamingStoreActions.forgetRoom(roomId);
+  if (!ownSeat.record()) forgetRoom(roomId);
 }
+
+/** What the page before this one presented is over. */
+export const forgetStoredRoom = (): void => setPublisherRoomId(null);

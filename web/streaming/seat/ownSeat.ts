@@ -15,8 +15,8 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
+import { forgetRoom } from "../store/presentationSetters";
 import { pendingStopRecord } from "../store/publisherRecords";
-import { streamingStoreActions } from "../store/streamingStoreActions";
 import {
   createHeldSeat,
   type ListedPresentation,
@@ -78,7 +78,7 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   claim: announceScreenshareClaim,
   storage: { read: readStoredSeat, write: storeSeat },
 
-  onGone: ({ roomId }) => streamingStoreActions.forgetRoom(roomId),
+  onGone: ({ roomId }) => forgetRoom(roomId),
   onEnd(end) {
     const { record, how, reason } = end;
     const endReason = END_REASONS[how];

@@ -13,6 +13,7 @@ import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../store
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
+import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
 import { type HeldSeat, listedSourceOf, type SeatRecord, type SeatRelease } from "./heldSeat";
@@ -110,7 +111,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     // room of a presentation that has lost its seat may be another device's.
     const joined = sharedStore.get(heldRoomAtom);
     if (joined?.roomId !== roomId || joined.pipeline !== "buffered") return { failure: null };
-    streamingStoreActions.forgetRoom(roomId);
+    forgetRoom(roomId);
     return deps.held.releaseListed(roomId);
   }
 
@@ -162,7 +163,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       if (!record) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
       const { roomId } = record;
       requireProtection(start.request, seat, deps.warn);
-      streamingStoreActions.setPublisherRoomId(roomId, start.source, start.pipeline);
+      setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);

@@ -1,5 +1,5 @@
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
-import { streamingStoreActions } from "../store/streamingStoreActions";
+import { forgetRoom } from "../store/presentationSetters";
 import { createHeldSeat, type HeldSeatDeps } from "./heldSeat";
 
 type Deps = HeldSeatDeps<PublisherSeatLock, object>;
@@ -23,7 +23,7 @@ export function createTestSeat({ lockSeat, releaseSeat = async () => {}, ...deps
     askForList() {},
     claim() {},
     storage: { read: () => null, write() {} },
-    onGone: ({ roomId }) => streamingStoreActions.forgetRoom(roomId),
+    onGone: ({ roomId }) => forgetRoom(roomId),
     onEnd() {},
     ...deps,
   });

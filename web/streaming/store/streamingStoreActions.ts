@@ -1,11 +1,7 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
-import { heldRoomAtom, storePublisherRoomId } from "../../stores/activityState";
-import type { PipelineName } from "../../stores/selectedSource";
-import { pipelineOf, type SelectedSource } from "../../stores/selectedSource";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
-import { serverUrlRecord, storeBufferedSource } from "./publisherRecords";
 import {
   autoDetectSettingsAtom,
   connectedPlatformsAtom,
@@ -46,35 +42,6 @@ function setEntry<Value>(
 
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
-  /** The held room shows another source. `former` is given until the room has confirmed that. */
-  setPresentedSource(source: SelectedSource | undefined, former?: SelectedSource): void {
-    sharedStore.set(
-      heldRoomAtom,
-      (held) => held && { roomId: held.roomId, pipeline: held.pipeline, source, former },
-    );
-    storeBufferedSource(source?.damFile ?? null);
-  },
-
-  setPublisherRoomId(
-    roomId: string | null,
-    source?: SelectedSource,
-    pipeline: PipelineName = source ? pipelineOf(source) : "engine",
-  ): void {
-    sharedStore.set(heldRoomAtom, roomId ? { roomId, pipeline, source } : null);
-    // A buffered screenshare ends with its page: nobody looks for its room after a reload.
-    storePublisherRoomId(pipeline === "screenshare" ? null : roomId);
-    storeBufferedSource((roomId && source?.damFile) || null);
-  },
-
-  /** The page no longer counts as presenting in the room. */
-  forgetRoom(roomId: string): void {
-    if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
-    streamingStoreActions.setPublisherRoomId(null);
-    streamingStoreActions.setMeetingWithRoles(null);
-    streamingStoreActions.setPublisherServerRegion(null);
-    serverUrlRecord.write(null);
-  },
-
   setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),
   setStreamMode: setter<StreamMode>(streamModeAtom),
   setFilePath: (fileName: string, path: string) => setEntry(filePathsAtom, fileName, path),

@@ -5,8 +5,7 @@ import { damApi } from "../../../api/damApi";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { setSelectedSource } from "../../../streaming/store/selection";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { setPublisherRoomId, setSelectedSource } from "../../../streaming/store/presentationSetters";
 import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
 
 it.each([
@@ -29,7 +28,7 @@ it.each([
     { id: "running", source: "local", status: "processing" } as UploadQueueItem,
   ]);
   setSelectedSource({ type: "dam", damFile });
-  streamingStoreActions.setPublisherRoomId("1", isPresented ? { type: "dam", damFile } : undefined);
+  setPublisherRoomId("1", isPresented ? { type: "dam", damFile } : undefined);
   cleanupOnBufferModeSwitch("s3", mode);
   await vi.waitFor(() => expect(deleteFile.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(deleted));
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
@@ -40,7 +39,7 @@ it("cancels the preparation of cloud files, in the storage that they were meant 
   const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockResolvedValue({});
   const item = { source: "box", status: "uploading", providerAssetId: "77", useMediaPackage: true } as const;
   sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
-  streamingStoreActions.setPublisherRoomId(null);
+  setPublisherRoomId(null);
   cleanupOnBufferModeSwitch("mediapackage", "s3");
   expect(deleteCopy).toHaveBeenCalledWith("box", "77", "mediapackage");
   expect(sharedStore.get(uploadQueueAtom)).toEqual([]);

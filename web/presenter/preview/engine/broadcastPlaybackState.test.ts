@@ -6,7 +6,7 @@ import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
 import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
-import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/selection";
+import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/presentationSetters";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
 
 vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));

@@ -5,7 +5,7 @@ import type { DesktopApi } from "../../../../src/shared/desktopApi";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import { ConnectionStatus } from "../../../stores/vocabulary";
-import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/selection";
+import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/presentationSetters";
 import { createNativeFilePlayer } from "./useNativeFilePlaybackSync";
 
 it("does not carry on a pause of the former file on the next one", async () => {

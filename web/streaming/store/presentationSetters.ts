@@ -1,18 +1,55 @@
 import type { EnginePlayback, EngineSourceVideo, StreamingStatus } from "../../../src/shared/streamingStatus";
-import { heldRoomAtom, streamingStatusAtom } from "../../stores/activityState";
-import { isSameSource, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { heldRoomAtom, storePublisherRoomId, streamingStatusAtom } from "../../stores/activityState";
+import {
+  isSameSource,
+  type PipelineName,
+  pipelineOf,
+  type SelectedSource,
+  selectedSourceAtom,
+} from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { followEngine, nextSelection } from "./nextState";
+import { serverUrlRecord, storeBufferedSource } from "./publisherRecords";
 import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import { playbackStateAtom } from "./streamingState";
+import { streamingStoreActions } from "./streamingStoreActions";
 
 /*
- * The writers of the selected source. Other folders say in `../sources` what has happened to a source, and don't decide
- * what is selected.
+ * The writers of the selected source and the held room. Other folders say in `../sources` and `../seat/heldRoom` what has
+ * happened, and don't decide what is selected or presented.
  */
 
 export const setSelectedSource = (source: SelectedSource | null): void =>
   sharedStore.set(selectedSourceAtom, source);
+
+/** The held room shows another source. `former` is given until the room has confirmed that. */
+export function setPresentedSource(source: SelectedSource | undefined, former?: SelectedSource): void {
+  sharedStore.set(
+    heldRoomAtom,
+    (held) => held && { roomId: held.roomId, pipeline: held.pipeline, source, former },
+  );
+  storeBufferedSource(source?.damFile ?? null);
+}
+
+export function setPublisherRoomId(
+  roomId: string | null,
+  source?: SelectedSource,
+  pipeline: PipelineName = source ? pipelineOf(source) : "engine",
+): void {
+  sharedStore.set(heldRoomAtom, roomId ? { roomId, pipeline, source } : null);
+  // A buffered screenshare ends with its page: nobody looks for its room after a reload.
+  storePublisherRoomId(pipeline === "screenshare" ? null : roomId);
+  storeBufferedSource((roomId && source?.damFile) || null);
+}
+
+/** The page no longer counts as presenting in the room. */
+export function forgetRoom(roomId: string): void {
+  if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
+  setPublisherRoomId(null);
+  streamingStoreActions.setMeetingWithRoles(null);
+  streamingStoreActions.setPublisherServerRegion(null);
+  serverUrlRecord.write(null);
+}
 
 /** A file's position changes many times a second; only the playbar follows it. */
 function splitPlayback(status: StreamingStatus): { status: StreamingStatus; playback?: EnginePlayback } {
