@@ -1,13 +1,27 @@
-import { Presentation } from "lucide-react";
-import { useEffect } from "react";
+import { Presentation, Unplug } from "lucide-react";
+import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { useWebSocket } from "../../realtime/socket";
 import { StageNotice } from "../../ui/StageNotice";
+
+/** A connection that is replaced, or still being opened, is no news. */
+const LOST_AFTER_MS = 4_000;
 
 export function EmptyView() {
   useEffect(() => {
     mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId: null });
   }, []);
+  if (useIsServiceLost()) {
+    return (
+      <StageNotice
+        icon={<Unplug size={48} strokeWidth={1.25} />}
+        title="No connection to the meeting"
+        body="This page keeps trying to connect. Please check your network."
+        role="status"
+      />
+    );
+  }
   return (
     <StageNotice
       icon={<Presentation size={48} strokeWidth={1.25} />}
@@ -15,4 +29,16 @@ export function EmptyView() {
       body="Waiting for someone to start presenting"
     />
   );
+}
+
+/** Without the service this page wouldn't hear that a presentation has started. */
+function useIsServiceLost(): boolean {
+  const { isConnected } = useWebSocket();
+  const [isLost, setLost] = useState(false);
+  useEffect(() => {
+    if (isConnected) return setLost(false);
+    const timer = setTimeout(setLost, LOST_AFTER_MS, true);
+    return () => clearTimeout(timer);
+  }, [isConnected]);
+  return isLost;
 }
