@@ -44,18 +44,22 @@ export function MirisAssetDialog({
   onConfirm,
 }: MirisAssetDialogProps) {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
+  const [isConnected, setConnected] = useState<boolean | null>(null);
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-110">
         <DialogHeader>
           <DialogTitle>Miris 3D asset</DialogTitle>
           <DialogDescription>
-            Sign in to Miris to browse assets. Viewer keys are minted automatically when you start presenting.
+            {isConnected ? "" : "Sign in to Miris to browse assets. "}Viewer keys are minted automatically
+            when you start presenting.
           </DialogDescription>
         </DialogHeader>
         <AssetForm
           key={`${initialAssetId} ${organizationId}`}
           initialAssetId={initialAssetId.trim()}
+          isConnected={isConnected}
+          setConnected={setConnected}
           presentsAtOnce={presentsAtOnce}
           onConfirm={(asset) => {
             onConfirm(asset);
@@ -69,13 +73,15 @@ export function MirisAssetDialog({
 
 interface AssetFormProps {
   initialAssetId: string;
+  /** Null until the service has said. */
+  isConnected: boolean | null;
+  setConnected: (isConnected: boolean | null) => void;
   presentsAtOnce: boolean;
   onConfirm: (asset: ChosenMirisAsset) => void;
 }
 
-function AssetForm({ initialAssetId, presentsAtOnce, onConfirm }: AssetFormProps) {
-  /** Null until the service has said. */
-  const [isConnected, setConnected] = useState<boolean | null>(null);
+function AssetForm(props: AssetFormProps) {
+  const { initialAssetId, isConnected, setConnected, presentsAtOnce, onConfirm } = props;
   const [selectedId, setSelectedId] = useState(initialAssetId);
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -92,8 +98,11 @@ function AssetForm({ initialAssetId, presentsAtOnce, onConfirm }: AssetFormProps
       ({ connected }) => settle(connected),
       () => settle(false),
     );
-    return () => ending.abort();
-  }, []);
+    return () => {
+      ending.abort();
+      setConnected(null);
+    };
+  }, [setConnected]);
 
   const endAuthorization = (message: string | null) => {
     setAuthorization(null);

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { FORENSIC_TURNS_OFF_DRM_TEXT } from "../../policy/securityTexts";
+import { turnOnForensicText } from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
@@ -13,7 +13,7 @@ const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic
 
 export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant }) {
   const { forensic, forensicEnforced, enableForensic, disableForensic } = useProtectionToggles();
-  const { isDrmEnforced } = useDrmMode();
+  const { isDrmEnabled, isDrmEnforced } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
   const [format, setFormat] = useState<(typeof FORENSIC_FORMATS)[number]["value"]>("single-frame");
   const look = SECURITY_VARIANTS[variant];
@@ -54,7 +54,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
         onOpenChange={setConfirming}
         onConfirm={() => switchTo(true)}
         title="Turn on forensic watermarking?"
-        body={FORENSIC_TURNS_OFF_DRM_TEXT}
+        body={turnOnForensicText(isDrmEnabled)}
       />
     </SecuritySection>
   );

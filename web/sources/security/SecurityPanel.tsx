@@ -36,12 +36,16 @@ export function SecurityPanel({
       )}
       <div>
         <TextWatermarkSection />
-        {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
-        {!forensicEnforced && <DrmSection variant={variant} isAtChannelLimit={isAtChannelLimit} />}
       </div>
-      {showNextPresentationNote && (
-        <p className="border-t border-line pt-3 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>
-      )}
+      <div className="border-t border-line pt-3.5">
+        {showNextPresentationNote && (
+          <p className="mb-2 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>
+        )}
+        <div>
+          {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
+          {!forensicEnforced && <DrmSection variant={variant} isAtChannelLimit={isAtChannelLimit} />}
+        </div>
+      </div>
     </div>
   );
 }

@@ -1,4 +1,5 @@
-import { DRM_TURNS_ON_BUFFERING_NEXT_TEXT } from "../../policy/securityTexts";
+import { TURNS_OFF_FORENSIC_TEXT } from "../../policy/securityTexts";
+import { useProtectionToggles } from "../../policy/useProtection";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 
 interface ConfirmationProps {
@@ -23,9 +24,8 @@ export function TurnOnDialog({ open, onOpenChange, onConfirm, title, body }: Tur
   );
 }
 
-export function TurnOnDrmDialog({
-  body = DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
-  ...rest
-}: ConfirmationProps & { body?: string }) {
-  return <TurnOnDialog title="Turn on DRM?" body={body} {...rest} />;
+export function TurnOnDrmDialog({ body, ...rest }: ConfirmationProps & { body: string }) {
+  const { forensic } = useProtectionToggles();
+  const text = forensic ? `${body} ${TURNS_OFF_FORENSIC_TEXT}` : body;
+  return <TurnOnDialog title="Turn on DRM?" body={text} {...rest} />;
 }
