@@ -10,7 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows } from "./capturableWindows";
-import { WindowGrid, WindowTile } from "./WindowTile";
+import { GoesLiveNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
 
@@ -124,6 +124,7 @@ function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; 
             onChange={setAudioShared}
           />
         </div>
+        <GoesLiveNote />
         <DialogFooter>
           <Button variant="outline" onClick={() => onAnswer(null, false)}>
             Cancel

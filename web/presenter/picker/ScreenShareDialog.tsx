@@ -7,6 +7,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import type { DesktopWindowEntry, WindowGroup } from "./capturableWindows";
 import { ScreenShareSelector } from "./ScreenShareSelector";
 import { useCapturableWindows } from "./useCapturableWindows";
+import { GoesLiveNote } from "./WindowTile";
 
 interface ScreenShareDialogProps {
   onSelect: (window: DesktopWindowEntry) => void;
@@ -37,6 +38,7 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
           openApp={openApp}
           onOpenApp={setOpenApp}
         />
+        <GoesLiveNote />
         <DialogFooter>
           {openApp && (
             <Button variant="ghost" className="sm:mr-auto sm:-ml-4" onClick={() => setOpenApp(null)}>

@@ -42,10 +42,12 @@ export function ScreenShareSelector({
       </p>
     );
   }
+  const apps = groupWindowsByApp(windows);
   if (openApp) {
+    const open = apps.find(({ appName }) => appName === openApp.appName);
     return (
       <WindowGrid>
-        {openApp.windows.map((window) => (
+        {open?.windows.map((window) => (
           <WindowTile
             key={window.id}
             {...window}
@@ -57,7 +59,6 @@ export function ScreenShareSelector({
       </WindowGrid>
     );
   }
-  const apps = groupWindowsByApp(windows);
   if (apps.length === 0) {
     return <p className="grid h-40 place-items-center text-ink-muted">No applications available</p>;
   }

@@ -1,4 +1,6 @@
 import type { ReactNode } from "react";
+import { isReplaceableAtom } from "../../stores/presentation";
+import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
 import { AppIcon } from "./AppIcon";
 
@@ -63,4 +65,10 @@ export function WindowTile({
       </span>
     </button>
   );
+}
+
+/** While something is presented, a choice takes its place without another press of Start. */
+export function GoesLiveNote() {
+  const isReplaced = useAtomValue(isReplaceableAtom);
+  return isReplaced && <p className="text-body-sm text-ink-muted">What you select goes live at once.</p>;
 }

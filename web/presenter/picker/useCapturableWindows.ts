@@ -27,23 +27,34 @@ function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEn
   });
 }
 
-/** The windows that are open when the component appears; null while they are listed. */
+/** The windows that are open, also those that the presenter opens meanwhile; null until they are listed. */
 export function useCapturableWindows(): DesktopWindowEntry[] | null {
   const [windows, setWindows] = useState<DesktopWindowEntry[] | null>(null);
 
   useEffect(() => {
     let isWanted = true;
+    const reported = new Set<string>();
     const list = async () => {
       const entries = (await desktopBridge()?.getSourcesWithThumbnails?.()) ?? [];
-      for (const entry of entries) reportIcon(entry);
+      for (const entry of entries) if (!reported.has(entry.id)) reportIcon(entry);
+      for (const { id } of entries) reported.add(id);
       if (isWanted) setWindows(capturableWindows(entries));
     };
-    list().catch((error: unknown) => {
-      console.error("Failed to get desktop sources:", error);
-      if (isWanted) setWindows([]);
-    });
+    // One after the other: macOS gives empty images to listings that overlap.
+    let latest: Promise<void> = Promise.resolve();
+    const refresh = () => {
+      latest = latest
+        .then(() => (isWanted ? list() : undefined))
+        .catch((error: unknown) => {
+          console.error("Failed to get desktop sources:", error);
+          if (isWanted) setWindows((last) => last ?? []);
+        });
+    };
+    refresh();
+    window.addEventListener("focus", refresh);
     return () => {
       isWanted = false;
+      window.removeEventListener("focus", refresh);
     };
   }, []);
 
