@@ -7,6 +7,19 @@ export const CAPTURED_SOUND: MediaTrackConstraints = {
   autoGainControl: false,
 };
 
+/** Of Chromium alone. */
+interface CaptureController {
+  setFocusBehavior(behavior: "no-focus-change"): void;
+}
+
+/** The browser would show what was picked, and hide the page on which the presenter is about to press Start. */
+export function captureDisplay(options: DisplayMediaStreamOptions): Promise<MediaStream> {
+  const { CaptureController } = window as { CaptureController?: new () => CaptureController };
+  const controller = CaptureController && new CaptureController();
+  controller?.setFocusBehavior("no-focus-change");
+  return navigator.mediaDevices.getDisplayMedia({ ...options, ...(controller && { controller }) });
+}
+
 export const isAbort = (error: unknown) => (error as Error | null)?.name === "AbortError";
 
 /** The presenter closed the picker. */

@@ -8,13 +8,14 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { showStreamDisconnected } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
+import { captureDisplay } from "../screenPicker";
 import { createWebPublisherController, isWebPublishInFlight } from "./createWebPublisherController";
 import { JanusPublisherClient } from "./janusPublisherClient";
 import { startPublishReporting } from "./publishReporting";
 
 /** The page's one browser publisher. */
 export const webPublisherController = createWebPublisherController({
-  captureScreen: (options) => navigator.mediaDevices.getDisplayMedia(options),
+  captureScreen: captureDisplay,
   selectedFile: () => sharedStore.get(selectedBrowserFileAtom),
   startConnection: streaming.seat.startConnection,
   async giveBackSeat(roomId) {

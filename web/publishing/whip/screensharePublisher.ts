@@ -13,7 +13,7 @@ import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../../streaming/store/st
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
-import { CAPTURED_SOUND } from "../screenPicker";
+import { CAPTURED_SOUND, captureDisplay } from "../screenPicker";
 import { createScreensharePublisher } from "./createScreensharePublisher";
 import { createScreensharePipeline } from "./screensharePipeline";
 import { startScreenshareReporting } from "./screenshareReporting";
@@ -23,7 +23,7 @@ import { browserTraits } from "./whipOffer";
 /** The page's one buffered screenshare. */
 export const screensharePublisher = createScreensharePublisher({
   pickCapture: () =>
-    navigator.mediaDevices.getDisplayMedia({
+    captureDisplay({
       video: true,
       // Only Chrome captures any.
       audio: browserTraits().isChrome && { ...CAPTURED_SOUND, channelCount: { ideal: 2 } },
