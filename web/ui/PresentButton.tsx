@@ -32,9 +32,15 @@ function useFocusAcross(isWaiting: boolean) {
     const onBlur = () => {
       hadFocus.current &&= element?.disabled ?? false;
     };
+    // A focus that the page has set shows only once a key is pressed.
+    const onKeyDown = () => {
+      hadFocus.current = true;
+    };
+    element?.addEventListener("keydown", onKeyDown);
     element?.addEventListener("focus", onFocus);
     element?.addEventListener("blur", onBlur);
     return () => {
+      element?.removeEventListener("keydown", onKeyDown);
       element?.removeEventListener("focus", onFocus);
       element?.removeEventListener("blur", onBlur);
     };
