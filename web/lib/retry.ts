@@ -68,7 +68,7 @@ const PRESS_DELAYS_MS = [1_000, 2_000, 3_000];
 /** By then a page that is being left is gone, and shows no error. */
 const UNLOAD_MS = 1_000;
 
-/** For a request that somebody waits for: repeated for some seconds while the service is away. */
+/** For what somebody has pressed: repeated for some seconds while the service is away. */
 export async function retryPress<Answer>(
   request: () => Promise<Answer>,
   signal?: AbortSignal,
@@ -86,7 +86,7 @@ const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 10_000;
 const LONGEST_RETRY_AFTER_MS = 60_000;
 
-/** For a request that nobody waits for: repeated until `signal` aborts, unless the service's answer is final. */
+/** For what is only read or kept in step: repeated until `signal` aborts, unless the service's answer is final. */
 export function retryInBackground<Answer>(
   request: () => Promise<Answer>,
   signal: AbortSignal,

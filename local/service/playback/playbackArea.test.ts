@@ -47,6 +47,7 @@ it("keeps a presentation over a restart, with its pin, its marks and who may con
   expect(viewer.heard["streams-sync"]?.at(-1)).toMatchObject({ streams: [{ roomId }] });
   expect(viewer.heard["pin-room"]).toHaveLength(2);
   expect((await send(viewer, { action: "sync" })).record).toEqual(record);
+  expect((await control().listPlaybackRecords(roomId)).at(-1)).toEqual(record);
   expect(await send(viewer, { action: "pause" })).toMatchObject({ ok: true });
   viewer.socket.emit("viewer-stream-state", { roomId, state: "playing" });
   await viewer.next("sync-strokes");

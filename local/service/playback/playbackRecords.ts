@@ -24,7 +24,7 @@ interface Room {
  */
 export function openPlaybackRecords(kept: Table<PlaybackRecord>, onRecord: (record: PlaybackRecord) => void) {
   const rooms = new Map<string, Room>();
-  const history: PlaybackRecord[] = [];
+  const history: PlaybackRecord[] = [...kept.values()];
   let lastEpoch = 0;
 
   function store(room: Room, record: PlaybackRecord) {
@@ -76,7 +76,7 @@ export function openPlaybackRecords(kept: Table<PlaybackRecord>, onRecord: (reco
 
   return {
     get: (roomId: string) => rooms.get(roomId)?.record,
-    /** Every record of every room, oldest first. */
+    /** Every record of every room, oldest first; of the time before a restart only the last one of each room. */
     history: (): readonly PlaybackRecord[] => history,
 
     /**

@@ -82,6 +82,15 @@ const cases: [string, Step[], string[]][] = [
     ["1: playing", "5: playing"],
   ],
   [
+    "after an outage the service hears a state that has stayed the same",
+    [
+      [0, "playing"],
+      [5, { isConnected: false }],
+      [8, { isConnected: true }],
+    ],
+    ["1: playing", "9: playing"],
+  ],
+  [
     "after an outage the service hears the old state, then the new one",
     [
       [0, "playing"],
