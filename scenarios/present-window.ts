@@ -153,9 +153,9 @@ export default scenario("present-window", async (harness) => {
   console = await openConsole(harness, await desktop.page(), PRESENTER);
   await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await isSilent(harness, left);
-  // A release that names a connection frees only the seat of that one, and hers is gone.
+  // One that names the room alone could free the seat of her other device.
   const releases = await harness.control.listRequests("/api/v1/meeting/release-publisher-seat");
-  assert.deepEqual(releases.at(-1)?.body, { expectedRoomId: left.roomId });
+  for (const { body } of releases) assert.ok((body as { socketId?: string }).socketId);
 
   harness.step("her session ends elsewhere: Start says so and leads to the sign-in page");
   await console.pick("Reel 3");
@@ -166,7 +166,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.getByLabel("Email address").waitFor();
   console = await openConsole(harness, console.page, PRESENTER);
 
-  harness.step("her page is reloaded and can't be had: the video ends before the service ends the seat");
+  harness.step("her page is reloaded and can't be had: the video ends, and the seat is free");
   await console.pick("Reel 3");
   await console.start();
   const forsaken = await liveSeat(harness);
@@ -174,7 +174,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.reload().catch(() => {});
   await console.hears("Unable to load application");
   await isSilent(harness, forsaken);
-  assert.equal((await harness.control.listSeats()).length, 1);
+  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await console.page.unroute("**/desktop");
   console = await openConsole(harness, console.page, PRESENTER);
 
