@@ -3,6 +3,7 @@ import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
+import { useHeldOrder } from "../rows/useHeldOrder";
 import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
 import { useLocalFileSelect } from "./useLocalFileSelect";
@@ -16,25 +17,32 @@ interface InlineLocalFileListProps {
 export function InlineLocalFileList({ show = "all" }: InlineLocalFileListProps) {
   const isPublishing = useAtomValue(isPresentingAtom);
   const isLoading = useAtomValue(isLoadingLocalFilesAtom);
-  const rows = useAtomValue(localFileRowsAtom).filter(
+  const listed = useAtomValue(localFileRowsAtom).filter(
     ({ isCurrent }) => show === "all" || isCurrent === (show === "current"),
   );
+  const { rows, pointer } = useHeldOrder(listed, ({ item }) => item.name);
   if (rows.length === 0) {
     return (
       show === "all" &&
       isLoading && <p className="px-1.5 py-2 text-body-sm text-ink-muted">Loading files...</p>
     );
   }
-  return rows.map(({ item, isCurrent, select, remove }) => (
-    <ReadyToPresentRow
-      key={item.id}
-      item={item}
-      active={isCurrent}
-      onSelect={select}
-      onRemove={remove}
-      statusDot={isCurrent && isPublishing && item.source === "local" ? <PublisherQualityDot /> : undefined}
-    />
-  ));
+  return (
+    <div className="contents" {...pointer}>
+      {rows.map(({ item, isCurrent, select, remove }) => (
+        <ReadyToPresentRow
+          key={item.id}
+          item={item}
+          active={isCurrent}
+          onSelect={select}
+          onRemove={remove}
+          statusDot={
+            isCurrent && isPublishing && item.source === "local" ? <PublisherQualityDot /> : undefined
+          }
+        />
+      ))}
+    </div>
+  );
 }
 
 /**

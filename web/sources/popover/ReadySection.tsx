@@ -14,6 +14,7 @@ import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId } from "../rows/readyItems";
 import { LIMIT_NOTE } from "../rows/SourceLimitRow";
+import { useHeldOrder } from "../rows/useHeldOrder";
 import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
@@ -34,6 +35,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
     (capture !== null && !capture.row.disabledReason) ||
     items.ready.some(({ disabledReason }) => !disabledReason);
 
+  const ready = useHeldOrder(items.ready, ({ name }) => name);
   const rows = items.nowPlaying ? [items.nowPlaying, ...items.ready] : items.ready;
 
   const select = (item: ReadyItem) => {
@@ -45,7 +47,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
   };
 
   return (
-    <section aria-labelledby={id} className="-mx-1.5">
+    <section aria-labelledby={id} className="-mx-1.5" {...ready.pointer}>
       <header className="flex h-7 items-center gap-2 px-1.5">
         <StatusDot tone={isReady ? "success" : "off"} />
         <h3 id={id} className="text-body-sm font-semibold">
@@ -63,7 +65,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           onRemove={() => cancelCapture(capture.pipeline)}
         />
       )}
-      {items.ready.map((item) => {
+      {ready.rows.map((item) => {
         const isActive = !capture && isReadyItemId(item, items.selectedId);
         return (
           <Fragment key={item.id}>

@@ -1,4 +1,4 @@
-import { AppWindow, Monitor, TriangleAlert, X, Zap } from "lucide-react";
+import { AppWindow, FileVideo, Monitor, TriangleAlert, X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { Button } from "../../ui/Button";
@@ -87,7 +87,7 @@ function Tile({ item, corner }: { item: ReadyItem; corner?: ReactNode }) {
       corner={corner ?? cornerOf(item)}
       veil={picture && sign}
     >
-      {picture ?? sign}
+      {picture ?? sign ?? <FileVideo size={18} aria-hidden />}
     </ListTile>
   );
 }
