@@ -23,6 +23,7 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
   const [digits, setDigits] = useState(EMPTY);
   const [isVerifying, setIsVerifying] = useState(false);
   const [problem, setProblem] = useState<string>();
+  const [isSentAgain, setSentAgain] = useState(false);
   const [refusals, setRefusals] = useState(0);
 
   const focusBox = (index: number) => boxes.current[index]?.focus();
@@ -34,6 +35,7 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
     isRunning.current = true;
     setIsVerifying(true);
     setProblem(undefined);
+    setSentAgain(false);
     try {
       onSuccess(await signInWithEmailCode(email, otp));
     } catch (error) {
@@ -89,8 +91,10 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
     if (isResending.current) return;
     isResending.current = true;
     setProblem(undefined);
+    setSentAgain(false);
     try {
       await onResend();
+      setSentAgain(true);
       focusBox(0);
     } catch (error) {
       setProblem(apiErrorMessage(error) ?? CODE_NOT_SENT);
@@ -129,7 +133,9 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
         ))}
       </fieldset>
       <p role="status" className="h-8 pt-2 text-body-sm text-danger">
-        {isVerifying ? <span className="text-ink-muted">Verifying...</span> : problem}
+        {problem ?? (
+          <span className="text-ink-muted">{isVerifying ? "Verifying..." : isSentAgain && "Code sent"}</span>
+        )}
       </p>
       <p className="text-ink-muted">
         Didn't receive the code?{" "}

@@ -137,7 +137,11 @@ function StreamingCard({
         disabled={!canManage}
         onChange={(screenshareBufferDefault) => apply({ patch: { screenshareBufferDefault } })}
       />
-      <FileStorageRow slug={slug} canEdit={canManageStorage && !isForensicDefaultOn(defaults)} />
+      <FileStorageRow
+        slug={slug}
+        canEdit={canManageStorage}
+        obstacle={isForensicDefaultOn(defaults) && "Forensic watermarking is on: no files are buffered."}
+      />
     </PortalCard>
   );
 }

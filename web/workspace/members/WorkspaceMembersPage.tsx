@@ -4,7 +4,7 @@ import { isMemberBlocked } from "../../account/orgAccess";
 import { useMembers } from "../../account/workspaceQueries";
 import type { WorkspaceMember } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
-import { LoadMoreSentinel, useGrowingList } from "../../ui/growingList";
+import { useGrowingList } from "../../ui/growingList";
 import { SearchInput } from "../../ui/SearchInput";
 import { PortalCard } from "../common/PortalCard";
 import { type Column, PortalTable, SpanningRow } from "../common/PortalTable";
@@ -89,7 +89,9 @@ export default function WorkspaceMembersPage() {
         )}
         {hasMore && (
           <SpanningRow kind="heading">
-            <LoadMoreSentinel key={count} onReached={showMore} />
+            <Button variant="ghost" size="sm" onClick={showMore}>
+              Show more members
+            </Button>
           </SpanningRow>
         )}
         <PendingInvitesSection invites={listing.data.pendingInvites} />

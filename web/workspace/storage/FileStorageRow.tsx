@@ -30,7 +30,15 @@ const NO_RESULT: ByoS3TestResult = { ok: false, stages: [] };
 const isConfigured = ({ roleArn, status }: ByoS3ConfigRecord) =>
   Boolean(roleArn) && (status === "connected" || status === "error");
 
-export function FileStorageRow({ slug, canEdit }: { slug: string; canEdit: boolean }) {
+interface FileStorageRowProps {
+  slug: string;
+  canEdit: boolean;
+  /** Why nothing can be changed at the moment. */
+  obstacle?: string | false;
+}
+
+export function FileStorageRow({ slug, canEdit: isPermitted, obstacle = false }: FileStorageRowProps) {
+  const canEdit = isPermitted && !obstacle;
   const { data, isPending } = useByoS3Config(slug);
   const config = data && isConfigured(data) ? data : undefined;
   const bucket = config?.bucket ?? "";
@@ -69,6 +77,7 @@ export function FileStorageRow({ slug, canEdit }: { slug: string; canEdit: boole
       disabled={!canEdit || isPending}
       onChange={(choice) => (choice === "own" ? setOwnPicked(true) : leaveOwnBucket())}
     >
+      {obstacle && <p className="text-body-sm text-ink-muted">{obstacle}</p>}
       {config && (
         <BucketPanel status={config.status === "error" ? "error" : "connected"}>
           <dl className="flex flex-col gap-2 text-body-sm">
