@@ -19,6 +19,7 @@ import { Avatar } from "../../ui/Avatar";
 import { toast } from "../../ui/toast";
 import {
   createPlaybackRequestStore,
+  pendingPlaybackRequestsAtom,
   playbackGrantDialogRoomAtom,
   type RequestKey,
   requestKey,
@@ -40,6 +41,17 @@ const playbackRequestGroup = (request: RequestKey) => `playback-control-request:
 
 function closeNotices(requests: RequestKey[]): void {
   for (const request of requests) toast.dismiss(playbackRequestGroup(request));
+}
+
+let areRequestsListed = false;
+
+/** For the open panel, in which the requests are answered. Returns the function that lets notices appear again. */
+export function replaceRequestNotices(): () => void {
+  areRequestsListed = true;
+  closeNotices([...sharedStore.get(pendingPlaybackRequestsAtom).values()]);
+  return () => {
+    areRequestsListed = false;
+  };
 }
 
 /** Both sides of asking for playback control: the viewer's request, and the admin's decision. */
@@ -97,7 +109,7 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
   }
 
   function showRequest(request: PlaybackControlRequest): void {
-    if (!store.addRequest(request)) return;
+    if (!store.addRequest(request) || areRequestsListed) return;
     const { userId, userName, publisherName, at } = request;
     toast.action(`${userName} wants to use playback${publisherName ? ` in ${publisherName}'s stream` : ""}`, {
       group: playbackRequestGroup(request),

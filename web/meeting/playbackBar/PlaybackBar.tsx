@@ -42,9 +42,9 @@ export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl
       {!isGuest && <TransportButtons transport={transport} isReadOnly={lacksPlaybackControl} />}
       <TimeDisplay transport={transport} />
       {transport.isStalled && (
-        <p role="status" className="ml-3 flex items-center gap-2">
+        <p role="status" title="Presenter not responding" className="ml-3 flex items-center gap-2">
           <StatusDot tone="warning" />
-          Presenter not responding
+          <span className="max-[760px]:sr-only">Presenter not responding</span>
         </p>
       )}
     </div>

@@ -8,6 +8,8 @@ import type { RoomClient } from "../stage/stageSource";
 import { Thumbnail } from "./Thumbnail";
 
 const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
+/** A loop of one could always be scrolled, back to itself. */
+const SINGLE_OPTIONS = { ...CAROUSEL_OPTIONS, loop: false } as const;
 
 interface ThumbnailStripProps {
   meetingId: string;
@@ -34,7 +36,7 @@ export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...t
     >
       <Carousel
         label="Presentations"
-        options={CAROUSEL_OPTIONS}
+        options={streams.length > 1 ? CAROUSEL_OPTIONS : SINGLE_OPTIONS}
         className="press-control max-w-5xl select-none"
       >
         {hasArrows && (

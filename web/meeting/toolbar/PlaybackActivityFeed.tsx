@@ -73,14 +73,18 @@ function Pill({
     <p
       data-testid="reaction-pill"
       data-action={action}
-      className="absolute bottom-0 flex h-8 origin-left items-center gap-2 whitespace-nowrap rounded-full bg-glass pr-3 pl-1 text-body-sm transition-[translate] duration-400 motion-safe:animate-activity"
+      className="absolute bottom-0 flex h-8 w-max max-w-[calc(100vw-48px)] origin-left items-center gap-2 whitespace-nowrap rounded-full bg-glass pr-3 pl-1 text-body-sm transition-[translate] duration-400 motion-safe:animate-activity"
       style={{ translate: `0 -${offset}px` }}
     >
       <Avatar name={actorName} colorKey={actorId} size={24} />
-      {actorName + text}
+      <span className="flex min-w-0">
+        <span className="truncate">{actorName}</span>
+        <span className="whitespace-pre">{text}</span>
+      </span>
       {Icon && (
         <Icon
           size={16}
+          className="shrink-0"
           fill={action === "play" || action === "pause" ? "currentColor" : "none"}
           aria-hidden
         />

@@ -10,8 +10,7 @@ import { SourceAnnotationCard } from "./SourceAnnotationCard";
 
 /** Time to move the pointer from the marker to its tooltip. */
 const HIDE_DELAY_MS = 200;
-/** Percent of the bar; beyond it a centred tooltip would leave the window. */
-const EDGE = 15;
+const WINDOW_MARGIN_PX = 8;
 
 const COMMENTS = { query: SourceAnnotationsEvent.QUERY, state: SourceAnnotationsEvent.STATE } as const;
 
@@ -22,6 +21,16 @@ const titleOf = (label: string, group: SourceAnnotationGroup) =>
   `${label} ${group.annotations.length > 1 ? "comments" : "comment"} at ${timeOf(group)}`;
 
 const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
+
+/** Centred over its marker, as far as the window has room for that. */
+function placeInWindow(tooltip: HTMLElement | null): void {
+  const marker = tooltip?.parentElement?.getBoundingClientRect();
+  if (!tooltip || !marker) return;
+  const centred = marker.left + (marker.width - tooltip.offsetWidth) / 2;
+  const rightmost = window.innerWidth - tooltip.offsetWidth - WINDOW_MARGIN_PX;
+  const left = Math.max(WINDOW_MARGIN_PX, Math.min(centred, rightmost));
+  tooltip.style.left = `${left - marker.left}px`;
+}
 
 interface SourceAnnotationTooltipProps {
   group: SourceAnnotationGroup;
@@ -35,14 +44,8 @@ function SourceAnnotationTooltip({ group, streamId, label, onOpen }: SourceAnnot
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard opens the dialog with the marker
     <div
       role="tooltip"
-      className={mergeClassNames(
-        "absolute bottom-full mb-2 w-72 cursor-pointer rounded-md bg-popover p-3 text-ink shadow-popover",
-        group.percent < EDGE
-          ? "left-0"
-          : group.percent > 100 - EDGE
-            ? "right-0"
-            : "left-1/2 -translate-x-1/2",
-      )}
+      ref={placeInWindow}
+      className="absolute bottom-full mb-2 w-72 cursor-pointer rounded-md bg-popover p-3 text-ink shadow-popover"
       onClick={onOpen}
     >
       <p className="mb-2 text-[11px] text-ink-muted uppercase tabular-nums">

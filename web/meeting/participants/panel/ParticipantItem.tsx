@@ -1,4 +1,4 @@
-import { type LucideIcon, Monitor, Pencil, Pin, SlidersHorizontal, Unplug } from "lucide-react";
+import { type LucideIcon, Monitor, Pencil, Pin, SlidersHorizontal, Smartphone, Unplug } from "lucide-react";
 import { memo, useState } from "react";
 import { Avatar } from "../../../ui/Avatar";
 import { Badge } from "../../../ui/Badge";
@@ -23,10 +23,11 @@ export const ParticipantItem = memo(function ParticipantItem({
   ...row
 }: ParticipantItemProps) {
   const isLost = watching === "notConnected";
+  const WatchingSign = isLost ? Unplug : row.isOnPhone ? Smartphone : Monitor;
   return (
     <li className="group/person flex min-h-[46px] items-center gap-3 rounded-md px-1.5 py-1">
       <Avatar name={row.name} colorKey={isLost ? null : row.id}>
-        {watching && (isLost ? <Unplug size={16} /> : <Monitor size={16} />)}
+        {watching && <WatchingSign size={16} />}
       </Avatar>
       <div className="min-w-0 flex-1">
         <p className={mergeClassNames("flex items-center gap-1.5 font-medium", isLost && "text-ink-muted")}>

@@ -1,4 +1,5 @@
 import { Check, X } from "lucide-react";
+import { useEffect } from "react";
 import type {
   PlaybackControlDecision,
   PlaybackControlRequest,
@@ -6,7 +7,7 @@ import type {
 import { useAtomValue } from "../../../stores/sharedStore";
 import { Avatar } from "../../../ui/Avatar";
 import { IconButton } from "../../../ui/IconButton";
-import { requestAgeText } from "../../controlRequests/playbackControlRequests";
+import { replaceRequestNotices, requestAgeText } from "../../controlRequests/playbackControlRequests";
 import { pendingPlaybackRequestsAtom } from "../../controlRequests/playbackRequestStore";
 import { PanelSection } from "./PanelSection";
 
@@ -17,6 +18,7 @@ export type DecidePlaybackRequest = (
 
 export function PlaybackRequestsSection({ onDecide }: { onDecide: DecidePlaybackRequest }) {
   const requests = [...useAtomValue(pendingPlaybackRequestsAtom).values()];
+  useEffect(replaceRequestNotices, []);
   if (requests.length === 0) return null;
   return (
     <PanelSection title="Playback requests" count={requests.length}>

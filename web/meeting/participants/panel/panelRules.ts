@@ -1,4 +1,5 @@
 import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/meetingApi";
+import { DeviceType } from "../../../platform/platform";
 import { StreamMode } from "../../../stores/vocabulary";
 import { regionDisplayName } from "../../../webrtc/janusRegion";
 import type { ParticipantRecord, ParticipantTotals } from "../participantsState";
@@ -38,13 +39,23 @@ export interface ParticipantRow {
   canPresent: boolean;
   canDraw: boolean;
   canPinStream: boolean;
+  isOnPhone: boolean;
   /** Where from and on what, such as "Paris · macOS". */
   details: string;
 }
 
 export function participantRow(participant: ParticipantRecord): ParticipantRow {
-  const { id, name, isGuest, permissionRole, canPresent, canDraw, canPinStream, operatingSystem } =
-    participant;
+  const {
+    id,
+    name,
+    isGuest,
+    permissionRole,
+    canPresent,
+    canDraw,
+    canPinStream,
+    deviceType,
+    operatingSystem,
+  } = participant;
   return {
     id,
     name: name ?? "",
@@ -53,6 +64,7 @@ export function participantRow(participant: ParticipantRecord): ParticipantRow {
     canPresent: canPresent === true,
     canDraw: canDraw === true,
     canPinStream: canPinStream === true,
+    isOnPhone: deviceType === DeviceType.MOBILE,
     details: [locationLabel(participant), operatingSystem].filter(Boolean).join(" · "),
   };
 }

@@ -1,10 +1,11 @@
-import { useRef, useState } from "react";
+import { type PointerEvent, useRef, useState } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { MirisPreviewControls } from "../../../scene3d/MirisPreviewControls";
 import { type CaptureScene, MirisSceneViewer } from "../../../scene3d/MirisSceneViewer";
 import { ScenePaused } from "../../../scene3d/ScenePaused";
 import { useMirisOrientationSync } from "../../../scene3d/useMirisOrientationSync";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { toast } from "../../../ui/toast";
 import { useMirisThumbnailCapture } from "./useMirisThumbnailCapture";
 
 export interface SceneStageProps {
@@ -14,6 +15,15 @@ export interface SceneStageProps {
   assetId: string | undefined;
   /** The room's controls are visible. */
   showOverlay: boolean;
+}
+
+let isExplained = false;
+
+/** Once a visit: a drag that turns nothing looks like a fault. */
+function explainFixedScene({ buttons }: PointerEvent): void {
+  if (isExplained || buttons === 0) return;
+  isExplained = true;
+  toast.info("Only presenters can turn this scene", { group: "scene-fixed" });
 }
 
 /** A 3D scene on the stage, with its controls. */
@@ -37,12 +47,14 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
   return (
     <>
       {isRendering ? (
-        <MirisSceneViewer
-          viewerKey={viewerKey}
-          uuid={assetId}
-          captureRef={captureRef}
-          {...sync.viewerProps}
-        />
+        <div className="contents" onPointerMove={hostShared && !canControl ? explainFixedScene : undefined}>
+          <MirisSceneViewer
+            viewerKey={viewerKey}
+            uuid={assetId}
+            captureRef={captureRef}
+            {...sync.viewerProps}
+          />
+        </div>
       ) : (
         <ScenePaused title="Preview paused" text="Show preview to view the 3D scene again." />
       )}
