@@ -121,6 +121,9 @@ export function openEventChannel(
         const reply = typeof last === "function" ? (last as Acknowledge) : () => {};
         const acknowledge: Acknowledge = rough ? (answer) => rough.reply(() => reply(answer)) : reply;
         const payload = typeof values[0] === "function" ? undefined : values[0];
+        if (event === "publisher-heartbeat" && rough?.isSeatUnknown()) {
+          return connection.send("publisher-ready-failed", { reason: "seat_lost" });
+        }
         void handler(connection, payload, acknowledge);
       });
     }

@@ -2,6 +2,8 @@ import type { Roughness } from "../core/roughness";
 import type { Connection } from "./eventChannel";
 
 const LATEST_MS = 1_500;
+/** By then a node that has just started knows all seats. */
+const FORGETFUL_MS = 6_000;
 /** A replaced presentation that has no successor by then is reported as stopped after all. */
 const SUCCESSOR_MS = 6_000;
 /** Their order explains most of what a page then shows. */
@@ -22,6 +24,8 @@ export interface RoughDelivery {
   send: Connection["send"];
   /** Delivers the reply to an event of the page. */
   reply(answer: () => void): void;
+  /** Whether the node doesn't know the presenter's seat now. */
+  isSeatUnknown(): boolean;
   /** Resolves when everything that was sent until now has arrived. */
   settled(): Promise<unknown>;
   close(): void;
@@ -46,6 +50,7 @@ export function roughDelivery(
   const log = (text: string) => console.log(`  [rough] ${recipient}: ${text}`);
   /** Half of everything arrives at once. */
   const travel = () => wait(roughness.has("late") ? Math.max(0, random() * 2 - 1) * latestMs : 0);
+  const openedAt = Date.now();
   const lastOf = new Map<string, Promise<unknown>>();
   /** By presenter. */
   const replaced = new Map<string, { roomId: unknown; tell: () => void }>();
@@ -99,6 +104,7 @@ export function roughDelivery(
       if (isTold) void wait(latestMs * (1 + random())).then(former.tell);
     },
     reply: (answer) => void travel().then(answer),
+    isSeatUnknown: () => roughness.has("forget") && Date.now() - openedAt < FORGETFUL_MS && random() < 0.3,
     settled: () => Promise.all(lastOf.values()),
     close: () => clearTimeout(dismissal),
   };

@@ -16,6 +16,8 @@ const TROUBLES = [
   "slow",
   /** The service ends connections, as when a node is drained. */
   "dismiss",
+  /** The node behind a new connection doesn't know its presenter's seat yet, and refuses a heartbeat. */
+  "forget",
 ] as const;
 export type Trouble = (typeof TROUBLES)[number];
 
