@@ -12,6 +12,7 @@ const PRESENTER = "mara@example.com";
 const DRAWER = "noel@example.com";
 const MEETING = "dailies";
 const FILM = "Harbour at dawn.mp4";
+const NEXT_FILM = "Opening titles.mov";
 /** The sample's burnt-in numbers begin here. */
 const FIRST_FRAME = 2000;
 const FPS = 25;
@@ -148,6 +149,18 @@ export default scenario("review-notes", async (harness) => {
   await drawAgain();
   await drawer.getByText("Annotation not saved to Iconik").waitFor();
   await drawer.getByText("The asset is locked.").waitFor();
+
+  harness.step(
+    "the next film follows before the drawing is complete: it is saved with the one it was made on",
+  );
+  await console.button(`Prepare ${NEXT_FILM}`).click();
+  await console.page.mouse.move(0, 0);
+  const nextFilm = ready.getByRole("button").filter({ hasText: NEXT_FILM });
+  await nextFilm.waitFor();
+  const savedCount = (await listNotes()).length;
+  await drawAgain();
+  await nextFilm.click();
+  await until("the drawing is saved", async () => (await listNotes()).length === savedCount + 1);
 
   harness.step("the presenter no longer saves drawings");
   await console.page.getByRole("switch", { name: "Save live annotations to Iconik" }).click();

@@ -17,7 +17,11 @@ import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
-import { type AnnotationTarget, annotationTargetAtom } from "./annotationTarget";
+import {
+  type AnnotationTarget,
+  annotationTargetAtom,
+  annotationWritebackEnabledAtom,
+} from "./annotationTarget";
 import { annotationSaveErrorText } from "./noteErrors";
 import { dataUrlToPngBlob } from "./noteImages";
 import { withDamTokenRefresh } from "./withDamTokenRefresh";
@@ -67,10 +71,13 @@ export function registerForDrawings(
   const stopRegistering = onEachConnection((connection) => void register(connection.signal));
   signal.addEventListener("abort", () => {
     stopRegistering();
-    // The last drawing on this file is still to come.
-    endRegistration = setTimeout(() => {
+    const unregister = () => {
       if (socket.connected) socket.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
-    }, LEAST_DRAWING_AGE_MS);
+    };
+    // When another file follows, the last drawing on this one is still to come.
+    if (sharedStore.get(annotationWritebackEnabledAtom)) {
+      endRegistration = setTimeout(unregister, LEAST_DRAWING_AGE_MS);
+    } else unregister();
   });
 }
 
