@@ -56,6 +56,10 @@ export class Harness {
     private readonly pages: Pick<Scenario, "fromSources"> = {},
   ) {}
 
+  get isRough(): boolean {
+    return Boolean(this.serviceOptions.rough);
+  }
+
   get origin(): string {
     return this.service.origin;
   }

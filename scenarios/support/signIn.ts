@@ -7,6 +7,13 @@ export async function signIn(harness: Harness, person: BrowserContext, email: st
   const code = await harness.control.makeSignInCode(email);
   const answer = await person.request.post(`${harness.origin}/api/v1/auth/exchange?code=${code}`);
   assert.ok(answer.ok(), `${email} could not sign in: ${answer.status()}`);
+  // A page that has seen them sign in doesn't take one node's refusal for the end of the session.
+  if (harness.isRough) {
+    await person.addInitScript(() => {
+      if (localStorage.getItem("had-session")) return;
+      for (const key of ["had-session", "tessavon-signed-in"]) localStorage.setItem(key, "true");
+    });
+  }
 }
 
 export async function requestCode(page: Page, email: string): Promise<void> {
