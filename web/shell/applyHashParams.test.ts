@@ -24,8 +24,9 @@ test("a link brings its workspace, and protection for that workspace only", () =
 
 test("leads no member of an organisation to the personal workspace, which enforces nothing", () => {
   sharedStore.set(storedWorkspaceSlugAtom, "acme");
-  applyHashParams("#workspaceSlug=me");
+  applyHashParams("#workspaceSlug=me&drm=0");
   expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("acme");
+  expect(sharedStore.get(drmChoiceAtom), "a choice for the other workspace").toBeNull();
   applyHashParams("#workspaceSlug=bolt");
   expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("bolt");
 });

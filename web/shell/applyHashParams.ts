@@ -30,9 +30,12 @@ export function applyHashParams(hash: string = window.location.hash): void {
     const bufferMode = normalizeStoredFileBufferMode(params.get("bufferMode"));
     if (bufferMode) sharedStore.set(localFileBufferModeAtom, bufferMode);
     const isDrmPopup = params.get("source") === "drm-popup";
-    if (isDrmPopup && bufferMode === "mediapackage") sharedStore.set(forensicChoiceAtom, false);
-    const drm = params.get("drm");
-    if (drm === "1" || drm === "0") sharedStore.set(drmChoiceAtom, drm === "1");
+    // They were made for the link's workspace, and protect no other.
+    if (!isWayOut) {
+      if (isDrmPopup && bufferMode === "mediapackage") sharedStore.set(forensicChoiceAtom, false);
+      const drm = params.get("drm");
+      if (drm === "1" || drm === "0") sharedStore.set(drmChoiceAtom, drm === "1");
+    }
     if (isDrmPopup) window.sessionStorage.setItem(DRM_POPUP_SESSION_KEY, "1");
   } catch {
     // The page opens without them.
