@@ -5,7 +5,12 @@ import { ApiError } from "./errors";
 import { type ApiRequest, pathWithParams, sendRequest } from "./http";
 
 /** All called HTML. */
-const PAGES: Record<string, string> = { "/empty": "", "/plain": "OK", "/hotel": "<html>Sign in</html>" };
+const PAGES: Record<string, string> = {
+  "/empty": "",
+  "/plain": "OK",
+  "/bare": "true",
+  "/hotel": "<html>Sign in</html>",
+};
 const heard: { url?: string; type?: string; body: string }[] = [];
 const server = createServer((request, response) => {
   let body = "";
@@ -55,7 +60,10 @@ test("passes on what the service says about a refusal, and accepts an empty resp
     headers: { "x-session-token": "next" },
   });
   expect(await send("/plain")).toMatchObject({ data: "OK" });
-  expect(await failureOf(send("/hotel")), "a proxy's page").toBeInstanceOf(ApiError);
+  expect(await send("/bare")).toMatchObject({ data: true });
+  for (const responseType of [undefined, "blob"] as const) {
+    expect(await failureOf(send("/hotel", { responseType })), "a proxy's page").toBeInstanceOf(ApiError);
+  }
   const refusal = await failureOf(send("/refused"));
   expect(refusal).toBeInstanceOf(ApiError);
   expect(refusal).toMatchObject({ response: { status: 409, data: { code: "taken" } } });

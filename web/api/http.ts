@@ -62,10 +62,11 @@ export function parseJson(text: string): unknown {
 
 /**
  * A proxy's page, such as a hotel's sign-in, may come with a status of success. The service itself may call an empty
- * response or a plain "OK" HTML.
+ * response, a plain "OK" or a bare `true` HTML.
  */
 const isForeignPage = (response: ApiResponse) =>
-  isHtml(response) && (typeof response.data !== "string" || response.data.trimStart().startsWith("<"));
+  isHtml(response) &&
+  (response.request.responseType !== undefined || String(response.data).trimStart().startsWith("<"));
 
 /** Sends a request to the API at `baseUrl`. An abort rejects with the signal's reason, any failure with an `ApiError`. */
 export async function sendRequest(baseUrl: string, request: ApiRequest): Promise<ApiResponse> {
