@@ -202,6 +202,15 @@ it.each([
   expect(page.log).toEqual(["ended superseded"]);
 });
 
+it("doesn't explain a video that breaks off by a notice that the service's list has refuted", async () => {
+  const page = openPage();
+  await page.present(SCREEN, YOUNG);
+  page.takeEnd("R", "superseded");
+  await page.pass(OLD);
+  page.takeEntry(OWN);
+  expect(page.lose()).toBe(false);
+});
+
 it("frees the seat of a video that broke off, if nobody else has taken it in ten seconds", async () => {
   const page = openPage();
   await page.present();

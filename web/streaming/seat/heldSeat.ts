@@ -366,7 +366,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (!held.announcement) return;
       if (!isOwn) held.listedAs = entry;
       held.isTold = true;
-      if (!isYoung(held)) held.mayHaveMissed = false;
+      if (!isYoung(held)) {
+        held.mayHaveMissed = false;
+        held.doubt = undefined;
+      }
       held.refusedAt = 0;
     } else if (isYoung(held)) ask(held);
     else end("superseded");
