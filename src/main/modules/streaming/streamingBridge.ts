@@ -177,11 +177,12 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   private async negotiate(target: PublishTarget, signal: AbortSignal): Promise<void> {
     const { roomId, displayName, pin, userId } = target;
     const former = this.currentHandle;
+    // First: the gateway hangs up its media, which is not the end of this publish.
+    this.currentHandle = undefined;
     if (former !== undefined) {
       // Viewers would still be offered its dead media.
       await this.tellGateway("detach", () => this.janus.detach(former), "Error detaching handle:");
       signal.throwIfAborted();
-      this.currentHandle = undefined;
     }
     const opaqueId = `${userId || displayName}|${roomId}`;
     const attaching = this.janus.attach("janus.plugin.videoroom", opaqueId);
