@@ -59,6 +59,9 @@ function openStage() {
   };
 }
 
+/** The service lists Ann's room, but doesn't know it when it is to be watched. */
+const NEVER_FOUND = [5, 9, 13, 17, 21].map((at) => `${at} notFound r, ${at + 4} list Ar Bs`).join(", ");
+
 test.each<[rule: string, room: string | null, steps: string]>([
   ["the pin comes before the list", "s", "0 pin s, 1 list Ar Bs"],
   ["the pin comes after the list", "s", "1 list Ar Bs, 2 pin s"],
@@ -102,6 +105,8 @@ test.each<[rule: string, room: string | null, steps: string]>([
     "s",
     "0 list Ar Bs, 5 notFound r, 9 list Bs Ar, 10 notFound r, 14 list Bs Ar, 15 notFound r, 19 list Bs Ar, 20 notFound r, 24 list Bs Ar",
   ],
+  ["neither do they with a pinned one", "s", `1 list Ar Bs, 2 pin r, ${NEVER_FOUND}`],
+  ["until it starts anew", "r", `1 list Ar Bs, 2 pin r, ${NEVER_FOUND}, 60 start Ar`],
   ["a pin is taken back", "s", "1 list Ar Bs, 2 pin s, 3 pin"],
   ["the pinned one ends for good", "r", "1 list Ar Bs, 2 pin s, 3 end s, 3 pin, 30 list Ar"],
   [

@@ -9,7 +9,7 @@ import {
 /** A list from a node of the service that has forgotten a presentation is followed by a right one this soon. */
 const RETURN_MS = 15_000;
 /** Listed again this soon after it was not found, it isn't new: stage and list would go in circles. */
-const CIRCLE_MS = 60_000;
+const CIRCLE_MS = 30_000;
 
 /** Why the list of presentations changed. */
 export type ListCause =
@@ -119,12 +119,19 @@ function settle(given: StageRoom, now: number, isNotFound: boolean): StageRoom {
     pin && !pin.isNew ? list.find(({ presenterId }) => presenterId === pin.presenterId) : undefined;
   const next = pinned ?? list.find((entry) => !isDead(entry)) ?? list[0];
   if (!shown && !next) return stage;
-  const isCircle =
-    isNotFound && left?.presenterId === shown?.presenterId && now - (left?.at ?? 0) < CIRCLE_MS;
-  return {
+  const changed: StageRoom = {
     ...stage,
-    left: shown ? { ...shown, at: isCircle && left ? left.at : now } : left,
     shown: next ? { presenterId: next.presenterId, why: pinned ? "pinned" : "first" } : null,
+  };
+  if (!shown) return changed;
+  const isCircle = isNotFound && left?.presenterId === shown.presenterId && now - left.at < CIRCLE_MS;
+  const at = isCircle ? left.at : now;
+  // Each further try would interrupt the one that can be watched.
+  const isGivenUp = next !== undefined && now - at >= RETURN_MS;
+  return {
+    ...changed,
+    left: { ...shown, at },
+    dead: isGivenUp ? [...without(dead, shown.presenterId), shown.presenterId] : dead,
   };
 }
 
