@@ -104,6 +104,8 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return this.probe.activity;
   }
 
+  lookAtMedia = (): Promise<void> => this.probe.look();
+
   getStream(): StreamRecord | null {
     return this.stream;
   }

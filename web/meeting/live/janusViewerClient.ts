@@ -109,6 +109,9 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     return this.unhealthyReason() === null;
   }
 
+  /** To be awaited before a verdict: media can have come back since the latest regular look. */
+  lookAtMedia = (): Promise<void> => this.subscriber.lookAtMedia();
+
   unhealthyReason(now = performance.now()): UnhealthyReason | null {
     // Timers this late were held up with the rest of the page.
     if (this.lastHealthCheckAt > 0 && now - this.lastHealthCheckAt > RESUME_GAP_MS) {

@@ -28,6 +28,7 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
     this.emit("disconnected");
   };
   isConnected = () => this.isOpen;
+  lookAtMedia = async () => {};
   unhealthyReason = () => this.reason;
   getStream = () => null;
   firstPictureSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
@@ -293,6 +294,17 @@ test("a refused PIN is replaced by the current one; the same PIN refused twice i
   last?.lose();
   await pass(60);
   expect([attempts.slice(3), state.unreachable]).toEqual([[10, 12], ["1"]]);
+});
+
+test("a client is kept when its media has come back since the regular look", async () => {
+  const { built, pass } = await open((client) => {
+    client.reason = "media_stale";
+    client.lookAtMedia = async () => {
+      client.reason = null;
+    };
+  });
+  await pass(5);
+  expect(built.length).toBe(1);
 });
 
 test("a closed room is let go and left alone", async () => {

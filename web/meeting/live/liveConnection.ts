@@ -35,6 +35,7 @@ export type ViewingClient = Pick<
   | "updateToken"
   | "disconnect"
   | "isConnected"
+  | "lookAtMedia"
   | "unhealthyReason"
   | "getStream"
   | "firstPictureSnapshot"
@@ -103,7 +104,10 @@ export class LiveConnection<Client extends ViewingClient> {
     });
     // Asked for now, it is there when the first stream is; a failure counts when the token is needed.
     this.token.get().catch(() => {});
-    this.watchdog = setInterval(() => this.checkHealth("watchdog"), WATCHDOG_MS);
+    this.watchdog = setInterval(async () => {
+      await this.room?.client.lookAtMedia();
+      this.checkHealth("watchdog");
+    }, WATCHDOG_MS);
     this.tokenTimer = setInterval(() => void this.refreshToken(), TOKEN_REFRESH_MS);
   }
 

@@ -81,6 +81,11 @@ export class MediaProbe {
     this.stopListening = pageVisibility.onPageResume(read);
   }
 
+  /** Reads the counters before the next interval. */
+  async look(): Promise<void> {
+    if (this.timer !== undefined) await this.read();
+  }
+
   stop(): void {
     const owed = pendingBlackReport(this.flow, performance.now());
     if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
