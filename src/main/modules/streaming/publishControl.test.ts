@@ -165,6 +165,11 @@ test.each([
   gateway.script = ({ janus, handle_id }) =>
     janus === "detach" ? [{ janus: "success" }, { janus: "hangup", sender: handle_id }] : undefined;
   await control.start(payload());
+  // The gateway can end a handle's media before it confirms the detaching.
+  gateway.script = ({ janus, handle_id: sender }) =>
+    janus === "detach"
+      ? [{ janus: "hangup", sender, transaction: undefined }, { janus: "success" }]
+      : undefined;
   const resume = gateway.stall();
   const reconnected = once(clients[0] as JanusClient, "reconnected");
   await once(clients[0] as JanusClient, "disconnected");

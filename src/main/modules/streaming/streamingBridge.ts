@@ -180,6 +180,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     // First: the gateway hangs up its media, which is not the end of this publish.
     this.currentHandle = undefined;
     if (former !== undefined) {
+      // Its media hang up before it is detached, and that must not end this publish.
+      this.currentHandle = undefined;
       // Viewers would still be offered its dead media.
       await this.tellGateway("detach", () => this.janus.detach(former), "Error detaching handle:");
       signal.throwIfAborted();
