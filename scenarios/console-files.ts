@@ -197,6 +197,7 @@ export default scenario("console-files", async (harness) => {
   await button("Continue").click();
   await nowPlaying(take);
   await until("the upload is gone", async () => !(await storedFile(extra)));
+  await fileRow(extra).waitFor();
   await control.stopFailingBucket();
   await console.stop();
 

@@ -132,7 +132,9 @@ export default scenario("present-file", async (harness) => {
     await viewerBar.click("Ask for playback control");
     await viewerBar.button("Waiting for an admin to answer").waitFor();
     await adminBar.wake();
-    await admin.getByRole("button", { name: /^View participants/ }).press("Enter");
+    await admin
+      .getByRole("button", { name: /^View participants.*playback control requested/ })
+      .press("Enter");
     const allow = admin.getByRole("button", { name: /^Allow .* to use playback/ });
     await allow.waitFor();
     if (!isBuffered) await inBothThemes(admin, "request");
