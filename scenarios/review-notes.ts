@@ -88,7 +88,7 @@ export default scenario("review-notes", async (harness) => {
   await viewer.getByRole("tooltip").getByText("Hold on the boats a little longer").waitFor();
   await viewer.getByRole("tooltip").getByRole("img", { name: "frame.jpg" }).waitFor();
   await harness.screenshot(viewer, "comment");
-  await diamonds.first().click();
+  await clickOverlayControl(viewer, (options) => diamonds.first().click(options));
   const dialog = viewer.getByRole("dialog", { name: /^Iconik comment at 00:00:04.200/ });
   await dialog.getByRole("button", { name: "frame.jpg" }).waitFor();
   await harness.screenshot(viewer, "opened-comment");
