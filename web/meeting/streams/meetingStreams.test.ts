@@ -310,13 +310,16 @@ test("what was stopped here is not shown while the service still lists it", asyn
   expect(shown()).toEqual(["me:5", "ben:2"]);
 });
 
-test("an unfinished file that ended while the event channel was down is no longer presented", async () => {
+test.each([
+  ["nothing", []],
+  ["the screen that got its room", [entry("me", "5")]],
+])("a file of another device that gave way to %s during an outage is left", async (_what, list) => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const streams = openStreams();
   close = streams.close;
   await streams.takeFullList([film]);
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
-  await streams.takeFullList([]);
+  await streams.takeFullList(list);
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });
 

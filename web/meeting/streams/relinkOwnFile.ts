@@ -46,12 +46,13 @@ export function createOwnFileLink() {
     follow(own: StreamEntry | undefined): void {
       const assetId = own?.damMetadata?.assetId;
       const roomIdBefore = sharedStore.get(publisherRoomIdAtom);
-      if (roomIdBefore && roomIdBefore !== own?.roomId) leaveJoinedRoom(roomIdBefore);
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;
+        if (roomIdBefore) leaveJoinedRoom(roomIdBefore);
         return;
       }
       const { roomId } = own;
+      if (roomIdBefore && roomIdBefore !== roomId) leaveJoinedRoom(roomIdBefore);
       const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
       const isLeft = ownSeat.isLeft(listedPresentation(own));
       const isOfThisTab = isLeft || ownSeat.record()?.roomId === roomId;
