@@ -37,11 +37,11 @@ it("takes a double-click once: its second click would stop what the first one st
   const onClick = vi.fn();
   document.body.append(host);
   act(() => root.render(<PresentButton {...IDLE} onClick={onClick} />));
-  for (const detail of [1, 2, 0]) {
+  for (const detail of [1, 2, 3, 0]) {
     host.querySelector("button")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
   }
-  // The last one is a key's.
-  expect(onClick).toHaveBeenCalledTimes(2);
+  // The third is of somebody who wants to stop it at once, and the last one is a key's.
+  expect(onClick).toHaveBeenCalledTimes(3);
   act(() => root.unmount());
   host.remove();
   vi.unstubAllGlobals();

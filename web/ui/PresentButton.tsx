@@ -92,8 +92,9 @@ export function PresentButton({
         className,
       )}
       {...rest}
-      // The second click of a double-click on "Start" would stop the presentation.
-      onClick={(event) => event.detail < 2 && onClick?.(event)}
+      // The second click of a double-click on "Start" would stop the presentation. Whoever goes on clicking wants to stop
+      // it: browsers count the clicks on the disabled button, too.
+      onClick={(event) => event.detail !== 2 && onClick?.(event)}
       ref={button}
     >
       {presentButtonLabel(input, held)}
