@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
-import { protectionSyncedAtom } from "../../policy/securityState";
+import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
@@ -52,7 +52,7 @@ export function StreamFooter() {
   const isLive = useAtomValue(isPresentingAtom);
   const hasSource = useAtomValue(isSelectionPresentableAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
-  const isProtectionKnown = useAtomValue(protectionSyncedAtom);
+  const isProtectionKnown = useAtomValue(areRulesCurrentAtom);
   const { isStarting, start } = useStartPresenting();
   const { isOnline } = useInternetStatus({
     onOffline: () => void stopForOutage(),

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { protectionSyncedAtom } from "../../policy/securityState";
+import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { CHECKING_SECURITY_TEXT } from "../../policy/securityTexts";
 import { useAtomValue } from "../../stores/sharedStore";
 
@@ -8,7 +8,7 @@ const SHORT_WAIT_MS = 1_000;
 
 /** Says why a start still has to wait. */
 export function ProtectionWait() {
-  const isKnown = useAtomValue(protectionSyncedAtom);
+  const isKnown = useAtomValue(areRulesCurrentAtom);
   const [isLong, setLong] = useState(false);
   useEffect(() => {
     setLong(false);

@@ -1,4 +1,4 @@
-import { protectionSyncedAtom } from "../../policy/securityState";
+import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { streamingLoadingAtom } from "../../stores/activityState";
 import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import { isPresentationShownAtom } from "../../stores/presentation";
@@ -24,7 +24,7 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
   const hasSource = useAtomValue(readyPipelineAtom) !== undefined || isPresenting;
   const phase = useAtomValue(busyPhaseAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
-  const isProtectionKnown = useAtomValue(protectionSyncedAtom);
+  const isProtectionKnown = useAtomValue(areRulesCurrentAtom);
   const isPresentingElsewhere = useAtomValue(ownStreamLiveAtom) && !isPresenting && phase === null;
   return (
     <>
