@@ -44,6 +44,7 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
   ["a file that another device presents goes on without this one", "transport close", 60_000, 0, false],
 ])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
   const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
+  const warn = vi.spyOn(toast, "warning").mockClear().mockReturnValue();
   setPublisherRoomId("1", {
     type: "dam",
     damFile: { assetId: "a", name: "", damType: "local" },
@@ -56,6 +57,7 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
   testSocket().open("b");
   vi.advanceTimersByTime(61_000);
   expect(reset).toHaveBeenCalledTimes(resets);
+  expect(warn, "the presenter is told").toHaveBeenCalledTimes(resets);
 });
 
 it("tells the lists that they have missed something also when the page has opened another channel", () => {

@@ -12,6 +12,9 @@ import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { tellWatermarkGone } from "../../streaming/setWatermark";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
+import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
@@ -91,7 +94,11 @@ function follow(): () => void {
   const giveUp = () => {
     endGrace();
     // Not for a file that another device presents.
-    if (sharedStore.get(activeDamAssetIdAtom) && ownSeat.record()) void streaming.resetStreaming();
+    if (sharedStore.get(activeDamAssetIdAtom) && ownSeat.record()) {
+      showStreamLost(CONNECTION_LAPSED_TEXT);
+      if (sharedStore.get(watermarkTextAtom).trim()) tellWatermarkGone();
+      void streaming.resetStreaming();
+    }
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
   const onDisconnect = (reason: string) => {
