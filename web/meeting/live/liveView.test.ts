@@ -9,6 +9,7 @@ import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { openMeetingStreams } from "../streams/meetingStreams";
+import { tellRoomEvent } from "../streams/roomEvents";
 import { JanusViewerClient } from "./janusViewerClient";
 import { liveRoomAtom, openLiveView } from "./liveView";
 
@@ -76,4 +77,12 @@ test.each<[what: string, change: (watching: Watching) => unknown, shown: string]
   await change(watching);
   await Promise.resolve();
   expect(sharedStore.get(activeRoomIdAtom)).toBe(shown);
+});
+
+test("who was refused a presentation can watch another presenter's in the same room", async () => {
+  const { streams } = await watchSecond();
+  tellRoomEvent("watch-refused", { roomId: "2" });
+  expect(sharedStore.get(liveRoomAtom)).toBeNull();
+  await streams.takeFullList([entry("cat", "2")]);
+  await vi.waitFor(() => expect(sharedStore.get(liveRoomAtom)?.roomId).toBe("2"));
 });

@@ -14,6 +14,7 @@ import {
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { tellRoomEvent } from "./roomEvents";
 import { type ListCause, nextStage, type StageEvent } from "./stageRoom";
 import { entryOfRoom, entryOfUser, NO_STREAMS, omitKeys, type StreamList } from "./streamList";
 
@@ -74,9 +75,14 @@ export function changeStreamList(
 ): void {
   const ended = sharedStore.set(listChangeAtom, { change, cause, changeMedia });
   const { streams } = sharedStore.get(streamListCell);
-  // The next presentation in the room would have the seek bar of a file. A list that comes after an outage can name
-  // it already, and with it came its playback state.
-  for (const room of ended) if (!streams.some(({ roomId }) => roomId === room)) clearRoomPlayback(room);
+  for (const room of ended) {
+    // What was refused, or failed, was the presentation before.
+    if (streams.some(({ roomId }) => roomId === room))
+      tellRoomEvent("janus-room-liveness", { closedRoomId: room });
+    // The next presentation in the room would have the seek bar of a file. A list that comes after an outage can name
+    // it already, and with it came its playback state.
+    else clearRoomPlayback(room);
+  }
 }
 
 /** For all that concerns the stage and not the list. */
