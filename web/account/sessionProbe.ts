@@ -1,4 +1,5 @@
-import { loginPathFor } from "../platform/routePaths";
+import { detectPlatform } from "../platform/platform";
+import { buildLoginRedirectUrl } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
@@ -27,11 +28,10 @@ function reloadForSomeoneElse(userId: string): boolean {
 }
 
 function leaveForSignIn(): boolean {
-  const { pathname, search } = window.location;
   // The page that was refused may have gone to a sign-in page of its own meanwhile. Leaving would end what this page
   // presents, which goes on without the session.
-  if (sharedStore.get(isPresentingAtom) || pathname.includes("login")) return false;
+  if (sharedStore.get(isPresentingAtom) || window.location.pathname.includes("login")) return false;
   // "Back" must not show the refused page again, perhaps with what it held.
-  window.location.replace(loginPathFor(pathname + search));
+  window.location.replace(buildLoginRedirectUrl(detectPlatform(), window.location));
   return true;
 }
