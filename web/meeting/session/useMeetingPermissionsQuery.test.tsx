@@ -5,8 +5,11 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { authActions } from "../../account/useAuthActions";
 import { authApi } from "../../api/authApi";
+import { apiClient } from "../../api/client";
 import { meetingApi } from "../../api/meetingApi";
+import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { testRefusal } from "../../api/testRefusal";
+import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
@@ -95,6 +98,25 @@ it.each([
   const { page, root } = open();
   await vi.waitFor(() => expect(page.textContent).toBe("here"));
   socket.emit(event, reason);
+  await vi.waitFor(() => expect(page.textContent).toBe("signed out"));
+  root.unmount();
+  queryClient.clear();
+});
+
+it("a refused media cookie signs a viewer out, but ends no presentation", async () => {
+  vi.spyOn(meetingApi, "getPermissionsMe").mockResolvedValue(RIGHTS);
+  vi.spyOn(apiClient, "adapter").mockRejectedValue(testRefusal(401));
+  const ask = vi.spyOn(authApi, "getMe").mockRejectedValue(testRefusal(401));
+  ask.mockClear();
+  sharedStore.set(userCell, IRIS);
+  const { page, root } = open();
+  await vi.waitFor(() => expect(page.textContent).toBe("here"));
+  setActivePlaybackScope({ kind: "viewer", roomId: "7" });
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+  await ensurePlaybackCookie({ oneShot: true });
+  expect(ask).not.toHaveBeenCalled();
+  sharedStore.set(heldRoomAtom, null);
+  await ensurePlaybackCookie({ oneShot: true });
   await vi.waitFor(() => expect(page.textContent).toBe("signed out"));
   root.unmount();
   queryClient.clear();

@@ -58,7 +58,8 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     // A service that can't say is asked again after the next refusal.
     const check = () => void (userId ? checkUser() : checkGuest()).catch(() => {});
     if (isSessionUnknown) check();
-    setSessionUnknownHandler(check);
+    // What this page presents goes on without the session, and the sign-in page would end it.
+    setSessionUnknownHandler(() => sharedStore.get(isPresentingAtom) || check());
     // Signing out in another tab must stop the video here too.
     const checkWhenDismissed = (reason: string) => {
       if (reason === "io server disconnect") check();
