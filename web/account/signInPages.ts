@@ -1,3 +1,4 @@
+import { loadWhenReachable } from "../lib/loadWithRetries";
 import type { LoginRoute } from "../platform/routePaths";
 
 type LoadPage = () => Promise<unknown>;
@@ -11,8 +12,9 @@ export function provideSignInPages(known: Readonly<Record<LoginRoute, LoadPage>>
 
 /** Signing out must also work when the network is gone, and then the page could not be loaded any more. */
 export async function preloadSignInPage(path: string): Promise<void> {
+  const load = pages[path];
   try {
-    await pages[path]?.();
+    if (load) await loadWhenReachable(load);
   } catch {
     // It is loaded again when it is shown.
   }

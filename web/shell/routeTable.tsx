@@ -16,7 +16,8 @@ const LOAD_DELAYS_MS = [1_000, 3_000];
 
 /** A page is loaded when its route is first shown. React keeps a failure for good, so the network gets a second chance. */
 export function page(load: () => Promise<{ default: ComponentType }>) {
-  const Page = lazy(() => retryWithDelays(() => loadWhenReachable(load), LOAD_DELAYS_MS));
+  // At last also without the service: the browser may have kept the page.
+  const Page = lazy(() => retryWithDelays(() => loadWhenReachable(load), LOAD_DELAYS_MS).catch(load));
   return <Page />;
 }
 
