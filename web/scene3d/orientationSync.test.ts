@@ -163,6 +163,16 @@ it("shows updates that arrived during a press once it has ended without turning 
   expect([view.orientation, sent]).toEqual([turned(2), []]);
 });
 
+it("keeps what somebody else has turned during its own zoom", () => {
+  const { sync, receive, view, sent } = participant();
+  sync.beginGesture();
+  receive(2, 20, { cameraDistance: 4 });
+  view.distance = 8;
+  sync.zoomed(8);
+  expect(view).toEqual({ orientation: turned(2), distance: 8 });
+  expect(sent).toMatchObject([{ orientation: turned(2), cameraDistance: 8, final: true }]);
+});
+
 it("returns to the room's latest perspective after a free look", () => {
   const { sync, sent, receive, view, drag } = participant();
   receive(1, 10, { cameraDistance: 6 });

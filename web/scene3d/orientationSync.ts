@@ -224,6 +224,11 @@ export class OrientationSync {
   };
 
   readonly zoomed = (cameraDistance: number): void => {
+    // A zoom turns nothing: what somebody else has turned meanwhile stays.
+    if (this.deferred && !this.ownIds.has(this.deferred.transactionId ?? "")) {
+      this.endGesture();
+      this.deps.registry.applyCameraDistance(cameraDistance);
+    }
     const orientation = this.current.orientation ?? this.last.orientation ?? ZERO;
     this.report({ orientation, distance: valid(cameraDistance) }, true);
     this.endGesture();
