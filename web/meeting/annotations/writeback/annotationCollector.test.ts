@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
+import { toast } from "../../../ui/toast";
 import { AnnotationCollector } from "./annotationCollector";
 
 vi.mock("../../../overlays/drawing/annotationImages", () => ({
@@ -20,10 +21,10 @@ const line = (timestamp = 0) =>
     ],
   });
 
-function collecting(video: Partial<HTMLVideoElement> = { paused: true }) {
+function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled = true) {
   const commits: AnnotationCommit[] = [];
   const emitWithAck = async (event: string, body: AnnotationCommit) => {
-    if (event !== "annotation-commit") return { enabled: true, provider: "iconik" };
+    if (event !== "annotation-commit") return { enabled, provider: "iconik" };
     commits.push(body);
     return { forwarded: true };
   };
@@ -138,6 +139,22 @@ it("sends a drawing once the connection is back, unless the room or its file has
   switched.collector.finishFile();
   await vi.advanceTimersByTimeAsync(10_000);
   expect([stayed, changed, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
+});
+
+it.each([
+  ["reports a drawing that came too late", true, 1],
+  ["reports nothing where drawings aren't saved", false, 0],
+])("%s", async (_rule, enabled, warnings) => {
+  const warn = vi.spyOn(toast, "warning").mockImplementation(() => {});
+  const { collector, socket } = collecting(undefined, enabled);
+  socket.connected = false;
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(20_000);
+  socket.connected = true;
+  collector.finishFile();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(warn).toHaveBeenCalledTimes(warnings);
+  warn.mockRestore();
 });
 
 it("forgets a drawing when the room changes", async () => {

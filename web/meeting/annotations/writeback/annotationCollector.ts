@@ -149,14 +149,11 @@ export class AnnotationCollector {
     const isCancelled = () => cancellations !== this.cancellations;
     const isOffline = () => !this.getSocket()?.connected;
     if (delayMs > 0) await delay(delayMs);
-    if (isOffline()) {
+    const wasOffline = isOffline();
+    if (wasOffline) {
       while (isOffline() && !isCancelled()) await delay(COMMIT_DELAY_MS);
-      // The room may have moved to another file meanwhile, and the presenter's page may return later.
+      // The presenter's page may return later.
       await delay(RETURN_MS);
-      if (files !== this.files && !isCancelled()) {
-        toast.warning("Annotation not saved", UNREACHABLE_TEXT);
-        return;
-      }
     }
     const socket = this.getSocket();
     if (!socket || isCancelled()) return;
@@ -168,6 +165,11 @@ export class AnnotationCollector {
       { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
     );
     if (!state?.enabled || isCancelled()) return;
+    // The room has moved to another file meanwhile.
+    if (wasOffline && files !== this.files) {
+      toast.warning("Annotation not saved", UNREACHABLE_TEXT);
+      return;
+    }
     const reply = await requestReply(
       socket,
       AnnotationWritebackEvent.COMMIT,
