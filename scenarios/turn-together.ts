@@ -137,7 +137,9 @@ export default scenario(
     await vr.getByRole("button", { name: "EXIT VR" }).dispatchEvent("click");
     await vr.getByRole("button", { name: "ENTER VR" }).waitFor();
     await untilCube(vr, FRAMED_VIEW, "the guest, back from VR");
-    assert.ok(Math.abs((await sizeOf(vr)) / framedSize - 1) < 0.05);
+    await until("the guest sees it as large as before", async () => {
+      return Math.abs((await sizeOf(vr)) / framedSize - 1) < 0.05;
+    });
   },
   { limitMs: 600_000 },
 );
