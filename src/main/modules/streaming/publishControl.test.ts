@@ -161,9 +161,6 @@ test.each([
   let bytesReceived = 0;
   const report = () => JSON.stringify([{ type: "candidate-pair", bytesReceived: ++bytesReceived }]);
   if (hasMedia) Object.assign(engine ?? {}, { getPublisherStatsReport: report });
-  // The end of the former handle's media.
-  gateway.script = ({ janus, handle_id }) =>
-    janus === "detach" ? [{ janus: "success" }, { janus: "hangup", sender: handle_id }] : undefined;
   await control.start(payload());
   // The gateway can end a handle's media before it confirms the detaching.
   gateway.script = ({ janus, handle_id: sender }) =>

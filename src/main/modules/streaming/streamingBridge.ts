@@ -177,8 +177,6 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   private async negotiate(target: PublishTarget, signal: AbortSignal): Promise<void> {
     const { roomId, displayName, pin, userId } = target;
     const former = this.currentHandle;
-    // First: the gateway hangs up its media, which is not the end of this publish.
-    this.currentHandle = undefined;
     if (former !== undefined) {
       // Its media hang up before it is detached, and that must not end this publish.
       this.currentHandle = undefined;
