@@ -23,9 +23,13 @@ export interface FilmPlan {
   duration: number;
   segmentDurations: number[];
   thumbnailSize: { width: number; height: number };
+  /** Every browser plays the video as it is. */
+  isCommon: boolean;
 }
 
 interface VideoStream {
+  codec_name?: string;
+  pix_fmt?: string;
   width?: number;
   height?: number;
   duration?: string;
@@ -79,6 +83,7 @@ export async function planConversion(path: string): Promise<FilmPlan> {
       width: THUMBNAIL_WIDTH,
       height: 2 * Math.round(THUMBNAIL_WIDTH / aspectRatio / 2),
     },
+    isCommon: video.codec_name === "h264" && video.pix_fmt === "yuv420p",
   };
 }
 

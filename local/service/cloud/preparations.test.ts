@@ -6,7 +6,7 @@ import { io, type Socket } from "socket.io-client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DamPage, PreparedDamFile } from "../../../web/api/damApi";
 import { decryptFilm, inspectFilm } from "../../media/inspectFilm";
-import { FILM_TEST_TIMEOUT_MS, writeTestFilm } from "../../media/testFilm";
+import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, writeTestFilm } from "../../media/testFilm";
 import { type Control, connectControl } from "../controls/connectControl";
 import { type LocalService, startService } from "../startService";
 
@@ -120,6 +120,15 @@ it.each([
   expect(
     frames.every(({ timeSec, number }) => Math.abs(timeSec - start - (number * 1001) / 24000) < 0.002),
   ).toBe(true);
+});
+
+it.each([
+  ["H.264", H264, "direct-playback"],
+  ["HEVC", HEVC_OPEN_GOP, "remux"],
+])("hands out an MP4 as it is only if every browser plays it: %s", async (_codec, video, mode) => {
+  await writeTestFilm(join(await control.storageFolder("box"), "Phone.mp4"), { seconds: 1, video });
+  await prepare("Phone.mp4");
+  expect(await next("dam-prepare-complete")).toMatchObject({ mode });
 });
 
 it("leaves no process and no file behind when a preparation is cancelled", async () => {

@@ -126,7 +126,8 @@ export function openPreparations(deps: PreparationDeps) {
       });
       const known = update(entry, { duration: plan.duration, fileSize: (await stat(source)).size });
       const { ownerId, channelId, assetId, name: fileName, fileSize = 0 } = known;
-      if (entry.provider === DIRECT_PROVIDER && /\.mp4$/i.test(fileName) && !channelId && !entry.useDrm) {
+      const isDirect = entry.provider === DIRECT_PROVIDER && /\.mp4$/i.test(fileName) && plan.isCommon;
+      if (isDirect && !channelId && !entry.useDrm) {
         update(known, { playbackMode: PlaybackMode.DIRECT, isPlayable: true, isComplete: true });
         return await uploads.storeWhole({ ownerId, assetId }, source, {
           duration: plan.duration,
