@@ -104,9 +104,13 @@ export default scenario("review-notes", async (harness) => {
   await console.page.getByRole("switch", { name: "Save live annotations to Iconik" }).click();
   await drawer.getByText("Annotations are saved to Iconik").waitFor();
   await control.setNoteFaults({ deliversTwice: true });
-  const bar = playbackBar(drawer);
-  await bar.seek(8);
+  // While somebody draws, a press beside the seek bar's thumb is a line.
+  await clickOverlayControl(drawer, (options) =>
+    drawer.getByRole("button", { name: "Stop drawing" }).click(options),
+  );
+  await playbackBar(drawer).seek(8);
   const frame = await restingFrame(drawer);
+  await pickUpPen(drawer);
   await drawLine(drawer, [0.3, 0.3], [0.5, 0.5]);
   await clickOverlayControl(drawer, (options) =>
     drawer.getByRole("button", { name: "Stop drawing" }).hover(options),
