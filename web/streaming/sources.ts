@@ -17,7 +17,7 @@ import {
 } from "./store/presentationSetters";
 import { perFileStreamModesAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { showPresentedWindowClosed } from "./store/streamNotices";
+import { showPresentedFileRemoved, showPresentedWindowClosed } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 
 /*
@@ -130,6 +130,11 @@ function isPresented(get: Getter, isMeant: SourceTest): boolean {
 /** Viewers see it, or are about to. */
 export const isSourceInUse = (isMeant: SourceTest): boolean =>
   isAwaited(sharedStore.get, isMeant) || isPresented(sharedStore.get, isMeant);
+
+/** To be called before a file is withdrawn that the presenter hasn't removed: they may be looking at the meeting. */
+export function explainWithdrawal(isMeant: SourceTest): void {
+  if (isSourceInUse(isMeant)) showPresentedFileRemoved();
+}
 
 export interface SourceDeps {
   engine: () => object | undefined;

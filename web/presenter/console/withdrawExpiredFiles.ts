@@ -2,7 +2,7 @@ import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock"
 import { presentedSourceAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { followAtom } from "../../stores/sharedStore";
-import { isFileWith } from "../../streaming/sources";
+import { explainWithdrawal, isFileWith } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
 
 /** A long timer can be late by the time that the computer has slept. */
@@ -20,11 +20,16 @@ export function withdrawExpiredFiles(): () => void {
       clearTimeout(timer);
       const { assetId, expiresAt } = source?.damFile ?? {};
       if (!expiresAt) return;
+      const isExpired = isFileWith((key) => key === assetId);
       const check = () => {
         // By this computer's clock, if that is a day ahead, a file that was just uploaded would be gone.
         const restMs = isServerClockSynced() ? expiresAt - serverNow() : CLOCK_WAIT_MS;
-        if (restMs <= 0) void streaming.withdraw(isFileWith((key) => key === assetId));
-        else timer = setTimeout(check, Math.min(restMs, EXPIRY_CHECK_MS));
+        if (restMs > 0) {
+          timer = setTimeout(check, Math.min(restMs, EXPIRY_CHECK_MS));
+          return;
+        }
+        explainWithdrawal(isExpired);
+        void streaming.withdraw(isExpired);
       };
       check();
     });

@@ -7,7 +7,7 @@ import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { isFileWith } from "../../streaming/sources";
+import { explainWithdrawal, isFileWith } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -85,7 +85,9 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
     .flatMap(({ s3Key, uploadedAt }) =>
       uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS ? [s3Key] : [],
     );
-  if (keys.length > 0) await deleteFiles(keys);
+  if (keys.length === 0) return;
+  explainWithdrawal(isFileWith((key) => keys.some((one) => isSameStorageKey(key, one))));
+  await deleteFiles(keys);
 }
 
 /** Deletes a file together with every older copy of its name. */

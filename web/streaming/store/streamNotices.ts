@@ -35,6 +35,9 @@ export const showPresentedScreenGone = () =>
     INTERRUPTION,
   );
 
+export const showPresentedFileRemoved = () =>
+  toast.warning("Stream stopped", "This file has been removed. Add it again to present it.", INTERRUPTION);
+
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
     reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";

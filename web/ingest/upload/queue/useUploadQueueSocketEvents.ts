@@ -11,10 +11,10 @@ import type { SelectedSource } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType } from "../../../stores/vocabulary";
-import { offerSource, refineSource } from "../../../streaming/sources";
+import { explainWithdrawal, offerSource, refineSource } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import { isSameStorageKey, preparationErrorText, uploadQueue } from "./uploadQueue";
-import { withdrawFile } from "./withdrawFile";
+import { isStoredFile, withdrawFile } from "./withdrawFile";
 
 /** Progress is passed on in steps of this many percent, as each one re-renders the file lists. */
 const PROGRESS_STEP = 5;
@@ -63,6 +63,7 @@ export function followUploadEvents(socket: EventSource): () => void {
       lastProgress.delete(assetId);
       uploadQueue.removeFileUploadFileByS3Key(assetId);
       if (!isCloudFile(damType)) removeItem(assetId);
+      explainWithdrawal(isStoredFile(assetId));
       settleReset("remove", withdrawFile(assetId));
     },
   });
