@@ -60,6 +60,12 @@ test.each<[string, Step[], string, string]>([
     "2",
   ],
   [
+    "a room that another presenter gets forgets its answer",
+    [full(a1, b3), watched("1"), started(entry("cat", "1"))],
+    "ben:3 cat:1",
+    "",
+  ],
+  [
     "a list that lacks a room forgets its answer",
     [full(a1, b3), watched("1"), watched("3"), full(b3)],
     "ben:3",

@@ -87,13 +87,8 @@ export function withFullList(list: StreamList, entries: readonly StreamEntry[]):
 
 /** One stream per presenter, and one per room: a new one replaces the previous one of each. */
 export function withStarted(given: StreamList, entry: StreamEntry): StreamList {
-  const ofOthers = given.streams.filter(
-    ({ roomId, userId }) => roomId === entry.roomId && userId !== entry.userId,
-  );
-  const list =
-    ofOthers.length > 0
-      ? { ...given, streams: given.streams.filter((one) => !ofOthers.includes(one)) }
-      : given;
+  const holder = entryOfRoom(given, entry.roomId);
+  const list = holder && holder.userId !== entry.userId ? withStopped(given, entry.roomId) : given;
   const former = entryOfUser(list, entry.userId);
   const left = former && former.roomId !== entry.roomId ? former.roomId : undefined;
   const owners = { ...list.owners, [entry.roomId]: entry.userId };
