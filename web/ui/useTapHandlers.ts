@@ -3,6 +3,19 @@ import { type TouchEvent, useRef } from "react";
 /** Some web views send a click even after a touch whose default was prevented. */
 const CLICK_AFTER_TOUCH_MS = 800;
 
+/** Whoever slides off before lifting has changed their mind. */
+function isLiftedOnIt({ changedTouches, currentTarget }: TouchEvent<HTMLElement>): boolean {
+  const finger = changedTouches[0];
+  const below = finger && document.elementFromPoint(finger.clientX, finger.clientY);
+  return currentTarget.contains(below ?? null);
+}
+
+/** For a menu's item, which selects on its click: the meeting clients' touch views may swallow that. */
+export function clickOnTouchEnd(event: TouchEvent<HTMLElement>): void {
+  event.preventDefault();
+  if (isLiftedOnIt(event)) event.currentTarget.click();
+}
+
 /** Handlers for a button that acts as soon as the finger lifts. Meeting clients' web views delay or drop the click. */
 export function useTapHandlers(action: () => void) {
   const touchedAt = useRef(Number.NEGATIVE_INFINITY);
@@ -11,10 +24,7 @@ export function useTapHandlers(action: () => void) {
       if (event.currentTarget.disabled) return;
       event.preventDefault();
       touchedAt.current = performance.now();
-      const finger = event.changedTouches[0];
-      const below = finger && document.elementFromPoint(finger.clientX, finger.clientY);
-      // Whoever slides off before lifting has changed their mind.
-      if (event.currentTarget.contains(below ?? null)) action();
+      if (isLiftedOnIt(event)) action();
     },
     onClick() {
       if (performance.now() - touchedAt.current >= CLICK_AFTER_TOUCH_MS) action();

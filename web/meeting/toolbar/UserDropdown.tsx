@@ -1,5 +1,5 @@
 import { LayoutDashboard, LifeBuoy, Link, LogIn, LogOut, Settings, User } from "lucide-react";
-import { type TouchEvent, useState } from "react";
+import { useState } from "react";
 import { useSupportChat } from "../../account/useSupportChat";
 import { useWorkspaces } from "../../account/workspaceQueries";
 import { canPublishAnywhere } from "../../account/workspaceSelection";
@@ -23,6 +23,7 @@ import {
 } from "../../ui/DropdownMenu";
 import { toast } from "../../ui/toast";
 import { showMeetingLinkCopied } from "../../ui/useCopyMeetingLink";
+import { clickOnTouchEnd } from "../../ui/useTapHandlers";
 import { useGuestSignIn } from "../session/useGuestSignIn";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { ToolbarButton } from "./ToolbarButton";
@@ -50,12 +51,6 @@ export async function copyMeetingLink(meetingId: string): Promise<void> {
 /** A laptop with a touch screen passes for a tablet. */
 const canSignInHere = () =>
   !isMobileOrTablet() || ["Windows", "ChromeOS", "Linux"].includes(getOperatingSystem());
-
-/** The meeting clients' touch views may swallow the click that follows a touch: select on the touch itself. */
-function selectOnTouchEnd(event: TouchEvent<HTMLElement>): void {
-  event.preventDefault();
-  event.currentTarget.click();
-}
 
 export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
   const identity = useAtomValue(currentIdentityAtom);
@@ -123,19 +118,19 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
             Copy meeting link
           </DropdownMenuItem>
           {showSupport && (
-            <DropdownMenuItem onSelect={showSupport} onTouchEnd={selectOnTouchEnd}>
+            <DropdownMenuItem onSelect={showSupport} onTouchEnd={clickOnTouchEnd}>
               <LifeBuoy {...ICON} />
               Contact support
             </DropdownMenuItem>
           )}
           {canSignInHere() &&
             (isGuest ? (
-              <DropdownMenuItem onSelect={() => void signIn()} onTouchEnd={selectOnTouchEnd}>
+              <DropdownMenuItem onSelect={() => void signIn()} onTouchEnd={clickOnTouchEnd}>
                 <LogIn {...ICON} />
                 Sign in
               </DropdownMenuItem>
             ) : (
-              <DropdownMenuItem onSelect={onLogout} onTouchEnd={selectOnTouchEnd}>
+              <DropdownMenuItem onSelect={onLogout} onTouchEnd={clickOnTouchEnd}>
                 <LogOut {...ICON} />
                 Sign out
               </DropdownMenuItem>
