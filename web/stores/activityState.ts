@@ -20,7 +20,10 @@ export const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
   scene: StreamMode.Miris,
 };
 
-/** The room whose seat this page holds. Its record is `web/streaming/seat/ownSeat`. */
+/**
+ * The room in which this page counts as presenting. Usually it holds the seat there, which `web/streaming/seat/ownSeat`
+ * knows; but another page of the same person may present a file in it.
+ */
 export interface HeldRoom {
   roomId: string;
   pipeline: PipelineName;
@@ -32,7 +35,7 @@ export interface HeldRoom {
   isUnfinished?: boolean;
 }
 
-/** Written through `streamingStoreActions`, which also store what a reload needs. */
+/** Written by `web/streaming`, which also stores what a reload needs, and emptied by sign-out. */
 export const heldRoomAtom = atom<HeldRoom | null>(null);
 
 /** Of what this page presents in any way but a buffered screenshare. */
@@ -49,7 +52,7 @@ export const screenshareRoomIdAtom = atom((get) => {
 export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.assetId ?? null);
 /** @public */
 export const meetingStreamDamTypeAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.damType ?? null);
-/** The same, but null for an unfinished file. */
+/** `activeDamAssetIdAtom`, but null for an unfinished file. */
 export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),
 );

@@ -6,7 +6,7 @@ const CLAIM = "buffered-screenshare-claimed";
 export const SCREENSHARE_CONTEXT_ID =
   globalThis.crypto?.randomUUID?.() ?? `ctx-${Math.random().toString(36).slice(2)}`;
 
-/** The last window to go live keeps the share; the others let go of theirs. */
+/** Sent by every kind of presentation, not only a screenshare: the other windows of this browser have lost the seat. */
 export const announceScreenshareClaim = () =>
   postToWindows(
     { type: CLAIM, contextId: SCREENSHARE_CONTEXT_ID },
