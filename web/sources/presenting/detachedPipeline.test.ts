@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
@@ -38,7 +38,12 @@ it("a share that was stopped is not live while the meeting still lists it; the n
   expect(isLive()).toBe(true);
 });
 
-it("a stop ends a start in the window too, which would still go live", async () => {
+it.each([
+  ["a stop", () => streaming.stopStreaming()],
+  ["a window that takes too long", () => vi.advanceTimersByTimeAsync(20_000)],
+])("%s ends a start in the window too, which would still go live", async (_end, end) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const posted: string[] = [];
   class WindowChannel {
     postMessage = ({ type }: { type: string }) => posted.push(type);
@@ -50,7 +55,7 @@ it("a stop ends a start in the window too, which would still go live", async () 
   setDetachedCapture({ label: "Window", hasAudio: false });
   const started = streaming.startStreaming({ pipeline: "detached" });
   await vi.waitFor(() => expect(posted).toEqual(["publish-requested"]));
-  await streaming.stopStreaming();
+  await end();
   await started;
   expect(posted).toEqual(["publish-requested", "stop-requested"]);
 });

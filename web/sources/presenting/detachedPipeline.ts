@@ -80,6 +80,8 @@ function publishDetached(signal: AbortSignal): Promise<void> {
         DETACHED_NOTICE,
       );
       finish();
+      // Or it could still go live, when nobody expects it any more.
+      requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     }, DETACHED_PUBLISH_TIMEOUT_MS);
     const ends = watched.map((one) =>
       sharedStore.sub(one, () => {
