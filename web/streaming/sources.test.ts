@@ -9,7 +9,7 @@ import { StreamMode } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
 import type { SelectionRequest } from "./selectSource";
 import { isFileWith, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
-import { setSelectedSource } from "./store/presentationSetters";
+import { setPublisherRoomId, setSelectedSource } from "./store/presentationSetters";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
@@ -94,6 +94,17 @@ it("ends when the engine has lost what it presents, but not while it changes the
   await vi.waitFor(() => expect(phase()).toBe("idle"));
   expect([log, selected()]).toEqual([["release 1", "stop engine"], null]);
   expect(toast.warning).toHaveBeenCalledOnce();
+});
+
+it.each<[gone: string, source: SelectionRequest]>([
+  ["window was closed", WINDOW],
+  ["screen was disconnected", { type: "screen", displayId: 1 }],
+])("the presenter, who looks at the meeting, is told that the %s", async (gone, source) => {
+  const { clearEngine } = createTestStreaming();
+  setPublisherRoomId("1", source);
+  await clearEngine();
+  const [, body] = vi.mocked(toast.warning).mock.lastCall ?? [];
+  expect(body).toContain(gone);
 });
 
 it("a window that closes during a switch to a film doesn't end the film", async () => {

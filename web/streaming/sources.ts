@@ -17,7 +17,11 @@ import {
 } from "./store/presentationSetters";
 import { perFileStreamModesAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { showPresentedFileRemoved, showPresentedWindowClosed } from "./store/streamNotices";
+import {
+  showPresentedFileRemoved,
+  showPresentedScreenGone,
+  showPresentedWindowClosed,
+} from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 
 /*
@@ -238,6 +242,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     // A stop would discard what a switch is about to show. The status is read again after it.
     if (work.some(({ phase }) => phase !== "starting") || !(isPresentedLost || isStartLost)) return;
     if (isPresentedLost && held?.source?.type === "window") showPresentedWindowClosed();
+    if (isPresentedLost && held?.source?.type === "screen") showPresentedScreenGone();
     void stop();
   }
 
