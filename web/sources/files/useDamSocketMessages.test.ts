@@ -4,10 +4,12 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { sharedStore } from "../../stores/sharedStore";
 import type { SeatRecord } from "../../streaming/seat/heldSeat";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
-import { streaming } from "../../streaming/streaming";
+import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { toast } from "../../ui/toast";
 import { listenToDamMessages } from "./useDamSocketMessages";
 
@@ -36,28 +38,58 @@ it("names the file that could not be prepared, which the lists then drop", () =>
   expect(shown.mock.calls[0]?.slice(0, 2)).toEqual(["Failed to prepare file", "Reel.mov: It is damaged."]);
 });
 
-it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number, isStartedHere?: boolean]>([
-  ["a short loss keeps the presentation", "transport close", 59_000, 0],
-  ["a long one ends it, once for all lists", "transport close", 60_000, 1],
-  ["a service that is renewed keeps it too", "io server disconnect", 59_000, 0],
-  ["the page's own disconnect ends it at once", "io client disconnect", 0, 1],
-  ["a file that another device presents goes on without this one", "transport close", 60_000, 0, false],
-])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
-  const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
-  const warn = vi.spyOn(toast, "warning").mockClear().mockReturnValue();
-  setPublisherRoomId("1", {
-    type: "dam",
-    damFile: { assetId: "a", name: "", damType: "local" },
-  });
+interface Outcome {
+  isLive: boolean;
+  isSelected: boolean;
+  isTold: boolean;
+}
+const GOES_ON: Outcome = { isLive: true, isSelected: true, isTold: false };
+
+it.each<[rule: string, reason: string, reconnectsAfterMs: number, outcome: Outcome, isStartedHere?: boolean]>(
+  [
+    ["a short loss keeps the presentation", "transport close", 59_000, GOES_ON],
+    [
+      "a long one ends it, and the presenter can start it again",
+      "transport close",
+      60_000,
+      { isLive: false, isSelected: true, isTold: true },
+    ],
+    ["a service that is renewed keeps it too", "io server disconnect", 59_000, GOES_ON],
+    [
+      "the page's own disconnect ends it at once",
+      "io client disconnect",
+      0,
+      { isLive: false, isSelected: false, isTold: true },
+    ],
+    [
+      "a file that another device presents goes on without this one",
+      "transport close",
+      60_000,
+      GOES_ON,
+      false,
+    ],
+  ],
+)("%s", async (_rule, reason, reconnectsAfterMs, outcome, isStartedHere = true) => {
+  const warning = vi.spyOn(toast, "warning").mockClear().mockReturnValue();
+  const film: SelectedSource = { type: "dam", damFile: { assetId: "a", name: "", damType: "local" } };
+  setPublisherRoomId("1", film);
+  setSelectedSource(film);
   const record: SeatRecord = { roomId: "1", pipeline: "buffered", sources: [], connections: [] };
   vi.spyOn(ownSeat, "record").mockReturnValue(isStartedHere ? record : null);
+  vi.spyOn(ownSeat, "release").mockImplementation(async () => {
+    setPublisherRoomId(null);
+    return { failure: null };
+  });
   for (const current of [{}, {}]) onTestFinished(listenToDamMessages({ current }));
   testSocket().lose(reason);
-  vi.advanceTimersByTime(reconnectsAfterMs);
+  await vi.advanceTimersByTimeAsync(reconnectsAfterMs);
   testSocket().open("b");
-  vi.advanceTimersByTime(61_000);
-  expect(reset).toHaveBeenCalledTimes(resets);
-  expect(warn, "the presenter is told").toHaveBeenCalledTimes(resets);
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect({
+    isLive: sharedStore.get(publisherRoomIdAtom) !== null,
+    isSelected: sharedStore.get(selectedSourceAtom) !== null,
+    isTold: warning.mock.calls.length === 1,
+  }).toEqual(outcome);
 });
 
 it("tells the lists that they have missed something also when the page has opened another channel", () => {

@@ -85,27 +85,35 @@ const handleFileEvents = (socket: ServiceSocket) =>
     "dam-file-removed": (event) => tell((handlers) => handlers.onFileRemoved?.(event)),
   });
 
+/** By now the service has freed the seat. The presenter can start the same film again, with its text watermark. */
+const endLapsed = () => streaming.end({ how: "refused" });
+
+/** The page has closed its connection on purpose, and the next one can be somebody else's. */
+function endForGood(): Promise<void> {
+  if (sharedStore.get(watermarkTextAtom).trim()) tellWatermarkGone();
+  return streaming.resetStreaming();
+}
+
 function follow(): () => void {
   let grace: ReturnType<typeof setTimeout> | undefined;
   const endGrace = () => {
     clearTimeout(grace);
     grace = undefined;
   };
-  const giveUp = () => {
+  const giveUp = (end: () => Promise<void>) => {
     endGrace();
     // Not for a file that another device presents.
     if (sharedStore.get(activeDamAssetIdAtom) && ownSeat.record()) {
       showStreamLost(CONNECTION_LAPSED_TEXT);
-      if (sharedStore.get(watermarkTextAtom).trim()) tellWatermarkGone();
-      void streaming.resetStreaming();
+      void end();
     }
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
   const onDisconnect = (reason: string) => {
     if (isPageUnloading()) return;
-    // The page closed it on purpose: it will not come back by itself.
-    if (reason === "io client disconnect") giveUp();
-    else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS);
+    // It will not come back by itself.
+    if (reason === "io client disconnect") giveUp(endForGood);
+    else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS, endLapsed);
   };
   const ends = [
     followSocket((socket) => {
