@@ -2,10 +2,14 @@ import { storageOwner } from "../../analytics/damPublishProps";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { getSocket } from "../../realtime/socket";
-import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import {
+  activeDamAssetIdAtom,
+  publisherRoomIdAtom,
+  streamingLoadingDirectionAtom,
+} from "../../stores/activityState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { type SelectedDamFile, selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
@@ -81,6 +85,11 @@ function currentChannel() {
   return socket && getPlaybackRecordChannel(socket);
 }
 
+/** Until a window that was selected has been captured or refused, nobody knows whether it takes the room's place. */
+const isRoomSettledAtom = atom(
+  (get) => !get(isBufferedLiveAtom) || get(streamingLoadingDirectionAtom) !== "switching",
+);
+
 /**
  * Makes a prepared file the selected source; a live presentation moves to it. Resolves with false when nothing
  * was selected.
@@ -90,6 +99,7 @@ export async function selectDamFile(
   file: PickedDamFile,
   extras?: PickExtras,
 ): Promise<boolean> {
+  await untilTrue(isRoomSettledAtom);
   const source = damSourceOf(damType, file, extras);
   const { assetId } = source.damFile;
   const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;

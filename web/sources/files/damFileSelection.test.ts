@@ -1,0 +1,33 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import { connectWebSocket } from "../../realtime/socket";
+import { workAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
+import { streaming } from "../../streaming/streaming";
+import { selectDamFile } from "./damFileSelection";
+import { switchLiveSource } from "./switchLiveSource";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+vi.mock("./switchLiveSource", () => ({ switchLiveSource: vi.fn() }));
+
+it.each<[window: string, settle: () => void, switches: number, selections: number]>([
+  ["takes the room's place", () => setPublisherRoomId(null), 0, 1],
+  ["is refused", () => sharedStore.set(workAtom, []), 1, 0],
+])(
+  "a file that is picked after a window goes on air after it: the window %s",
+  async (_window, settle, switches, selections) => {
+    const select = vi.spyOn(streaming, "selectSource").mockClear().mockResolvedValue({ success: true });
+    vi.mocked(switchLiveSource).mockClear();
+    connectWebSocket("iris");
+    setPublisherRoomId("1", { type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } });
+    sharedStore.set(workAtom, [{ id: Symbol("window"), phase: "switching" }]);
+    const picked = selectDamFile("local", { id: "b", name: "b.mp4" });
+    await Promise.resolve();
+    expect(switchLiveSource).not.toHaveBeenCalled();
+    settle();
+    await picked;
+    expect(switchLiveSource).toHaveBeenCalledTimes(switches);
+    expect(select).toHaveBeenCalledTimes(selections);
+  },
+);
