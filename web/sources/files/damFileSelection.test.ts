@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { damApi } from "../../api/damApi";
 import { connectWebSocket } from "../../realtime/socket";
 import { workAtom } from "../../stores/activityState";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
+import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { selectDamFile } from "./damFileSelection";
 import { switchLiveSource } from "./switchLiveSource";
@@ -31,3 +33,20 @@ it.each<[window: string, settle: () => void, switches: number, selections: numbe
     expect(select).toHaveBeenCalledTimes(selections);
   },
 );
+
+it("of two files that are picked in place of a window, the second one stays on air", async () => {
+  vi.mocked(switchLiveSource).mockClear();
+  const [first, second] = ["a", "b"].map(
+    (assetId): SelectedSource => ({ type: "dam", damFile: { assetId, name: assetId, damType: "local" } }),
+  );
+  connectWebSocket("iris");
+  setPublisherRoomId("1", { type: "window", windowId: 7 });
+  vi.spyOn(damApi, "presentCheck").mockResolvedValue({ allowed: true });
+  vi.spyOn(streaming, "selectSource").mockImplementation(async () => {
+    setPublisherRoomId("2", first);
+    setSelectedSource(second ?? null);
+    return { success: true };
+  });
+  await selectDamFile("local", { id: "b", name: "b" });
+  expect(switchLiveSource).toHaveBeenCalledOnce();
+});

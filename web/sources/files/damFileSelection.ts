@@ -90,6 +90,20 @@ const isRoomSettledAtom = atom(
   (get) => !get(isBufferedLiveAtom) || get(streamingLoadingDirectionAtom) !== "switching",
 );
 
+/** An upload that has become playable selects itself, also while the room sees something else. */
+const isElsewhereLive = ({ damFile }: BufferedSelection) =>
+  sharedStore.get(isReplaceableAtom) && sharedStore.get(activeDamAssetIdAtom) !== damFile.assetId;
+
+/** Returns whether the presentation can go on with the file. */
+function moveLiveRoom(source: BufferedSelection): boolean {
+  const roomId = sharedStore.get(publisherRoomIdAtom);
+  const channel = currentChannel();
+  if (!roomId || !channel || !sharedStore.get(isBufferedLiveAtom) || needsOwnPresentation(source))
+    return false;
+  void switchLiveSource(channel, roomId, source, currentChannel);
+  return true;
+}
+
 /**
  * Makes a prepared file the selected source; a live presentation moves to it. Resolves with false when nothing
  * was selected.
@@ -102,23 +116,18 @@ export async function selectDamFile(
   await untilTrue(isRoomSettledAtom);
   const source = damSourceOf(damType, file, extras);
   const { assetId } = source.damFile;
-  const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;
-  // An upload that has become playable selects itself, also while the room sees something else.
-  const isElsewhereLive =
-    sharedStore.get(isReplaceableAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
-  if (isSelected && !isElsewhereLive) return false;
-  if (isElsewhereLive) {
+  const isSelected = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;
+  if (isSelected() && !isElsewhereLive(source)) return false;
+  if (isElsewhereLive(source)) {
     if (promptForGraphicsAcceleration(assetId)) return false;
-    const roomId = sharedStore.get(publisherRoomIdAtom);
-    const channel = currentChannel();
-    if (roomId && channel && sharedStore.get(isBufferedLiveAtom) && !needsOwnPresentation(source)) {
-      void switchLiveSource(channel, roomId, source, currentChannel);
-      return true;
-    }
+    if (moveLiveRoom(source)) return true;
     // Any other presentation has to end for it, and there is no way back.
     if (!(await presentCheck(source.damFile))) return false;
   }
-  return (await streaming.selectSource(source)).success;
+  const { success } = await streaming.selectSource(source);
+  // The file that was picked just before it has gone on air first.
+  if (success && isSelected() && isElsewhereLive(source)) moveLiveRoom(source);
+  return success;
 }
 
 /** The file is gone: it is no longer selected. */
