@@ -107,6 +107,11 @@ test.each<[rule: string, room: string | null, steps: string]>([
   ],
   ["neither do they with a pinned one", "s", `1 list Ar Bs, 2 pin r, ${NEVER_FOUND}`],
   ["until it starts anew", "r", `1 list Ar Bs, 2 pin r, ${NEVER_FOUND}, 60 start Ar`],
+  [
+    "it is forgotten twice, but was watched in between",
+    "r",
+    "1 list Ar Bs, 2 pin r, 5 notFound r, 9 list Ar Bs, 12 reach, 25 notFound r, 29 list Ar Bs",
+  ],
   ["a pin is taken back", "s", "1 list Ar Bs, 2 pin s, 3 pin"],
   ["the pinned one ends for good", "r", "1 list Ar Bs, 2 pin s, 3 end s, 3 pin, 30 list Ar"],
   [

@@ -96,7 +96,8 @@ function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom
     }
     case "reachable": {
       const others = without(dead, shown?.presenterId);
-      return others === dead ? stage : { ...stage, dead: others };
+      const isBack = left !== null && left.presenterId === shown?.presenterId;
+      return others === dead && !isBack ? stage : { ...stage, dead: others, left: isBack ? null : left };
     }
     case "channelLost":
       return { ...stage, isCurrent: false };
