@@ -66,6 +66,12 @@ test.each<[string, Step[], string, string]>([
     "",
   ],
   [
+    "the same when a list tells it",
+    [full(a1, b3), watched("1"), watched("3"), full(entry("cat", "1"), b3)],
+    "cat:1 ben:3",
+    "3",
+  ],
+  [
     "a list that lacks a room forgets its answer",
     [full(a1, b3), watched("1"), watched("3"), full(b3)],
     "ben:3",

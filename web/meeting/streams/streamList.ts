@@ -72,15 +72,14 @@ export function withFullList(list: StreamList, entries: readonly StreamEntry[]):
   const isUnchanged =
     entries.length === list.streams.length &&
     entries.every((entry, index) => isSame(LISTED_FIELDS, entry, list.streams[index]));
-  const rooms = new Set(entries.map(({ roomId }) => roomId));
+  const owners = Object.fromEntries(entries.map(({ roomId, userId }) => [roomId, userId]));
+  const isKept = ({ id }: VideoRoomRecord) => id in owners && owners[id] === list.owners[id];
   return {
     ...list,
     isLoading: false,
     streams: isUnchanged ? list.streams : entries,
-    videoRooms: list.videoRooms.every(({ id }) => rooms.has(id))
-      ? list.videoRooms
-      : list.videoRooms.filter(({ id }) => rooms.has(id)),
-    owners: Object.fromEntries(entries.map(({ roomId, userId }) => [roomId, userId])),
+    videoRooms: list.videoRooms.every(isKept) ? list.videoRooms : list.videoRooms.filter(isKept),
+    owners,
     staleRooms: [],
   };
 }
