@@ -12,7 +12,10 @@ export function participantsPanel(page: Page) {
       await page.getByRole("heading", { name: "Participants" }).waitFor();
     },
     async close() {
-      await button("Close").click();
+      // A row that moves in the list takes its permissions along, and the Escape for them closes the panel.
+      await button("Close")
+        .click({ timeout: 5_000 })
+        .catch(() => {});
       await page.getByRole("heading", { name: "Participants" }).waitFor({ state: "detached" });
     },
     /** Gives a person a permission, or takes it back. */

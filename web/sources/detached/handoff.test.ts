@@ -68,6 +68,16 @@ it("publishes a capture once, and only when its protection is known", () => {
   expect(publish).toHaveBeenCalledTimes(2);
 });
 
+it("publishes nothing when the share was stopped before its protection was known", () => {
+  const { request, cancel, captureChanged, setSecurity, publish } = openGate();
+  setSecurity("syncing");
+  request();
+  cancel();
+  captureChanged();
+  setSecurity("synced");
+  expect(publish).not.toHaveBeenCalled();
+});
+
 it("refuses once when the protection cannot be known", () => {
   const { request, setSecurity, publish, refuse } = openGate();
   request();

@@ -42,6 +42,10 @@ export function createPublishGate(deps: PublishGateDeps) {
       security = state;
       proceed();
     },
+    /** A request that still waits for the protection settings must not publish what is picked after a stop. */
+    cancel(): void {
+      isWanted = false;
+    },
     /** The next request publishes again. */
     captureChanged(): void {
       hasStarted = false;

@@ -60,7 +60,10 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
     const ends = [
       subscribeHandoff(meetingId, {
         "publish-requested": gate.request,
-        "stop-requested": () => void stop().catch(reportScreenshareError),
+        "stop-requested": () => {
+          gate.cancel();
+          void stop().catch(reportScreenshareError);
+        },
         "protection-changed": () => setOutdated(true),
         "call-ended": () => {
           closing ??= setTimeout(closeWindow, POPUP_TEARDOWN_GRACE_MS);

@@ -7,6 +7,7 @@ import {
   type AnnotationWritebackResult,
   annotationAcks,
   annotationEvents,
+  DRAWING_COMMIT_DELAY_MS,
 } from "../../realtime/events/annotations";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { type RequestSocket, requestReply } from "../../realtime/requestReply";
@@ -29,8 +30,6 @@ import { withDamTokenRefresh } from "./withDamTokenRefresh";
 const REGISTER_ATTEMPTS = 5;
 const REGISTER_RETRY_MS = 3000;
 const REGISTER_REPLY_MS = 5000;
-/** A viewer's page sends a drawing this long after its last line, or as soon as another paused frame is drawn on. */
-const LEAST_DRAWING_AGE_MS = 3000;
 
 /** The page's connection, as the exchange of notes uses it. */
 export type NotesSocket = RequestSocket & EventSource & EventSender;
@@ -76,7 +75,7 @@ export function registerForDrawings(
     };
     // When another file follows, the last drawing on this one is still to come.
     if (sharedStore.get(annotationWritebackEnabledAtom)) {
-      endRegistration = setTimeout(unregister, LEAST_DRAWING_AGE_MS);
+      endRegistration = setTimeout(unregister, DRAWING_COMMIT_DELAY_MS);
     } else unregister();
   });
 }
@@ -102,7 +101,7 @@ function followShownFiles() {
   let shown = { ...readShown(), since: Number.NEGATIVE_INFINITY };
   let former: AnnotationTarget | null = null;
   let switchingSince = 0;
-  const isLong = (since: number) => performance.now() - since >= LEAST_DRAWING_AGE_MS;
+  const isLong = (since: number) => performance.now() - since >= DRAWING_COMMIT_DELAY_MS;
   const stop = sharedStore.sub(shownFileAtom, () => {
     const next = readShown();
     if (next.key === null) switchingSince = performance.now();

@@ -175,7 +175,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   // Without a heartbeat the seat has lapsed by then.
   if (left) {
     setTimeout(() => {
+      if (!left) return;
       left = null;
+      // The next page would take what another device presents in that room for its own.
+      storage.write(null);
     }, SEAT_LIFE_MS);
   }
 

@@ -10,14 +10,13 @@ import {
   type AnnotationCommit,
   AnnotationWritebackEvent,
   annotationAcks,
+  DRAWING_COMMIT_DELAY_MS,
 } from "../../../realtime/events/annotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { type RequestSocket, requestReply } from "../../../realtime/requestReply";
 import { toast } from "../../../ui/toast";
 import { normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 
-/** Lines that follow each other within this time belong to one note, unless the paused frame has changed. */
-const COMMIT_DELAY_MS = 3000;
 /** Until all pages have connected again after an outage, and know what the room shows. */
 const RETURN_MS = 10_000;
 export const QUERY_REPLY_MS = 5000;
@@ -97,7 +96,7 @@ export class AnnotationCollector {
   /** What is drawn on another paused frame is a note of its own. A text stays with the frame it was begun on. */
   private annotate(firstPointAtMs?: number): PendingAnnotation {
     // Before that, it would pass for a drawing on the former file.
-    const earliestMs = this.shownAt + COMMIT_DELAY_MS - performance.now();
+    const earliestMs = this.shownAt + DRAWING_COMMIT_DELAY_MS - performance.now();
     if (!this.isHeld && this.isOnOtherFrame()) void this.commit(earliestMs);
     this.pending ??= this.begin(firstPointAtMs);
     return this.pending;
@@ -113,7 +112,8 @@ export class AnnotationCollector {
 
   private arm(): void {
     clearTimeout(this.timer);
-    if (this.pending && !this.isHeld) this.timer = setTimeout(() => void this.commit(), COMMIT_DELAY_MS);
+    if (this.pending && !this.isHeld)
+      this.timer = setTimeout(() => void this.commit(), DRAWING_COMMIT_DELAY_MS);
   }
 
   /** While the video plays, it has moved on since the first point. */
@@ -151,7 +151,7 @@ export class AnnotationCollector {
     if (delayMs > 0) await delay(delayMs);
     const wasOffline = isOffline();
     if (wasOffline) {
-      while (isOffline() && !isCancelled()) await delay(COMMIT_DELAY_MS);
+      while (isOffline() && !isCancelled()) await delay(DRAWING_COMMIT_DELAY_MS);
       // The presenter's page may return later.
       await delay(RETURN_MS);
     }
