@@ -115,6 +115,15 @@ describe("which room gets the client", () => {
     expect(connection.client?.roomId).toBe(roomId);
   });
 
+  test("a new one when the room is another presenter's after an outage", async () => {
+    const { connection, show } = meeting();
+    await show("2");
+    const former = connection.client;
+    await show("2", { streams: [{ ...entry("2", "dam"), userId: "v" }] });
+    expect(connection.client?.roomId).toBe("2");
+    expect(connection.client).not.toBe(former);
+  });
+
   test("a room's next file lifts the block that the last one's hardware DRM caused", () => {
     const { send } = meeting();
     sharedStore.set(watchBlockAtom, { roomId: "2", reason: "hardware_drm_unsupported" });

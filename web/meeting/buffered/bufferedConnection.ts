@@ -45,7 +45,7 @@ export interface BufferedConnectionDeps {
 
 interface ConnectedRoom {
   client: DAMClient;
-  streamType: StreamEntry["streamType"];
+  stream: StreamEntry;
   /** Files only. */
   follower?: FileSourceFollower;
   scope: PlaybackScope;
@@ -195,10 +195,12 @@ export class BufferedConnection {
 
   private select(): void {
     const stream = targetStream(this.target);
-    const isTarget = (roomId?: string, streamType?: string) =>
-      roomId === stream?.roomId && streamType === stream?.streamType;
-    if (!isTarget(this.setup?.roomId, this.setup?.streamType)) this.setup = undefined;
-    if (!isTarget(this.client?.roomId, this.room?.streamType)) this.removeClient();
+    const isTarget = (one?: StreamEntry) =>
+      one?.roomId === stream?.roomId &&
+      one?.streamType === stream?.streamType &&
+      one?.userId === stream?.userId;
+    if (!isTarget(this.setup)) this.setup = undefined;
+    if (!isTarget(this.room?.stream)) this.removeClient();
     if (!stream || this.room || this.setup || stream.roomId === this.target.blockedRoomId) return;
     void this.setUp({ ...stream });
   }
@@ -234,10 +236,10 @@ export class BufferedConnection {
   }
 
   private connect(stream: StreamEntry, answer: WatchAnswer): void {
-    const { roomId, streamType } = stream;
-    const isScreenshare = streamType === StreamMode.BufferedScreenshare;
+    const { roomId } = stream;
+    const isScreenshare = stream.streamType === StreamMode.BufferedScreenshare;
     const room = isScreenshare ? this.openScreenshare(stream, answer) : this.openFile(stream, answer);
-    this.room = { ...room, streamType };
+    this.room = { ...room, stream };
     this.failures.delete(roomId);
     // Now, so that the cookie arrives while the player's code is still loading.
     this.authorize(this.room);
