@@ -23,10 +23,13 @@ test("a link brings its workspace, and protection for that workspace only", () =
 });
 
 test("leads no member of an organisation to the personal workspace, which enforces nothing", () => {
-  sharedStore.set(storedWorkspaceSlugAtom, "acme");
+  sharedStore.set(storedWorkspaceSlugAtom, "cove");
+  sharedStore.set(currentWorkspaceSlugAtom, "cove");
   applyHashParams("#workspaceSlug=me&drm=0");
-  expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("acme");
+  expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("cove");
   expect(sharedStore.get(drmChoiceAtom), "a choice for the other workspace").toBeNull();
+  applyHashParams("#workspaceSlug=me&drm=1");
+  expect(sharedStore.get(drmChoiceAtom), "nothing that was to be protected goes out without").toBe(true);
   applyHashParams("#workspaceSlug=bolt");
   expect(sharedStore.get(storedWorkspaceSlugAtom)).toBe("bolt");
 });

@@ -30,11 +30,12 @@ export function applyHashParams(hash: string = window.location.hash): void {
     const bufferMode = normalizeStoredFileBufferMode(params.get("bufferMode"));
     if (bufferMode) sharedStore.set(localFileBufferModeAtom, bufferMode);
     const isDrmPopup = params.get("source") === "drm-popup";
-    // They were made for the link's workspace, and protect no other.
+    const drm = params.get("drm");
+    if (drm === "1") sharedStore.set(drmChoiceAtom, true);
+    // What was switched off for the link's workspace stays on in any other.
     if (!isWayOut) {
       if (isDrmPopup && bufferMode === "mediapackage") sharedStore.set(forensicChoiceAtom, false);
-      const drm = params.get("drm");
-      if (drm === "1" || drm === "0") sharedStore.set(drmChoiceAtom, drm === "1");
+      if (drm === "0") sharedStore.set(drmChoiceAtom, false);
     }
     if (isDrmPopup) window.sessionStorage.setItem(DRM_POPUP_SESSION_KEY, "1");
   } catch {
