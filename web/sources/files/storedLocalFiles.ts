@@ -69,7 +69,9 @@ export async function loadLocalFiles(): Promise<void> {
   // A file that was just queued is not at the service yet.
   const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
   if (known.some((key) => isSameStorageKey(key, selected))) return;
-  await streaming.withdraw(isFileWith((key) => key === selected));
+  const isLost = isFileWith((key) => key === selected);
+  explainWithdrawal(isLost);
+  await streaming.withdraw(isLost);
 }
 
 export function forgetLocalFiles(): void {

@@ -108,6 +108,20 @@ test("a failed file that the room watches keeps its channel until it is removed"
   await expectState([], 0);
 });
 
+test("the desktop app's presenter is told when the service has lost the channel that viewers see", async () => {
+  const warn = vi.spyOn(toast, "warning").mockReturnValue();
+  vi.stubGlobal("desktopAPI", {});
+  sharedStore.set(heldRoomAtom, {
+    roomId: "1",
+    pipeline: "buffered",
+    source: { type: "dam", damFile: { assetId: "mp-gone", name: "gone", damType: "mediapackage" } },
+  });
+  await syncMediaPackageChannels({ force: true });
+  expect(warn).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(sharedStore.get(heldRoomAtom)).toBeNull());
+  vi.unstubAllGlobals();
+});
+
 test.each([
   [1, ["a ready"]],
   [2, []],

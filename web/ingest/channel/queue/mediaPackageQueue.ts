@@ -23,7 +23,7 @@ import {
 } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
-import { deselectSource, offerSource, type SourceTest } from "../../../streaming/sources";
+import { deselectSource, explainWithdrawal, offerSource, type SourceTest } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import {
   adjustMediaPackageChannelCount,
@@ -174,9 +174,10 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
 function forgetVanished(listed: ReadonlySet<string | undefined>): void {
   const isVanished: SourceTest = ({ damFile }) =>
     damFile?.damType === DamType.MEDIAPACKAGE && !listed.has(damFile.assetId);
-  if (desktopBridge())
+  if (desktopBridge()) {
+    explainWithdrawal(isVanished);
     void import("../../../streaming/streaming").then(({ streaming }) => streaming.withdraw(isVanished));
-  else deselectSource(isVanished);
+  } else deselectSource(isVanished);
 }
 
 /** Asks again when a channel was claimed or released meanwhile: the reply may be older than that. */
