@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { clickOnTouchEnd } from "./useTapHandlers";
 
-it("selects a menu's item where the finger lifts, but not after it has slid off", () => {
+it("selects a menu's item where the finger lifts, but not after it has slid off or scrolled", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
@@ -17,12 +17,19 @@ it("selects a menu's item where the finger lifts, but not after it has slid off"
     ),
   );
   const label = host.querySelector("span") as HTMLElement;
-  for (const below of [document.body, null, label]) {
+  const lift = (below: Element | null, cancelable = true) => {
     document.elementFromPoint = () => below;
     const changedTouches = [{ clientX: 5, clientY: 5 }];
-    label.dispatchEvent(Object.assign(new Event("touchend", { bubbles: true }), { changedTouches }));
-    expect(onSelect).toHaveBeenCalledTimes(below === label ? 1 : 0);
-  }
+    label.dispatchEvent(
+      Object.assign(new Event("touchend", { bubbles: true, cancelable }), { changedTouches }),
+    );
+  };
+  lift(document.body);
+  lift(null);
+  lift(label, false);
+  expect(onSelect).not.toHaveBeenCalled();
+  lift(label);
+  expect(onSelect).toHaveBeenCalledTimes(1);
   act(() => root.unmount());
   host.remove();
   vi.unstubAllGlobals();

@@ -12,6 +12,8 @@ function isLiftedOnIt({ changedTouches, currentTarget }: TouchEvent<HTMLElement>
 
 /** For a menu's item, which selects on its click: the meeting clients' touch views may swallow that. */
 export function clickOnTouchEnd(event: TouchEvent<HTMLElement>): void {
+  // While the menu scrolls, its item stays below the finger, and browsers don't let the touch be cancelled.
+  if (!event.cancelable) return;
   event.preventDefault();
   if (isLiftedOnIt(event)) event.currentTarget.click();
 }
