@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
 import { EventEmitter } from "node:events";
 import { beforeEach, expect, it, vi } from "vitest";
-import { damApi } from "../../../api/damApi";
+import { damApi, type PreparedDamFile } from "../../../api/damApi";
+import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadHistoryAtom } from "../../../stores/uploadQueueState";
+import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
+import { toast } from "../../../ui/toast";
 import { uploadQueue } from "./uploadQueue";
 import { followUploadEvents } from "./useUploadQueueSocketEvents";
 
@@ -48,4 +51,18 @@ it("forgets a file that the service has removed", () => {
   addCloudFile();
   socket.emit("dam-file-removed", { assetId: "77" });
   expect(uploadQueue.getItemById("77")).toBeNull();
+});
+
+it.each([
+  ["goes on when only its copy for the other mode is removed", [{ assetId: "77" }], "1"],
+  ["ends with its own copy", [], null],
+])("a presented cloud file %s", async (_rule, prepared, roomId) => {
+  vi.spyOn(toast, "warning").mockReturnValue();
+  const list = vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue(prepared as PreparedDamFile[]);
+  setPublisherRoomId("1", { type: "dam", damFile: { assetId: "77", name: "a.mp4", damType: "box" } });
+  socket.emit("dam-file-removed", { assetId: "77", damType: "box" });
+  await vi.waitFor(() => expect(list).toHaveBeenCalledOnce());
+  await new Promise((resolve) => setTimeout(resolve));
+  await vi.waitFor(() => expect(sharedStore.get(publisherRoomIdAtom)).toBe(roomId));
+  list.mockRestore();
 });

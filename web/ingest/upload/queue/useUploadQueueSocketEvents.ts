@@ -7,6 +7,7 @@ import { damApi } from "../../../api/damApi";
 import { fileEvents } from "../../../realtime/events/files";
 import { type EventSource, onEvents } from "../../../realtime/onEvents";
 import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
+import { isStorageProvider } from "../../../stores/cloudProviders";
 import type { SelectedSource } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -63,8 +64,7 @@ export function followUploadEvents(socket: EventSource): () => void {
       lastProgress.delete(assetId);
       uploadQueue.removeFileUploadFileByS3Key(assetId);
       if (!isCloudFile(damType)) removeItem(assetId);
-      explainWithdrawal(isStoredFile(assetId));
-      settleReset("remove", withdrawFile(assetId));
+      settleReset("remove", withdrawRemoved(assetId, damType));
     },
   });
 
@@ -94,6 +94,16 @@ function settleReset(occasion: string, reset: Promise<void>): void {
   reset.catch((error) =>
     console.error(`[UploadQueueProcessor] Failed to reset streaming on ${occasion}:`, error),
   );
+}
+
+/** The event names no copy: what viewers see goes on when a copy for the other mode is removed, or its preparation. */
+async function withdrawRemoved(assetId: string, damType: string | null | undefined): Promise<void> {
+  if (isStorageProvider(damType)) {
+    const files = await damApi.getPreparedFiles(damType, "s3").catch(() => []);
+    if (files.some((file) => file.assetId === assetId)) return;
+  }
+  explainWithdrawal(isStoredFile(assetId));
+  await withdrawFile(assetId);
 }
 
 function onSpritesReady({ assetId, spriteUrl: thumbnailUrl, vttUrl }: Payload<"dam-sprites-ready">): void {
