@@ -47,7 +47,7 @@ async function play(harness: Harness): Promise<void> {
   await panel.press("Start presenting");
   await page.getByText("Buffered screenshare failed").waitFor();
   await panel.isIdle();
-  assert.deepEqual(await harness.control.listSeats(), []);
+  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   assert.equal(await panel.panel.getByText("Browser tab").count(), 0, "no other picker has opened");
 
   harness.step("a viewer sees the protected share");
