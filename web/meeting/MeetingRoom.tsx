@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
 import { atom, useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
@@ -16,6 +16,7 @@ import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { useOfflineNotice } from "./session/useOfflineNotice";
+import { WhileConnected } from "./stage/EmptyView";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
 import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
@@ -29,10 +30,10 @@ const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading
 const loadControls = () => import("./RoomControls");
 
 /** As black as the stage that follows. */
-export function StageLoading() {
+export function StageLoading({ children = <LoadingView /> }: { children?: ReactNode }) {
   return (
-    <div data-theme="dark" className="h-dvh bg-stage text-ink">
-      <LoadingView />
+    <div data-theme="dark" className="relative h-dvh bg-stage text-ink">
+      {children}
     </div>
   );
 }
@@ -69,7 +70,16 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
   const RoomControls = useOnDemand(loadControls, hasStageStarted).loaded?.RoomControls;
 
-  if (room.isLoading || isLoggingOut) return <StageLoading />;
+  if (isLoggingOut) return <StageLoading />;
+  if (room.isLoading) {
+    return (
+      <StageLoading>
+        <WhileConnected>
+          <LoadingView />
+        </WhileConnected>
+      </StageLoading>
+    );
+  }
   if (room.error) return <ConnectionErrorScreen />;
   return (
     <main className="relative h-dvh overflow-hidden bg-stage" style={pressTargets(phase, drawing.isDrawing)}>

@@ -1,5 +1,5 @@
 import { Presentation, Unplug } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { useWebSocket } from "../../realtime/socket";
@@ -12,21 +12,26 @@ export function EmptyView() {
   useEffect(() => {
     mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId: null });
   }, []);
-  if (useIsServiceLost()) {
-    return (
+  return (
+    <WhileConnected>
       <StageNotice
-        icon={<Unplug size={48} strokeWidth={1.25} />}
-        title="No connection to the meeting"
-        body="This page keeps trying to connect. Please check your network."
-        role="status"
+        icon={<Presentation size={48} strokeWidth={1.25} />}
+        title="No active presentations"
+        body="Waiting for someone to start presenting"
       />
-    );
-  }
+    </WhileConnected>
+  );
+}
+
+/** Says so in place of its children when the page has lost the service, or never reaches it. */
+export function WhileConnected({ children }: { children: ReactNode }) {
+  if (!useIsServiceLost()) return children;
   return (
     <StageNotice
-      icon={<Presentation size={48} strokeWidth={1.25} />}
-      title="No active presentations"
-      body="Waiting for someone to start presenting"
+      icon={<Unplug size={48} strokeWidth={1.25} />}
+      title="No connection to the meeting"
+      body="This page keeps trying to connect. Please check your network."
+      role="status"
     />
   );
 }

@@ -9,6 +9,7 @@ import type { DrawingTool } from "../annotations/useDrawingControls";
 import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
 import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
 import { WritebackBanner } from "../annotations/writeback/WritebackBanner";
+import { tellStage } from "../streams/streamsState";
 import { BlockScreen } from "./BlockScreen";
 import { MarkedPicture } from "./MarkedPicture";
 import { MediaVolumeSync } from "./MediaVolumeSync";
@@ -71,7 +72,9 @@ export function Stage({
   const watchBlock = useAtomValue(watchBlockAtom);
   const block = watchBlock?.roomId === roomId ? watchBlock : null;
   useEffect(() => {
-    if (hasPicture) sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
+    if (!hasPicture) return;
+    sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
+    tellStage({ type: "reachable" });
   }, [hasPicture, roomId]);
 
   const state = decideStageState({ ...source, isBlocked: block !== null || source.isBlocked === true });

@@ -97,10 +97,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     requests.set(delayMs, setTimeout(requestList, delayMs));
   };
 
-  /** Each list starts the attempts to reach a presentation anew, and viewers stay with one that they wanted. */
+  /** Each list starts the attempts to reach a presentation anew, and viewers stay with one that they wanted, or that is the only one. */
   const pollWhileUnreachable = () => {
     const { dead, shown } = sharedStore.get(stageRoomAtom);
-    const isAwaited = shown !== null && shown.why !== "first" && dead.includes(shown.presenterId);
+    const isAwaited = shown !== null && dead.includes(shown.presenterId);
     if (isAwaited) poll ??= setInterval(requestList, RETURN_DELAY_MS);
     else {
       clearInterval(poll);

@@ -12,8 +12,9 @@ import {
 } from "../../sources/channels/channelFiles";
 import type { ReadyItem } from "../../sources/rows/readyItem";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
+import { streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { shownSourceAtom } from "../../stores/presentation";
-import { atom } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 
 export interface ChannelFileRow {
@@ -41,7 +42,8 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
       item: { ...item, ...blocked },
       isCurrent,
       select() {
-        if (isCurrent) return;
+        // During a switch away from it, a press keeps it.
+        if (isCurrent && sharedStore.get(streamingLoadingDirectionAtom) !== "switching") return;
         const { id: channelId, name: fileName } = item;
         mixpanelService.track(MixpanelEvent.DesktopMediaPackageSelectFile, { channelId, fileName });
         void selectChannelFile(item);

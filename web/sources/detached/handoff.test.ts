@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { BroadcastChannel as WindowChannel } from "node:worker_threads";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { postToWindows } from "../../platform/windowChannel";
 import { drmActiveAtom, persistDrmChoice } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -68,14 +68,19 @@ it("publishes a capture once, and only when its protection is known", () => {
   expect(publish).toHaveBeenCalledTimes(2);
 });
 
-it("publishes nothing when the share was stopped before its protection was known", () => {
-  const { request, cancel, captureChanged, setSecurity, publish } = openGate();
-  setSecurity("syncing");
-  request();
-  cancel();
-  captureChanged();
-  setSecurity("synced");
-  expect(publish).not.toHaveBeenCalled();
+it.each([
+  ["the share was stopped", ({ cancel }: ReturnType<typeof openGate>) => cancel()],
+  ["the presenter was told that it didn't start", () => vi.advanceTimersByTime(20_000)],
+])("publishes nothing when %s before its protection was known", (_reason, end) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const gate = openGate();
+  gate.setSecurity("syncing");
+  gate.request();
+  end(gate);
+  gate.captureChanged();
+  gate.setSecurity("synced");
+  expect(gate.publish).not.toHaveBeenCalled();
 });
 
 it("refuses once when the protection cannot be known", () => {

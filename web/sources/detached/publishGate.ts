@@ -1,5 +1,8 @@
 import type { SecuritySyncState } from "../../policy/useWorkspaceSecuritySync";
 
+/** By then the meeting has told the presenter that the share didn't start. */
+export const DETACHED_PUBLISH_TIMEOUT_MS = 20_000;
+
 export interface PublishGateDeps {
   hasCapture: () => boolean;
   publish: () => Promise<void>;
@@ -14,6 +17,11 @@ export function createPublishGate(deps: PublishGateDeps) {
   let isWanted = false;
   let hasStarted = false;
   let hasRefused = false;
+  let lapse: ReturnType<typeof setTimeout> | undefined;
+
+  const cancel = () => {
+    isWanted = false;
+  };
 
   function proceed(): void {
     if (!isWanted) return;
@@ -36,6 +44,8 @@ export function createPublishGate(deps: PublishGateDeps) {
     request(): void {
       if (!deps.hasCapture() || hasStarted) return;
       isWanted = true;
+      clearTimeout(lapse);
+      lapse = setTimeout(cancel, DETACHED_PUBLISH_TIMEOUT_MS);
       proceed();
     },
     setSecurity(state: SecuritySyncState): void {
@@ -43,9 +53,7 @@ export function createPublishGate(deps: PublishGateDeps) {
       proceed();
     },
     /** A request that still waits for the protection settings must not publish what is picked after a stop. */
-    cancel(): void {
-      isWanted = false;
-    },
+    cancel,
     /** The next request publishes again. */
     captureChanged(): void {
       hasStarted = false;

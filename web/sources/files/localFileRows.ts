@@ -6,7 +6,7 @@ import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/qu
 import { normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
@@ -174,7 +174,9 @@ function storedFileToRow(
 }
 
 function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
-  if (file.id === sharedStore.get(activeDamAssetIdAtom)) return;
+  // During a switch away from it, a press keeps it.
+  const isLeaving = sharedStore.get(streamingLoadingDirectionAtom) === "switching";
+  if (file.id === sharedStore.get(activeDamAssetIdAtom) && !isLeaving) return;
   mixpanelService.track(MixpanelEvent.DesktopLocalUploadSelectFile, {
     fileName: file.name,
     sourceContainer: fileExtensionOf(file.name),

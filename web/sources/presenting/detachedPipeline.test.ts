@@ -38,10 +38,7 @@ it("a share that was stopped is not live while the meeting still lists it; the n
   expect(isLive()).toBe(true);
 });
 
-it.each([
-  ["a stop", () => streaming.stopStreaming()],
-  ["a window that takes too long", () => vi.advanceTimersByTimeAsync(20_000)],
-])("%s ends a start in the window too, which would still go live", async (_end, end) => {
+it("ends a start in the window too, which would still go live", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const posted: string[] = [];
@@ -55,7 +52,7 @@ it.each([
   setDetachedCapture({ label: "Window", hasAudio: false });
   const started = streaming.startStreaming({ pipeline: "detached" });
   await vi.waitFor(() => expect(posted).toEqual(["publish-requested"]));
-  await end();
+  await streaming.stopStreaming();
   await started;
   expect(posted).toEqual(["publish-requested", "stop-requested"]);
 });

@@ -11,9 +11,9 @@ import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
+import { DETACHED_PUBLISH_TIMEOUT_MS } from "../detached/publishGate";
 import { screenshareRow } from "../rows/screenshareRow";
 
-const DETACHED_PUBLISH_TIMEOUT_MS = 20_000;
 /** The window ends its share and frees its seat by then. */
 const WINDOW_STOP_MS = 1_500;
 /** The release goes on by itself. */
@@ -80,8 +80,6 @@ function publishDetached(signal: AbortSignal): Promise<void> {
         DETACHED_NOTICE,
       );
       finish();
-      // Or it could still go live, when nobody expects it any more.
-      requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     }, DETACHED_PUBLISH_TIMEOUT_MS);
     const ends = watched.map((one) =>
       sharedStore.sub(one, () => {

@@ -4,6 +4,7 @@ import { rememberPlaybackMode, rememberStorageOwners } from "../../../analytics/
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
+import { retryPress } from "../../../lib/retry";
 import { fileEvents } from "../../../realtime/events/files";
 import { type EventSource, onEvents } from "../../../realtime/onEvents";
 import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
@@ -99,7 +100,7 @@ function settleReset(occasion: string, reset: Promise<void>): void {
 /** The event names no copy: what viewers see goes on when a copy for the other mode is removed, or its preparation. */
 async function withdrawRemoved(assetId: string, damType: string | null | undefined): Promise<void> {
   if (isStorageProvider(damType)) {
-    const files = await damApi.getPreparedFiles(damType, "s3").catch(() => []);
+    const files = await retryPress(() => damApi.getPreparedFiles(damType, "s3")).catch(() => []);
     if (files.some((file) => file.assetId === assetId)) return;
   }
   explainWithdrawal(isStoredFile(assetId));
