@@ -79,7 +79,7 @@ it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: b
   ["the presenter removes a stored file", LOCAL, () => removeLocalFile({ s3Key: "a", name: "a.mp4" }), true],
   ["the presenter cancels an upload", LOCAL, cancelUpload, true],
   ["a stored file has outlived its day", LOCAL, () => sweepExpiredFiles(Number.MAX_SAFE_INTEGER), true],
-  ["another workspace doesn't have the file", LOCAL, loadLocalFiles, true],
+  ["another workspace doesn't have the file", LOCAL, loadLocalFiles, false],
   ["the presenter removes a channel", CHANNEL, () => removeChannelFile({ id: "mp-1" } as ReadyItem), true],
   ["a list lacks the channel", CHANNEL, () => syncMediaPackageChannels({ force: true }), false],
   [

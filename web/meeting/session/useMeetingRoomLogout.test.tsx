@@ -17,8 +17,8 @@ function Room() {
   return null;
 }
 
-it("ends an own presentation before the sign-out, also while the service is silent", async () => {
-  vi.spyOn(meetingApi, "releasePublisherSeat").mockReturnValue(new Promise(() => {}));
+it("ends an own presentation before the sign-out, also while the service is silent, and no other device's", async () => {
+  const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockReturnValue(new Promise(() => {}));
   const stateAtom = atom<PipelineState>("live");
   const stop = vi.fn(async () => sharedStore.set(stateAtom, "idle"));
   streaming.addPipeline({
@@ -29,7 +29,8 @@ it("ends an own presentation before the sign-out, also while the service is sile
     start: async () => {},
     stop,
   });
-  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "browser" });
+  // Joined from the service's list: this page holds no seat there.
+  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered" });
 
   const root = createRoot(document.createElement("div"));
   root.render(<Room />);
@@ -37,5 +38,6 @@ it("ends an own presentation before the sign-out, also while the service is sile
   void signOut?.();
   await vi.waitFor(() => expect(logout).toHaveBeenCalledOnce());
   expect(stop).toHaveBeenCalledOnce();
+  expect(release).not.toHaveBeenCalled();
   root.unmount();
 });

@@ -1,5 +1,8 @@
 import { useCallback } from "react";
 import { useLogout } from "../../account/useLogout";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
 import { storeBufferedSource } from "../../streaming/store/publisherRecords";
 import { stopPresenting } from "../participants/stopPresenting";
 
@@ -8,6 +11,9 @@ export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
   const { logout, isLoading } = useLogout({ destroyJanusConnections: cleanupAllClients });
 
   const handleLogout = useCallback(async () => {
+    // What another device presents goes on.
+    const roomId = sharedStore.get(publisherRoomIdAtom);
+    if (roomId) leaveJoinedRoom(roomId);
     // Not just the seat: a service that is silent must not keep the video going.
     await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
     storeBufferedSource(null);

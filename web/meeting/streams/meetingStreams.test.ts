@@ -221,6 +221,8 @@ test("a file of another device ends with its notice, but not the one that this p
   await present("5");
   streams.takeStopped("5", "me");
   expect(sharedStore.get(publisherRoomIdAtom), "the record of its seat decides").toBe("5");
+  await streams.takeFullList([{ ...film, roomId: "6" }]);
+  expect(sharedStore.get(publisherRoomIdAtom), "also while another device may have taken it").toBe("5");
   await ownSeat.release();
 });
 

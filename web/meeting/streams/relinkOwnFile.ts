@@ -52,6 +52,8 @@ export function createOwnFileLink() {
         return;
       }
       const { roomId } = own;
+      // Whether another device has taken this page's seat is decided by the seat, and not certain yet.
+      if ((ownSeat.record()?.roomId ?? roomId) !== roomId) return;
       if (roomIdBefore && roomIdBefore !== roomId) leaveJoinedRoom(roomIdBefore);
       const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
       const isLeft = ownSeat.isLeft(listedPresentation(own));

@@ -2,12 +2,13 @@ import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
+import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { explainWithdrawal, isFileWith } from "../../streaming/sources";
+import { deselectSource, explainWithdrawal, isFileWith } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -70,6 +71,8 @@ export async function loadLocalFiles(): Promise<void> {
   const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
   if (known.some((key) => isSameStorageKey(key, selected))) return;
   const isLost = isFileWith((key) => key === selected);
+  // The list is of one workspace. What a meeting presents may have been started in another one.
+  if (!desktopBridge()) return deselectSource(isLost);
   explainWithdrawal(isLost);
   await streaming.withdraw(isLost);
 }
