@@ -107,8 +107,13 @@ export default roughScenario("watch-live", async (harness) => {
   await harness.control.setGatewayTokenLife(-1);
   const rested = await openMeeting(harness, "tess@harbour.example", MEETING);
   await until("the page has its token", async () => {
-    const [request] = await harness.control.listRequests("/api/v1/auth/janus");
-    return request?.status === 200;
+    const requests = await harness.control.listRequests("/api/v1/auth/janus");
+    if (requests.some(({ status }) => status === 200)) return true;
+    if (requests.length === 0) return false;
+    // It met an outage, and the page asks again only for a presentation.
+    await harness.control.forget();
+    await rested.reload();
+    return false;
   });
   await harness.control.setGatewayTokenLife(3600);
   await remote.start();
