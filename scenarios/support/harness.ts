@@ -168,7 +168,7 @@ export class Harness {
       }
     });
     page.on("pageerror", (error) => {
-      const text = error.stack ?? error.message;
+      const text = error.stack || error.message;
       this.pageLog.push(`[uncaught] ${text}`);
       this.uncaughtErrors.push(`${page.url()}: ${text}`);
     });

@@ -51,7 +51,10 @@ export async function connectGateway(
       if (!answer) throw new Error(plugindata?.data.error ?? "The gateway gave no answer");
       return answer;
     },
-    trickle: (candidate) => send({ janus: "trickle", candidate: candidate ?? { completed: true } }),
+    trickle(candidate) {
+      if (socket.readyState !== WebSocket.OPEN) return;
+      send({ janus: "trickle", candidate: candidate ?? { completed: true } });
+    },
     close: () => socket.close(),
   };
 }
