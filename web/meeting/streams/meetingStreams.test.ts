@@ -27,6 +27,7 @@ import { toast } from "../../ui/toast";
 import { publishersAtom } from "../participants/participantsState";
 import { meetingRoomStreams } from "./meetingRoomStreams";
 import { openMeetingStreams } from "./meetingStreams";
+import { onRoomEvent } from "./roomEvents";
 import { streamsAtom } from "./streamsState";
 
 const entry = (userId: string, roomId: string): StreamEntry => ({
@@ -224,6 +225,21 @@ test("a file of another device ends with its notice, but not the one that this p
   await streams.takeFullList([{ ...film, roomId: "6" }]);
   expect(sharedStore.get(publisherRoomIdAtom), "also while another device may have taken it").toBe("5");
   await ownSeat.release();
+});
+
+test("a presenter who starts again within seconds in the same room is joined anew", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  const closed: unknown[] = [];
+  const listening = new AbortController();
+  onTestFinished(() => listening.abort());
+  onRoomEvent("janus-room-liveness", listening.signal, ({ closedRoomId }) => closed.push(closedRoomId));
+  await streams.takeFullList([]);
+  await streams.takeStarted(entry("ann", "1"));
+  streams.takeStopped("1", "ann");
+  expect(closed.filter(Boolean), "it may be the late end of the stream before").toEqual([]);
+  await streams.takeStarted(entry("ann", "1"));
+  expect([closed.filter(Boolean), shown()]).toEqual([["1"], ["ann:1"]]);
 });
 
 test("a viewer who may not present here is not shown, and their presentation ends", async () => {

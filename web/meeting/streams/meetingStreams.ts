@@ -109,6 +109,13 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
   const stopPolling = sharedStore.sub(stageRoomAtom, pollWhileUnreachable);
 
+  const endRoom = (roomId: string) => {
+    recent.noteEnd(roomId);
+    sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, [roomId]));
+    changeStreamList((held) => withStopped(held, roomId), { type: "ended", roomId });
+    tellRoomEvent("janus-room-liveness", { closedRoomId: roomId });
+  };
+
   const warnOfUnauthorized = ({ userId, permissionRole }: StreamEntry) =>
     console.warn("[useStreams] Skipping unauthorized streamer:", userId, "role:", permissionRole);
 
@@ -203,6 +210,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       }
     }
 
+    // The end that was told meanwhile was that of the stream before this one: its media and its PIN are gone.
+    if (recent.isInDoubt(roomId)) endRoom(roomId);
     const former = entryOfUser(list(), userId);
     const left = former && former.roomId !== roomId ? former.roomId : undefined;
     if (recent.latest(roomId) === "end") {
@@ -248,13 +257,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const entry = isOthers ? undefined : holder;
     const isListedElsewhere = !entry && entryOfUser(before, userId) !== undefined;
     if (isListedElsewhere) requestListSoon();
-    if (!isOthers) {
-      recent.noteEnd(stoppedRoomId);
-      sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, [stoppedRoomId]));
-      changeStreamList((held) => withStopped(held, stoppedRoomId), { type: "ended", roomId: stoppedRoomId });
-    }
+    if (!isOthers) endRoom(stoppedRoomId);
     if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);
-    if (!isOthers) tellRoomEvent("janus-room-liveness", { closedRoomId: stoppedRoomId });
 
     if (userId !== ownId()) {
       if (entry) toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
