@@ -36,6 +36,8 @@ export interface LogoutOptions {
 
 /** A service that is silent must not keep the person signed in. */
 const SEAT_RELEASE_WAIT_MS = 2_000;
+/** A room's first picture comes before the page that follows it. */
+const PRELOAD_DELAY_MS = 2_000;
 
 function forgetStoredContext(): void {
   setSessionBearer(null);
@@ -107,7 +109,9 @@ export function useLogout(options: LogoutOptions = {}) {
   const { destroyJanusConnections } = options;
 
   useEffect(() => {
-    void preloadSignInPage(signOutDestination(detectPlatform(), window.location).path);
+    const { path } = signOutDestination(detectPlatform(), window.location);
+    const timer = setTimeout(preloadSignInPage, PRELOAD_DELAY_MS, path);
+    return () => clearTimeout(timer);
   }, []);
 
   const logout = useCallback(async () => {

@@ -11,7 +11,7 @@ import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSe
 import { useMeetingConnection } from "../realtime/meetingEvents";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
-import { onDemand, useOnDemand } from "../ui/onDemand";
+import { useOnDemand } from "../ui/onDemand";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
 import { useOnceGone } from "../ui/useOnceGone";
@@ -26,8 +26,6 @@ import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSignInAgain } from "./session/useSignInAgain";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
-
-const PendingWorkspaceSetupDialog = onDemand(() => import("../workspace/setup/PendingWorkspaceSetupDialog"));
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
@@ -112,7 +110,6 @@ export default function MeetingRoomPage() {
       <MeetingRoom key={visit.meetingId} visit={visit} />
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
-      {canShowPanel && <PendingWorkspaceSetupDialog />}
     </>
   );
 }

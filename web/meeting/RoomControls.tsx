@@ -2,18 +2,20 @@ import type { ComponentProps } from "react";
 import { meetingPermissionsAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
-import { useOnDemand } from "../ui/onDemand";
+import { onDemand, useOnDemand } from "../ui/onDemand";
 import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
 import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
+import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSelectActiveStream } from "./strip/useSelectActiveStream";
 import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
 import { PlaybackActivityFeed } from "./toolbar/PlaybackActivityFeed";
 import type { MeetingRoomConnections } from "./useMeetingRoomConnections";
 
 const loadStrip = () => import("./strip/ThumbnailStrip");
+const PendingWorkspaceSetupDialog = onDemand(() => import("../workspace/setup/PendingWorkspaceSetupDialog"));
 
 interface RoomControlsProps extends Omit<ComponentProps<typeof MeetingRoomToolbar>, "activeClient"> {
   room: MeetingRoomConnections;
@@ -54,6 +56,7 @@ export function RoomControls({
       />
       {dismissAdminPromotion && <AdminPromotedDialog onDismiss={dismissAdminPromotion} />}
       <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />
+      {usePresenterPanelAccess().canShowPanel && <PendingWorkspaceSetupDialog />}
       {useMeetingIdentity().isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
       <DialogManager />
     </>
