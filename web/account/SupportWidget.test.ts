@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { userCell } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
 import { SupportWidget } from "./SupportWidget";
 
 let widget: SupportWidget;
@@ -55,6 +57,22 @@ it("ends the conversation when its user signs out, or before the next person's i
   widget.forgetUser();
   loadScript();
   expect(commands).toEqual([...end, ["hide"]]);
+});
+
+it("ends the conversation of somebody whose session has expired, but not over a reload", () => {
+  const openAs = (id: string) => {
+    sharedStore.set(userCell, { id, email: "" });
+    window.zE = undefined;
+    document.head.replaceChildren();
+    widget = new SupportWidget();
+    request();
+    commands = [];
+    loadScript();
+    return commands.some(([command]) => command === "chat:end");
+  };
+  expect([openAs("ada"), openAs("ada"), openAs("ben"), openAs("ben")]).toEqual([false, false, true, false]);
+  sharedStore.set(userCell, null);
+  localStorage.clear();
 });
 
 it("stops waiting when the script fails, and loads it again on the next request", () => {

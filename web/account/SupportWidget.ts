@@ -2,6 +2,8 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { browserStorage } from "../platform/browserStorage";
 import { detectPlatform, Platform } from "../platform/platform";
+import { currentUserIdAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 
 declare global {
@@ -13,8 +15,10 @@ declare global {
 
 /** The meeting is covered while the chat loads, so a script that hangs must not keep it covered. */
 const LOAD_TIMEOUT_MS = 20_000;
-/** Somebody signed out while the vendor's script, which keeps the conversation over a reload, was not loaded. */
-const UNENDED_CHAT_KEY = "support-chat-unended";
+/** Whose conversation the vendor's script keeps, over a reload and also when their session ends. */
+const CHAT_OWNER_KEY = "support-chat-of";
+/** They have signed out while the script was not loaded. */
+const NOBODY = "nobody";
 
 export function trackSupportClosed(): void {
   const isDesktop = detectPlatform() === Platform.DESKTOP;
@@ -64,6 +68,7 @@ export class SupportWidget {
 
   show(): void {
     if (window.zE) {
+      browserStorage.write(CHAT_OWNER_KEY, sharedStore.get(currentUserIdAtom));
       this.setLoading(false);
       requestAnimationFrame(() => {
         window.zE?.("webWidget", "show");
@@ -90,12 +95,12 @@ export class SupportWidget {
     this.setLoading(false);
     this.hide();
     if (window.zE) this.endChat();
-    else browserStorage.write(UNENDED_CHAT_KEY, "true");
+    else browserStorage.write(CHAT_OWNER_KEY, NOBODY);
   }
 
   private endChat(): void {
     for (const command of ["chat:end", "logout", "reset"]) window.zE?.("webWidget", command);
-    browserStorage.write(UNENDED_CHAT_KEY, null);
+    browserStorage.write(CHAT_OWNER_KEY, null);
   }
 
   private identify(): void {
@@ -104,7 +109,8 @@ export class SupportWidget {
 
   private onReady(): void {
     this.hide();
-    if (browserStorage.read(UNENDED_CHAT_KEY)) this.endChat();
+    const owner = browserStorage.read(CHAT_OWNER_KEY);
+    if (owner !== null && owner !== sharedStore.get(currentUserIdAtom)) this.endChat();
     window.zE?.("webWidget:on", "close", () => {
       trackSupportClosed();
       this.hide();

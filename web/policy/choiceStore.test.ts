@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { sharedStore } from "../stores/sharedStore";
 import { runSignOutCleaners } from "../stores/signOutCleaners";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
@@ -32,4 +32,34 @@ test("the next person at this browser presents unprotected only by their own cho
     sharedStore.set(currentWorkspaceSlugAtom, "bolt");
     expect(sharedStore.get(store.stored)).toBe(true);
   }
+});
+
+test("nor does an expired session leave them an 'off'; what the page was opened with holds", async () => {
+  const load = async (userId: string, linkedSlug?: string) => {
+    vi.resetModules();
+    const { userCell } = await import("../stores/identityState");
+    const workspaces = await import("../stores/workspaceState");
+    const { workspaceChoiceStorage: open } = await import("./choiceStore");
+    const choice = open("drm-after-expiry", "former-drm-flag");
+    const choose = (slug: string) => sharedStore.set(workspaces.currentWorkspaceSlugAtom, slug);
+    if (linkedSlug) {
+      choose(linkedSlug);
+      sharedStore.set(choice.stored, false);
+    }
+    sharedStore.set(userCell, { id: userId, email: "" });
+    const read = (slug: string) => {
+      choose(slug);
+      return sharedStore.get(choice.stored);
+    };
+    return { choose, read, persist: choice.persist };
+  };
+  const iris = await load("iris");
+  for (const slug of ["acme", "bolt"]) {
+    iris.choose(slug);
+    iris.persist(false);
+  }
+  expect((await load("iris")).read("acme")).toBe(false);
+  const noel = await load("noel", "bolt");
+  expect([noel.read("acme"), noel.read("bolt")]).toEqual([null, false]);
+  expect((await load("noel")).read("bolt")).toBeNull();
 });

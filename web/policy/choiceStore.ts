@@ -1,5 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
-import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
+import { userAtom } from "../stores/identityState";
+import { atom, followAtom, sharedStore, type WritableAtom } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 
@@ -36,6 +37,17 @@ const NO_WORKSPACE = "";
 /** The remembered workspace counts until the list has loaded, which may never happen. */
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
+const KEEPER_KEY = "tessavon-protection-choices-of";
+/** Somebody whose session has expired has not signed out, and left their choices here. */
+const keeper = browserStorage.read(KEEPER_KEY);
+const isSomebodyElseAtom = atom((get) => {
+  const user = get(userAtom);
+  return keeper !== null && user !== null && user.id !== keeper;
+});
+followAtom(userAtom, (user) => {
+  if (user) browserStorage.write(KEEPER_KEY, user.id);
+});
+
 const dropOffEverywhere = new Set<() => void>();
 provideSignOutCleaner("protectionChoices", () => {
   for (const drop of dropOffEverywhere) drop();
@@ -47,12 +59,22 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
 
   const withoutOff = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
     Object.fromEntries(Object.entries(map).filter(([slug, choice]) => choice || !isForgotten(slug)));
-  const dropOff = (isForgotten: (slug: string) => boolean) => {
-    sharedStore.set(choices, (map) => withoutOff(map, isForgotten));
+  const dropOff = (isForgotten: (slug: string) => boolean, isForgottenHere = isForgotten) => {
+    sharedStore.set(choices, (map) => withoutOff(map, isForgottenHere));
     browserStorage.write(key, JSON.stringify(withoutOff(readChoiceMap(key), isForgotten)));
   };
   // The next person at this browser decides for themselves what goes out unprotected.
   dropOffEverywhere.add(() => dropOff(() => true));
+  // A link, or the meeting that opened this window, chooses before the page knows its user.
+  const chosenHere = new Set<string>();
+  followAtom(isSomebodyElseAtom, (isSomebodyElse) => {
+    if (isSomebodyElse) {
+      dropOff(
+        () => true,
+        (slug) => !chosenHere.has(slug),
+      );
+    }
+  });
 
   const stored = atom(
     (get): Choice => {
@@ -61,6 +83,7 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       return (Object.hasOwn(map, slug) ? map[slug] : undefined) ?? legacyChoice;
     },
     (get, set, choice: boolean) => {
+      chosenHere.add(get(slugAtom));
       set(choices, { ...get(choices), [get(slugAtom)]: choice });
     },
   );
