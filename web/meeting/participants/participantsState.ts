@@ -104,7 +104,21 @@ function overwrite(list: MapAtom, records: readonly ParticipantRecord[]): void {
   sharedStore.set(list, (held) => new Map([...held, ...asMap(records)]));
 }
 
-function patch(list: MapAtom, id: string, change: Partial<ParticipantRecord>): void {
+/** What events have told of people's permissions, and when. */
+const permissionsTold = new Map<string, { change: Partial<ParticipantRecord>; at: number }>();
+
+/** A list can be older than the events that came since it was requested. Times are of `performance.now()`. */
+export const withLaterPermissions = (
+  records: readonly ParticipantRecord[],
+  requestedAt: number,
+): ParticipantRecord[] =>
+  records.map((record) => {
+    const told = permissionsTold.get(record.id);
+    return told && told.at >= requestedAt ? { ...record, ...told.change } : record;
+  });
+
+function changePermissions(list: MapAtom, id: string, change: Partial<ParticipantRecord>): void {
+  permissionsTold.set(id, { change, at: performance.now() });
   const held = sharedStore.get(list);
   const record = held.get(id);
   if (record) sharedStore.set(list, new Map(held).set(id, { ...record, ...change }));
@@ -143,8 +157,9 @@ export const participantsStore = {
   },
 
   updatePublisherPermissions: (id: string, change: Partial<ParticipantRecord>) =>
-    patch(publishersAtom, id, change),
-  updateViewerPermissions: (id: string, change: Partial<ParticipantRecord>) => patch(viewersAtom, id, change),
+    changePermissions(publishersAtom, id, change),
+  updateViewerPermissions: (id: string, change: Partial<ParticipantRecord>) =>
+    changePermissions(viewersAtom, id, change),
 
   updateTotal: (change: Partial<ParticipantTotals>) =>
     sharedStore.set(participantTotalsAtom, (totals) => ({ ...totals, ...change })),
@@ -156,6 +171,7 @@ export const participantsStore = {
   setHasMoreViewers: (hasMore: boolean) => sharedStore.set(hasMoreViewersAtom, hasMore),
 
   clearParticipants() {
+    permissionsTold.clear();
     participantsStore.clearPublishers();
     participantsStore.clearViewers();
     sharedStore.set(participantTotalsAtom, NO_TOTALS);

@@ -19,8 +19,9 @@ export function useParticipantsFetch(meetingId: string | undefined) {
       setRunning((count) => count + 1);
       try {
         const { pType, search, offset = 0, limit = PARTICIPANTS_PAGE_SIZE } = request;
+        const requestedAt = performance.now();
         const page = await meetingApi.getParticipants(meetingId, { pType, search, offset, limit });
-        writeParticipantsPage(page, request);
+        writeParticipantsPage(page, request, requestedAt);
       } catch (error) {
         console.debug("[useParticipantsFetch] The list could not be read:", error);
       } finally {

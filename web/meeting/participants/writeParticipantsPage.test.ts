@@ -4,6 +4,7 @@ import {
   hasMoreViewersAtom,
   ParticipantType,
   participantSearchAtom,
+  participantsStore,
   viewersAtom,
   viewerTotalAtom,
 } from "./participantsState";
@@ -26,6 +27,22 @@ test("a late response doesn't replace the current search's results, but still up
   sharedStore.set(participantSearchAtom, "mar ");
   expect(answer("mar", ["Mara"])).toEqual([["Mara"], 2]);
   expect(answer("", ["Ann", "Mara", "Otto"])).toEqual([["Mara"], 3]);
+});
+
+test("a list that was requested before a permission was given doesn't take it back", () => {
+  sharedStore.set(participantSearchAtom, "");
+  const canMaraDraw = (requestedAt: number) => {
+    const viewers = { data: [{ id: "mara", canDraw: false }], total: 1 };
+    writeParticipantsPage(
+      { viewers, publishers: NOBODY, awaiting: NOBODY },
+      { pType: ParticipantType.ALL },
+      requestedAt,
+    );
+    return sharedStore.get(viewersAtom).get("mara")?.canDraw;
+  };
+  const before = performance.now();
+  participantsStore.updateViewerPermissions("mara", { canDraw: true });
+  expect([canMaraDraw(before), canMaraDraw(performance.now() + 1)]).toEqual([true, false]);
 });
 
 test("a refresh of the first people keeps those that were loaded beyond them", () => {

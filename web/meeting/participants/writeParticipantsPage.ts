@@ -3,7 +3,13 @@ import { awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "./adoptOwnPermissions";
-import { ParticipantType, participantSearchAtom, participantsStore, viewersAtom } from "./participantsState";
+import {
+  ParticipantType,
+  participantSearchAtom,
+  participantsStore,
+  viewersAtom,
+  withLaterPermissions,
+} from "./participantsState";
 
 export interface ParticipantsRequest {
   pType: ParticipantType;
@@ -16,9 +22,13 @@ export interface ParticipantsRequest {
 
 /** Takes in a page of the service's list. The first page of a kind replaces what was held, later ones add to it. */
 export function writeParticipantsPage(
-  { viewers, publishers, awaiting }: MeetingParticipants,
+  page: MeetingParticipants,
   { pType, search = "", offset = 0, isRefresh = false }: ParticipantsRequest,
+  requestedAt = performance.now(),
 ): void {
+  const { awaiting } = page;
+  const viewers = { ...page.viewers, data: withLaterPermissions(page.viewers.data, requestedAt) };
+  const publishers = { ...page.publishers, data: withLaterPermissions(page.publishers.data, requestedAt) };
   const isFirst = offset === 0;
   const isAll = pType === ParticipantType.ALL;
   const text = search.trim();
