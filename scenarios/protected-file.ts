@@ -152,7 +152,7 @@ export default scenario("protected-file", async (harness) => {
   const retry = () => page.getByRole("button", { name: "Retry" }).click();
   await control.setPlaybackFault(VIEWER, { license: "refuse" });
   await retry();
-  await expectScreen("refused-license", "Playback error.");
+  await expectScreen("refused-license", "This protected video could not be licensed for this device.");
   await control.setPlaybackFault(VIEWER, {});
   await retry();
   await untilProtectedFrame({ page }, 333);

@@ -75,6 +75,11 @@ test.each<[rule: string, error: Partial<ErrorData>, expected: string]>([
     keySystem(Detail.KEY_SYSTEM_SESSION_UPDATE_FAILED),
     "show This device can't play protected content. Try another browser or device., teardown",
   ],
+  [
+    "a license that doesn't come says so",
+    { ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED), response: { url: "", code: 500 } },
+    "show The protected video could not be unlocked. Check your connection and try again., teardown",
+  ],
 ])("%s", (_rule, error, expected) => expect(player().fail(error)).toBe(expected));
 
 test("media errors in quick succession climb the ladder; slower ones stay on its first rung", () => {
@@ -101,7 +106,7 @@ test("a refused license is requested once more, with a new cookie; a second refu
   };
   expect([fail(refusal), fail(refusal)]).toEqual([
     "cookie a.m3u8, recreate",
-    "cookie a.m3u8, show Playback error., teardown",
+    "cookie a.m3u8, show This protected video could not be licensed for this device., teardown",
   ]);
 });
 

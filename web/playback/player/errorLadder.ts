@@ -1,6 +1,7 @@
 import Hls, { type ErrorData } from "hls.js";
 import { reportedPath } from "../../platform/redactUrl";
 import { ReadyState } from "../sync/bufferedRanges";
+import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./drm/license";
 
 export const PLAYBACK_ERROR_TEXT = "Playback error.";
 const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your browser.";
@@ -210,12 +211,10 @@ export class ErrorLadder {
    * hls.js asks for a license once. A refusal can be over as soon as the cookie or the event channel is renewed, and a
    * key is restricted for a moment while a monitor that was plugged in negotiates its protection.
    */
-  private retryLicense({ details, response }: ErrorData): boolean {
+  private retryLicense(error: ErrorData): boolean {
     const now = performance.now();
-    const isRefused =
-      details === ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED &&
-      (response?.code === 401 || response?.code === 403);
-    if (!isRefused && details !== ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED) return false;
+    const isRestricted = error.details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
+    if (!isRestricted && !isRefusedLicense(error)) return false;
     if (now - this.lastLicenseRetryAt <= RECREATE_COOLDOWN_MS) return false;
     this.lastLicenseRetryAt = now;
     this.cancelRecovery();
@@ -225,17 +224,28 @@ export class ErrorLadder {
 
   private giveUp(error: ErrorData): void {
     const { details } = error;
-    if (!wasAborted(error)) {
-      const isUnsupported =
-        details === ErrorDetails.KEY_SYSTEM_NO_ACCESS ||
-        details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED;
-      this.deps.onFatalError(isUnsupported ? UNSUPPORTED_DEVICE_TEXT : PLAYBACK_ERROR_TEXT);
-    }
+    if (!wasAborted(error)) this.deps.onFatalError(explain(error));
     if (details === ErrorDetails.KEY_SYSTEM_NO_ACCESS || details === ErrorDetails.KEY_SYSTEM_NO_SESSION) {
       this.deps.onDrmKeySystemFailed(details);
     }
     console.error("[DAMVideoPlayer] Unrecoverable error, destroying HLS");
     this.deps.teardown();
+  }
+}
+
+const isRefusedLicense = ({ details, response }: ErrorData): boolean =>
+  details === ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED &&
+  (response?.code === 401 || response?.code === 403);
+
+function explain(error: ErrorData): string {
+  switch (error.details) {
+    case ErrorDetails.KEY_SYSTEM_NO_ACCESS:
+    case ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED:
+      return UNSUPPORTED_DEVICE_TEXT;
+    case ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED:
+      return isRefusedLicense(error) ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT;
+    default:
+      return PLAYBACK_ERROR_TEXT;
   }
 }
 

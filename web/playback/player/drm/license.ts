@@ -1,5 +1,9 @@
 import { DamType } from "../../../stores/vocabulary";
 
+export const LICENSE_REFUSED_TEXT = "This protected video could not be licensed for this device.";
+export const LICENSE_FAILED_TEXT =
+  "The protected video could not be unlocked. Check your connection and try again.";
+
 /** What the viewer watches; the license proxy grants a key only for that. */
 export interface DrmLicenseBinding {
   meetingId?: string;

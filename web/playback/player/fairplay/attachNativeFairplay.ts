@@ -8,10 +8,6 @@ const REFUSED_RETRY_MS = 20_000;
 const FAILED_RETRY_MS = 2000;
 const SKD = "skd://";
 
-export const LICENSE_REFUSED_TEXT = "This protected video could not be licensed for this device.";
-export const LICENSE_FAILED_TEXT =
-  "The protected video could not be unlocked. Check your connection and try again.";
-
 export const isLicenseRefusal = (status: number, bytes: number): boolean =>
   status === 401 || status === 403 || (status === 200 && bytes === 0);
 

@@ -4,7 +4,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { mutedAtom } from "../../../stores/viewerSound";
 import { DAMClient } from "../../sync/damClient";
 import { damPlaybackStateAtom } from "../../sync/playbackState";
-import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./attachNativeFairplay";
+import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "../drm/license";
 import { playNativeFairplay } from "./playNativeFairplay";
 import { isDrivenByNativeFairplay } from "./webkitElement";
 

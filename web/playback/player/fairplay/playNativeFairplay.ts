@@ -13,15 +13,16 @@ import {
   damPlaybackStateAtom,
 } from "../../sync/playbackState";
 import { setMediaOffset } from "../../sync/timeMapping";
-import { licenseBindingFor, licenseUrlWithKid, uncachedCertificateUrl } from "../drm/license";
-import type { PlaybackContext } from "../qos/playbackSession";
-import { trackNativePlayback } from "../qos/trackNativePlayback";
 import {
-  attachNativeFairplay,
-  createLicenseBudget,
   LICENSE_FAILED_TEXT,
   LICENSE_REFUSED_TEXT,
-} from "./attachNativeFairplay";
+  licenseBindingFor,
+  licenseUrlWithKid,
+  uncachedCertificateUrl,
+} from "../drm/license";
+import type { PlaybackContext } from "../qos/playbackSession";
+import { trackNativePlayback } from "../qos/trackNativePlayback";
+import { attachNativeFairplay, createLicenseBudget } from "./attachNativeFairplay";
 import { createWebKitMediaKeys, type WebKitVideoElement } from "./webkitElement";
 
 const START_UP_MS = 15_000;
