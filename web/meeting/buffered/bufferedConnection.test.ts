@@ -44,7 +44,12 @@ function file(name: string, rest: Partial<DamMetadata> = {}, query = ""): DamMet
 /** A meeting whose service answers each watch request with `service.answer`, 100 ms later. */
 function meeting(damMetadata = file("a")) {
   const service = { answer: { damMetadata } as Partial<WatchAnswer> | Error, watches: [] as string[] };
-  const seen = { removed: [] as unknown[], reports: [] as object[], dropped: [] as unknown[] };
+  const seen = {
+    reach: [] as string[],
+    removed: [] as unknown[],
+    reports: [] as object[],
+    dropped: [] as unknown[],
+  };
   const events = new EventEmitter();
   const socket = { connected: true, on: events.on.bind(events), off: events.off.bind(events), emit() {} };
   const connection = new BufferedConnection({
@@ -57,6 +62,8 @@ function meeting(damMetadata = file("a")) {
       return { roomId, userId: "u", streamType: "dam", ...answer };
     },
     removeStream: (...call) => seen.removed.push(call),
+    onGivenUp: (roomId) => seen.reach.push(`no ${roomId}`),
+    onReached: () => seen.reach.push("yes"),
     authorize() {},
     prefetch() {},
     onClientChanged() {},
@@ -153,16 +160,19 @@ describe("which room gets the client", () => {
     expect([first?.getStream(), connection.client]).toEqual([null, null]);
   });
 
-  test("failed set-ups back off, and the fifth removes the stream", async () => {
-    const { service, seen, show } = meeting();
+  test("failed set-ups back off; after the fifth the room can't be reached, until a further one succeeds", async () => {
+    const { connection, service, seen, show } = meeting();
     service.answer = {};
     await show("2");
     for (const [index, delayMs] of [2000, 4000, 8000, 16_000].entries()) {
       await pass(delayMs - 1);
-      expect([service.watches.length, seen.removed]).toEqual([index + 1, []]);
+      expect([service.watches.length, seen.reach]).toEqual([index + 1, []]);
       await pass(101);
     }
-    expect(seen.removed).toEqual([["2", { skipSync: true, mayReturn: true }]]);
+    expect(seen.reach).toEqual(["no 2"]);
+    service.answer = { damMetadata: file("a") };
+    await pass(30_100);
+    expect([connection.client?.roomId, seen.reach, seen.removed]).toEqual(["2", ["no 2", "yes"], []]);
   });
 
   test("a blocking refusal is not retried until the viewer asks", async () => {

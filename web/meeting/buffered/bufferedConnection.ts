@@ -9,7 +9,7 @@ import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { DamType, StreamMode } from "../../stores/vocabulary";
-import { FIRST_DELAY_MS, MAX_ATTEMPTS } from "../live/connectRetries";
+import { FIRST_DELAY_MS, LONGEST_DELAY_MS, MAX_ATTEMPTS } from "../live/connectRetries";
 import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { isBufferedStream } from "./bufferedClient";
@@ -18,7 +18,11 @@ import { selectManifestUrls } from "./manifestUrls";
 import type { StaleSourceTracker } from "./staleSourceTracker";
 import { fileOfAnswer, filePlaybackData, fileSourceData, SetupError, screenshareSource } from "./streamData";
 
-const DAM_RETRY_CONSTANTS = { maxAttempts: MAX_ATTEMPTS, baseDelayMs: FIRST_DELAY_MS } as const;
+const DAM_RETRY_CONSTANTS = {
+  maxAttempts: MAX_ATTEMPTS,
+  baseDelayMs: FIRST_DELAY_MS,
+  maxDelayMs: LONGEST_DELAY_MS,
+} as const;
 
 /** What decides which buffered room should have a client. */
 export interface BufferedTarget {
@@ -31,7 +35,11 @@ export interface BufferedTarget {
 export interface BufferedConnectionDeps {
   meetingId: string;
   watch(roomId: string): Promise<WatchAnswer>;
-  removeStream(roomId: string, options?: { skipSync?: boolean; mayReturn?: boolean }): void;
+  removeStream(roomId: string, options?: { skipSync?: boolean }): void;
+  /** The room could not be set up in all attempts. Told again after each further one. */
+  onGivenUp(roomId: string): void;
+  /** The room on the stage has a client. */
+  onReached(): void;
   /** Makes the scope the active one, and gets the media cookie for the URL. */
   authorize(scope: PlaybackScope, manifestUrl: string | undefined): void;
   /** Begins to load the client's file; its player follows once it has rendered. */
@@ -64,6 +72,9 @@ function targetStream({ streams, activeRoomId, pinnedRoomId }: BufferedTarget): 
   return activeRoomId ? ofRoom(activeRoomId) : (ofRoom(pinnedRoomId) ?? buffered[0]);
 }
 
+const isSamePresentation = (one?: StreamEntry, other?: StreamEntry) =>
+  one?.roomId === other?.roomId && one?.streamType === other?.streamType && one?.userId === other?.userId;
+
 /** Keeps one `DAMClient`, for the buffered room that is on the stage. */
 export class BufferedConnection {
   private target = NO_TARGET;
@@ -74,7 +85,8 @@ export class BufferedConnection {
   private checkedSetup: StreamEntry | undefined;
   private socket: RecordSocket | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
-  private readonly failures = new Map<string, number>();
+  /** Of the target, one after the other. */
+  private failures = 0;
   /** By room, the asset whose FairPlay manifest was announced, possibly before the room had a client. */
   private readonly anchoredAssets = new Map<string, string>();
 
@@ -86,10 +98,11 @@ export class BufferedConnection {
 
   want(target: BufferedTarget): void {
     const hasActiveRoomChanged = target.activeRoomId !== this.target.activeRoomId;
+    if (!isSamePresentation(targetStream(this.target), targetStream(target))) this.failures = 0;
     this.target = target;
     const listed = new Set(target.streams.filter(isBufferedStream).map(({ roomId }) => roomId));
-    for (const byRoom of [this.failures, this.anchoredAssets]) {
-      for (const roomId of byRoom.keys()) if (!listed.has(roomId)) byRoom.delete(roomId);
+    for (const roomId of this.anchoredAssets.keys()) {
+      if (!listed.has(roomId)) this.anchoredAssets.delete(roomId);
     }
     this.select();
     const room = hasActiveRoomChanged && this.connected(target.activeRoomId);
@@ -152,6 +165,7 @@ export class BufferedConnection {
    * as the text watermark.
    */
   watchAgain(): void {
+    this.failures = 0;
     this.recoverActiveClient("socket-reconnect");
     if (this.room?.follower) void this.room.follower.refreshUrls();
     else if (this.room) this.deps.watch(this.room.client.roomId).catch(() => {});
@@ -159,7 +173,7 @@ export class BufferedConnection {
 
   /** The viewer asked for another try: the failures so far do not count. */
   tryAgain(): void {
-    this.failures.clear();
+    this.failures = 0;
     this.select();
   }
 
@@ -195,12 +209,8 @@ export class BufferedConnection {
 
   private select(): void {
     const stream = targetStream(this.target);
-    const isTarget = (one?: StreamEntry) =>
-      one?.roomId === stream?.roomId &&
-      one?.streamType === stream?.streamType &&
-      one?.userId === stream?.userId;
-    if (!isTarget(this.setup)) this.setup = undefined;
-    if (!isTarget(this.room?.stream)) this.removeClient();
+    if (!isSamePresentation(this.setup, stream)) this.setup = undefined;
+    if (!isSamePresentation(this.room?.stream, stream)) this.removeClient();
     if (!stream || this.room || this.setup || stream.roomId === this.target.blockedRoomId) return;
     void this.setUp({ ...stream });
   }
@@ -236,18 +246,18 @@ export class BufferedConnection {
   }
 
   private connect(stream: StreamEntry, answer: WatchAnswer): void {
-    const { roomId } = stream;
     const isScreenshare = stream.streamType === StreamMode.BufferedScreenshare;
     const room = isScreenshare ? this.openScreenshare(stream, answer) : this.openFile(stream, answer);
     this.room = { ...room, stream };
-    this.failures.delete(roomId);
+    this.failures = 0;
     // Now, so that the cookie arrives while the player's code is still loading.
     this.authorize(this.room);
     if (this.room.follower) this.deps.prefetch(this.room.client);
     this.watchRecord();
-    const anchoredAsset = this.anchoredAssets.get(roomId);
+    const anchoredAsset = this.anchoredAssets.get(stream.roomId);
     if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);
     this.deps.onClientChanged();
+    this.deps.onReached();
   }
 
   private openFile(stream: StreamEntry, answer: WatchAnswer) {
@@ -280,23 +290,16 @@ export class BufferedConnection {
   }
 
   private noteFailure(roomId: string, reason: string): void {
-    const { maxAttempts, baseDelayMs } = DAM_RETRY_CONSTANTS;
-    const attempts = (this.failures.get(roomId) ?? 0) + 1;
-    this.failures.set(roomId, attempts);
-    clearTimeout(this.retryTimer);
-    if (attempts >= maxAttempts) {
-      console.warn(
-        `[useDAMConnection] Giving up on room ${roomId} after ${attempts} attempts (${reason}) — removing stale stream`,
-      );
-      this.deps.removeStream(roomId, { skipSync: true, mayReturn: true });
-      return;
-    }
+    const { maxAttempts, baseDelayMs, maxDelayMs } = DAM_RETRY_CONSTANTS;
     const { random = Math.random } = this.deps;
-    const delayMs = Math.round(spreadMs(backoffMs(attempts, baseDelayMs), random()));
+    this.failures = Math.min(this.failures + 1, maxAttempts);
+    const delayMs = Math.round(spreadMs(backoffMs(this.failures, baseDelayMs, maxDelayMs), random()));
     console.warn(
-      `[useDAMConnection] Room ${roomId} setup failed (attempt ${attempts}/${maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
+      `[useDAMConnection] Room ${roomId} setup failed (attempt ${this.failures}/${maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
     );
+    clearTimeout(this.retryTimer);
     this.retryTimer = setTimeout(() => this.select(), delayMs);
+    if (this.failures === maxAttempts) this.deps.onGivenUp(roomId);
   }
 
   private removeClient(): void {

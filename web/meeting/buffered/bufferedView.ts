@@ -20,7 +20,7 @@ import {
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { onRoomEvent } from "../streams/roomEvents";
 import type { StreamsConnection } from "../streams/streamsConnection";
-import { streamsAtom } from "../streams/streamsState";
+import { streamsAtom, tellStage } from "../streams/streamsState";
 import { bufferedClientAtom } from "./bufferedClient";
 import { BufferedConnection, type BufferedTarget } from "./bufferedConnection";
 import { loadPlayer } from "./loadPlayer";
@@ -51,6 +51,8 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
       return answer;
     },
     removeStream: streams.removeStream,
+    onGivenUp: (roomId) => tellStage({ type: "givenUp", roomId }),
+    onReached: () => tellStage({ type: "reachable" }),
     authorize(scope, targetUrl) {
       setActivePlaybackScope(scope);
       void ensurePlaybackCookie({ targetUrl });

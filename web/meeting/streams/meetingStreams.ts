@@ -313,20 +313,16 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       requestListSoon(NOT_FOUND_DELAY_MS);
     },
 
-    /** With `mayReturn`, the stage goes back to it if it is pinned and listed again. */
-    removeStream(roomId: string, { skipSync = false, mayReturn = false } = {}) {
+    removeStream(roomId: string, { skipSync = false } = {}) {
       console.info("[useStreams] Removing stale stream:", roomId);
       recent.forget(roomId);
       removePresenterOf(roomId);
-      changeStreamList(
-        (held) => withoutRoom(held, roomId),
-        mayReturn ? { type: "notFound", roomId } : { type: "removed" },
-      );
+      changeStreamList((held) => withoutRoom(held, roomId), { type: "removed" });
       if (!skipSync) {
         requestList();
         return;
       }
-      // It could not be shown now. If the service lists it by then, viewers need not reload the page to see it.
+      // If the service still lists it by then, viewers need not reload the page to see it.
       requestListSoon(RETURN_DELAY_MS);
     },
 

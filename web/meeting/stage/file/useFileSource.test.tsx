@@ -2,6 +2,8 @@
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
 import { DAMClient } from "../../../playback/sync/damClient";
+import { EMPTY_STAGE, stageRoomAtom } from "../../../stores/meetingRoomState";
+import { sharedStore } from "../../../stores/sharedStore";
 import { PlaybackMode } from "../../../stores/vocabulary";
 import { useFileSource } from "./useFileSource";
 
@@ -23,12 +25,12 @@ const signedUrls = (signature: string) => {
   return { high: url, low: url };
 };
 
-function Stage({ client }: { client: DAMClient }) {
+function Stage({ client }: { client: DAMClient | null }) {
   const view = { meetingId: "m", videoRef, isMuted: true, showOverlay: false, isReadOnlyPlayback: true };
   const source = useFileSource({ ...view, client, stream });
   return (
     <>
-      {source.hasPicture ? "picture" : "loading"}
+      {source.notice || (source.hasPicture ? "picture" : "loading")}
       {source.view}
     </>
   );
@@ -51,4 +53,19 @@ it("a new signature takes a new element where that loads the file itself, which 
   client.updateStream({ manifestUrls: signedUrls("fresh") });
   await vi.waitFor(() => expect(host.textContent).toBe("loading"));
   root.unmount();
+});
+
+it("says when the presentation can't be reached", async () => {
+  sharedStore.set(stageRoomAtom, {
+    ...EMPTY_STAGE,
+    list: [{ roomId: "1", presenterId: "ann" }],
+    shown: { presenterId: "ann", why: "pinned" },
+    dead: ["ann"],
+  });
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  root.render(<Stage client={null} />);
+  await vi.waitFor(() => expect(host.textContent).toContain("This presentation can't be reached"));
+  root.unmount();
+  sharedStore.set(stageRoomAtom, EMPTY_STAGE);
 });

@@ -4,12 +4,14 @@ import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
 import { sourceKeyOf } from "../../../playback/player/sourceKey";
 import type { DAMClient, DAMStreamData } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
+import { isStageUnreachableAtom } from "../../../stores/meetingRoomState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
 import { useOnDemand } from "../../../ui/onDemand";
 import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
 import { loadPlayer } from "../../buffered/loadPlayer";
 import type { StageSource, StageSourceInput } from "../stageSource";
+import { UnreachableScreen } from "../UnreachableScreen";
 import { useStreamClient } from "../useStreamClient";
 import { fileWatchedPicture } from "./fileWatchedPicture";
 
@@ -35,6 +37,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   if (shownKey !== null && shownKey !== playerKey) setShownKey(null);
   const hasPicture = playerKey !== null && shownKey === playerKey;
   const [hasFailed, setFailed] = useState(false);
+  const isUnreachable = useAtomValue(isStageUnreachableAtom);
   const [bufferingKey, setBufferingKey] = useState<string | null>(null);
   const noteBuffering = useCallback(
     (isNow: boolean) => setBufferingKey(isNow ? sourceKey : null),
@@ -73,9 +76,10 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         )}
       />
     ),
+    notice: isUnreachable && <UnreachableScreen />,
     sourceKey,
     hasPicture,
-    hasFailed: record !== null && hasFailed,
+    hasFailed: isUnreachable || (record !== null && hasFailed),
     buffering: isBuffering ? { isSeeking, isIngesting } : null,
     needsGesture: state?.needsGesture,
     coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,

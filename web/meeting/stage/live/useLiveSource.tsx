@@ -6,11 +6,11 @@ import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { useDisplayedPts } from "../../live/useDisplayedPts";
 import { useMeetingIdentity } from "../../session/useMeetingIdentity";
 import type { StageSource, StageSourceInput } from "../stageSource";
+import { UnreachableScreen } from "../UnreachableScreen";
 import { useStreamClient } from "../useStreamClient";
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
 import { liveWatchedPicture } from "./liveWatchedPicture";
 import { StageVideoView } from "./StageVideoView";
-import { UnreachableScreen } from "./UnreachableScreen";
 import { useForensicGuestReport } from "./useForensicGuestReport";
 import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
 import { useRealTimeFile } from "./useRealTimeFile";
@@ -71,7 +71,11 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
         {file.view}
       </>
     ),
-    notice: isBlocked ? <WatermarkErrorOverlay errorType="guest" /> : isUnreachable && <UnreachableScreen />,
+    notice: isBlocked ? (
+      <WatermarkErrorOverlay errorType="guest" />
+    ) : (
+      isUnreachable && <UnreachableScreen needsWebRTC />
+    ),
     sourceKey: mediaStream?.id ?? null,
     hasPicture,
     isBlocked,

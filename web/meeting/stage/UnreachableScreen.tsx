@@ -1,10 +1,10 @@
-import { hasWebRTC } from "../../../platform/platform";
-import { StageNotice } from "../../../ui/StageNotice";
-import { watchAgain } from "../watchAgain";
+import { hasWebRTC } from "../../platform/platform";
+import { StageNotice } from "../../ui/StageNotice";
+import { watchAgain } from "./watchAgain";
 
 /** The service still lists the presentation, but this page can't receive it. */
-export function UnreachableScreen() {
-  if (!hasWebRTC()) {
+export function UnreachableScreen({ needsWebRTC = false }: { needsWebRTC?: boolean }) {
+  if (needsWebRTC && !hasWebRTC()) {
     return (
       <StageNotice
         role="alert"
