@@ -109,6 +109,17 @@ test("after missed updates the page asks once for its permissions, and the answe
   expect(readOwnPermissions).toHaveBeenCalledTimes(1);
 });
 
+test("an update that comes while the page asks for its permissions is newer than the answer", async () => {
+  const { takePermissions, readOwnPermissions, update, told } = startSync();
+  readOwnPermissions.mockImplementation(async () => {
+    update("viewer", "draw", "present");
+    return rights("viewer", "draw");
+  });
+  for (const seq of [1, 1]) takePermissions({ seq });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(told).toEqual(["You can now present and draw"]);
+});
+
 test("the participant learns what has changed for them, and a presentation ends with its permission", () => {
   const { update, told } = startSync();
   update("viewer", "present", "draw");

@@ -91,10 +91,12 @@ export function createParticipantsSync(deps: ParticipantsSyncDeps) {
       () => {
         reread = undefined;
         lastSeq = undefined;
+        const known = rights;
         deps.readOwnPermissions().then(
           (answer) => {
             const id = ownId();
-            if (id) takeOwn({ ...answer, id });
+            // An update that came meanwhile is newer.
+            if (id && rights === known) takeOwn({ ...answer, id });
           },
           () => undefined,
         );
