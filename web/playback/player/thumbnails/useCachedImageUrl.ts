@@ -14,15 +14,15 @@ export function needsBlobUrl(url: string): boolean {
   return IS_SAFARI_IN_IFRAME || hasPlaybackTokenFor(url);
 }
 
+const directUrl = (url: string) => (needsBlobUrl(url) ? undefined : url);
+
 /** The URL to put into an image; nothing while it is loading and after it failed. */
 export function useCachedImageUrl(url?: string | null): string | undefined {
-  const [shown, setShown] = useState(() => {
-    if (!url) return undefined;
-    return needsBlobUrl(url) ? cache.peek(url) : url;
-  });
+  // First the cache: once the token has expired, an image that needed it can't be loaded again.
+  const [shown, setShown] = useState(() => (url ? (cache.peek(url) ?? directUrl(url)) : undefined));
 
   useEffect(() => {
-    const ready = url && (needsBlobUrl(url) ? cache.get(url) : url);
+    const ready = url && (cache.get(url) ?? directUrl(url));
     setShown(ready || undefined);
     if (!url || ready) return;
 
