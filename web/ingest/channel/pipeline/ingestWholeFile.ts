@@ -135,7 +135,7 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
     for (const index of indices.flatMap((index) => [index, index + 1])) await repairs.keepLeadingAudio(index);
     const report = (done: number, total: number) => run.progress("Transcoding", done, total);
     patched = repairs.reencodeOversizedSegments(indices, first === 0 ? report : undefined);
-    if (first === 0 && !(await patched)) return undefined;
+    if (first === 0 && !(await run.logWaiting("Re-encoding the first segment", patched))) return undefined;
     pending.set(first, patched);
   }
 
