@@ -10,7 +10,12 @@ import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../store
 import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
-import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
+import {
+  type UploadQueueItem,
+  type UploadStatus,
+  uploadHistoryAtom,
+  uploadQueueAtom,
+} from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { filePathsAtom } from "../../streaming/store/streamingState";
@@ -114,7 +119,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
     item: { ...item, selectable: item.selectable && !reason, disabledReason: isLive ? undefined : reason },
     isCurrent,
     select() {
-      if (isCurrent) return;
+      if (isCurrent && (isRealTime || !isLeavingFile())) return;
       if (!isRealTime)
         return selectStoredFile({
           id: assetIdOf(entry),
@@ -139,12 +144,10 @@ function storedFileToRow(
   isActive: boolean,
 ): LocalFileRow {
   const { s3Key: id, name, drmProtected, uploadedAt } = file;
-  const facts = {
-    id,
-    name,
-    thumbnailUrl: file.thumbnailUrl ?? undefined,
-    vttUrl: file.vttUrl ?? undefined,
-  };
+  // The service can list a file before its picture is made.
+  const entry = get(uploadHistoryAtom).find(({ s3Key }) => isSameStorageKey(s3Key, id));
+  const { thumbnailUrl, vttUrl } = [file, entry].find((one) => one?.thumbnailUrl) ?? {};
+  const facts = { id, name, thumbnailUrl: thumbnailUrl ?? undefined, vttUrl: vttUrl ?? undefined };
   const measures = { duration: file.duration ?? undefined, fileSize: file.size ?? undefined };
   const { isDrm, disabledReason } = drmStateForUpload(get(drmActiveAtom), drmProtected);
   return {
@@ -173,10 +176,11 @@ function storedFileToRow(
   };
 }
 
+/** During a switch away from the file on air, a press keeps it. */
+const isLeavingFile = () => sharedStore.get(streamingLoadingDirectionAtom) === "switching";
+
 function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
-  // During a switch away from it, a press keeps it.
-  const isLeaving = sharedStore.get(streamingLoadingDirectionAtom) === "switching";
-  if (file.id === sharedStore.get(activeDamAssetIdAtom) && !isLeaving) return;
+  if (file.id === sharedStore.get(activeDamAssetIdAtom) && !isLeavingFile()) return;
   mixpanelService.track(MixpanelEvent.DesktopLocalUploadSelectFile, {
     fileName: file.name,
     sourceContainer: fileExtensionOf(file.name),

@@ -3,12 +3,15 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { workAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { setSelectedSource } from "../../streaming/store/presentationSetters";
+import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { damSourceOf } from "./damFileSelection";
-import { isDuplicateLocalFile } from "./localFileRows";
+import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import {
   LOCAL_FILE_TTL_MS,
   loadLocalFiles,
@@ -45,6 +48,26 @@ it("lists one file for each name: the newest, or the selected one", () => {
   select("old");
   expect(listed()).toEqual(["old", "other"]);
   expect(isDuplicateLocalFile("TAKE 1.MOV")).toBe(true);
+});
+
+it("shows a picture that was made after the service had listed the file", () => {
+  uploadQueue.updateItemByAssetId("other", { thumbnailUrl: "/other.jpg" });
+  const pictures = sharedStore.get(localFileRowsAtom).map(({ item }) => item.thumbnailUrl);
+  expect(pictures).toEqual([undefined, "/other.jpg"]);
+});
+
+it("goes back to a film on air that is pressed during a switch away from it, also while it uploads", async () => {
+  const film = { id: "reel", source: "local", fileName: "Reel.mov", status: "processing" };
+  sharedStore.set(uploadQueueAtom, [film as UploadQueueItem]);
+  setPublisherRoomId("1", damSourceOf("local", { id: "reel", name: "Reel.mov" }));
+  setSelectedSource({ type: "window", windowId: 7 });
+  sharedStore.set(workAtom, [{ id: Symbol("window"), phase: "switching" }]);
+  const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
+  sharedStore.get(localFileRowsAtom)[0]?.select();
+  setPublisherRoomId(null);
+  sharedStore.set(workAtom, []);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(select.mock.calls).toMatchObject([[{ damFile: { assetId: "reel" } }]]);
 });
 
 it("removes every copy of a name, and lists again the one that stays", async () => {
