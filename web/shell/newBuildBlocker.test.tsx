@@ -8,6 +8,7 @@ import { workspacesApi } from "../api/workspacesApi";
 import { VerificationCodeInput } from "../signin/VerificationCodeInput";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
+import { watermarkTextAtom } from "../streaming/store/streamingState";
 import { Dialog, DialogContent } from "../ui/Dialog";
 import CreateOrganization from "../workspace/setup/CreateOrganization";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
@@ -63,5 +64,12 @@ it("a new build waits while files are listed for real time, which a new page wou
   sharedStore.set(uploadQueueAtom, [file as UploadQueueItem]);
   expect(newBuildReloadBlocker()).toBe("uploading");
   sharedStore.set(uploadQueueAtom, []);
+  expect(newBuildReloadBlocker()).toBeNull();
+});
+
+it("a new build waits while a text watermark is set, which the next presentation would lack", () => {
+  sharedStore.set(watermarkTextAtom, "Northlight");
+  expect(newBuildReloadBlocker()).toBe("editing");
+  sharedStore.set(watermarkTextAtom, "");
   expect(newBuildReloadBlocker()).toBeNull();
 });

@@ -1,6 +1,7 @@
 import { type BusyReason, desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
+import { watermarkTextAtom } from "../streaming/store/streamingState";
 
 export type NewBuildReloadBlocker = BusyReason | "offline" | "editing" | "not-idle-route";
 
@@ -45,6 +46,8 @@ export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   if (busy) return busy;
   // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
   if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";
+  // The next presentation would go out without the name in its picture, and nobody would notice.
+  if (sharedStore.get(watermarkTextAtom).trim()) return "editing";
   // A reload without a network swaps a working page for the browser's error page.
   if (!navigator.onLine) return "offline";
   if (!isIdleRoute(window.location.pathname)) return "not-idle-route";
