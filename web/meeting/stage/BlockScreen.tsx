@@ -1,3 +1,5 @@
+import { signInIntent } from "../../account/signInIntent";
+import { useLogout } from "../../account/useLogout";
 import { settings } from "../../platform/settings";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -5,6 +7,7 @@ import { STREAM_REFUSALS } from "../../stores/streamRefusals";
 import { StageNotice } from "../../ui/StageNotice";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
+import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import { watchAgain } from "./watchAgain";
 
 /** Why the room on the stage may not be watched, and what would help. */
@@ -22,8 +25,21 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
   }
 }
 
-function GuestBlockedScreen({ message }: { message?: string }) {
+/** A workspace may also refuse an account, if that isn't signed in with its company's own sign-in. */
+function useOtherSignIn(): () => Promise<void> {
+  const { isGuest } = useMeetingIdentity();
   const signIn = useGuestSignIn();
+  const { logout } = useLogout();
+  if (isGuest) return signIn;
+  return () => {
+    signInIntent.note();
+    // The sign-in page would lead whoever is signed in straight back.
+    return logout();
+  };
+}
+
+function GuestBlockedScreen({ message }: { message?: string }) {
+  const signIn = useOtherSignIn();
   const body = message ?? STREAM_REFUSALS.guest_access_disabled.body;
   return (
     <StageNotice body={body} action={{ label: "Sign in to your account", onClick: () => void signIn() }} />

@@ -1,0 +1,30 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { createMemoryRouter, RouterProvider } from "react-router";
+import { expect, it, vi } from "vitest";
+import { authApi } from "../../api/authApi";
+import { meetingApi } from "../../api/meetingApi";
+import { currentIdentityAtom, guestCell, userCell } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { BlockScreen } from "./BlockScreen";
+
+it.each(["guest", "account"])("a refused %s is signed out before the sign-in page asks", async (who) => {
+  vi.spyOn(meetingApi, "disconnect").mockResolvedValue();
+  vi.spyOn(authApi, "clearGuestSession").mockResolvedValue();
+  const logout = vi.spyOn(authApi, "logout").mockClear().mockResolvedValue();
+  const ada = { id: "1", name: "Ada", email: "ada@acme.example" };
+  if (who === "guest") sharedStore.set(guestCell, ada);
+  else sharedStore.set(userCell, ada);
+  const router = createMemoryRouter([
+    { path: "/", element: <BlockScreen block={{ roomId: "5", reason: "guest_access" }} /> },
+    { path: "*", element: null },
+  ]);
+  const page = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(page);
+  root.render(<RouterProvider router={router} />);
+  (await vi.waitUntil(() => page.querySelector("button"))).click();
+  await vi.waitFor(() => expect(router.state.location.pathname).toBe("/login"));
+  expect(sharedStore.get(currentIdentityAtom), "it would lead straight back").toBeNull();
+  await vi.waitFor(() => expect(logout).toHaveBeenCalledTimes(who === "guest" ? 0 : 1));
+  root.unmount();
+});
