@@ -2,6 +2,7 @@ import { endLivePublishes } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { isMirisStreamingAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
@@ -37,8 +38,8 @@ export async function leaveWithTheApp(): Promise<void> {
 
 /** Without the network viewers see nothing of a real-time stream. After a long outage the presenter starts it again. */
 export async function stopForOutage(): Promise<void> {
-  // Viewers load a buffered file from the service, and the channel reconnects by itself.
-  if (sharedStore.get(isBufferedLiveAtom)) return;
+  // Viewers load a buffered file or a scene from the service, and the channel reconnects by itself.
+  if (sharedStore.get(isBufferedLiveAtom) || sharedStore.get(isMirisStreamingAtom)) return;
   if (sharedStore.get(isNativePublishActiveAtom) && (await isOutageShort())) return;
   const isPublishing = sharedStore.get(isPresentingAtom);
   // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.
