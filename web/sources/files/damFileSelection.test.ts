@@ -50,3 +50,17 @@ it("of two files that are picked in place of a window, the second one stays on a
   await selectDamFile("local", { id: "b", name: "b" });
   expect(switchLiveSource).toHaveBeenCalledOnce();
 });
+
+it("a file that was picked before doesn't take the place of the last one when its check takes longer", async () => {
+  setPublisherRoomId("1", { type: "window", windowId: 7 });
+  const select = vi.spyOn(streaming, "selectSource").mockClear().mockResolvedValue({ success: true });
+  let answerFirst = (_result: { allowed: boolean }) => {};
+  vi.spyOn(damApi, "presentCheck")
+    .mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)))
+    .mockResolvedValue({ allowed: true });
+  const first = selectDamFile("local", { id: "a", name: "a" });
+  await selectDamFile("local", { id: "b", name: "b" });
+  answerFirst({ allowed: true });
+  expect(await first).toBe(false);
+  expect(select.mock.calls.map(([{ damFile }]) => damFile?.assetId)).toEqual(["b"]);
+});
