@@ -42,7 +42,8 @@ export function EmailCodeFlow({ onBack, onSuccess, initialEmail }: EmailCodeFlow
           email={email}
           onResend={resend}
           onSuccess={(nextPath) => {
-            void navigate(nextPath);
+            // "Back" must not ask somebody to sign in who has.
+            void navigate(nextPath, { replace: true });
             onSuccess?.();
           }}
         />
