@@ -22,6 +22,7 @@ import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
+import { onEachConnection } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -82,11 +83,13 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
       const message = playbackStateMessage(state, fileIdentity(filePlayer.file.name));
       socket.emit(PLAYBACK_STATE_EVENT, { ...message, webPublisher: true });
     };
-    announce();
+    // The first message makes the room's playback record, without which nobody can steer the file.
+    const stopAnnouncing = onEachConnection(announce);
     filePlayer.on("looping-change", announce);
     filePlayer.on("durationchange", announce);
     filePlayer.on("ended", ackNow);
     return () => {
+      stopAnnouncing();
       filePlayer.off("looping-change", announce);
       filePlayer.off("durationchange", announce);
       filePlayer.off("ended", ackNow);
