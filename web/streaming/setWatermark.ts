@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
-import { getSocket } from "../realtime/socket";
+import { getSocket, onEachConnection } from "../realtime/socket";
 import { isPresentingAtom, presentedRoomIdAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
@@ -25,6 +25,18 @@ export function sendWatermark(): void {
 /** A new room doesn't know the watermark yet. */
 export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
+}
+
+/** By then the service has told if another device presents in the room, and a node that has just started knows it. */
+const CERTAIN_MS = 8_000;
+
+/** What is sent while a connection breaks off never arrives, and viewers would see the video without the text. */
+export function repeatWatermark(isPresentedHere: () => boolean): void {
+  onEachConnection(({ missed, signal }) => {
+    if (!missed) return;
+    const timer = setTimeout(() => isPresentedHere() && sendWatermarkToNewRoom(), CERTAIN_MS);
+    signal.addEventListener("abort", () => clearTimeout(timer));
+  });
 }
 
 /** The text belonged to a source that is gone. What is presented beside it keeps the text. */

@@ -5,6 +5,8 @@ import { desktopBridge } from "../platform/desktopBridge";
 import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
+import { ownBufferedScreenshareRoomIdAtom } from "../stores/meetingRoomState";
+import { sharedStore } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
@@ -13,7 +15,7 @@ import { publishIceServers } from "../webrtc/iceServers";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
-import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
+import { repeatWatermark, sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
 
 async function findRoute(): Promise<PublishRoute> {
   const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
@@ -61,5 +63,10 @@ export const streaming = {
 };
 
 onSeatEnd((end) => void streaming.end(end));
+
+// Not for a file that another device presents.
+repeatWatermark(
+  () => ownSeat.record() !== null || sharedStore.get(ownBufferedScreenshareRoomIdAtom) !== null,
+);
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());
