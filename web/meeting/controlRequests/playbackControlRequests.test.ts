@@ -83,6 +83,16 @@ test("a request waits until it times out, or its stream stops", async () => {
   expect(asked()).toEqual([]);
 });
 
+test("a grant that was lost here only comes back to a viewer who asks again", async () => {
+  const { service, requestControl, reply } = meeting();
+  await reply("sync", { ok: true, granted: ["71"] });
+  service.emit("stream-stopped", { roomId: "71" });
+  void requestControl("71");
+  await reply("request", { ok: false, reason: "already_allowed" });
+  await reply("sync", { ok: true, granted: ["71"] });
+  expect([...sharedStore.get(grantedPlaybackRoomsAtom)]).toEqual(["71"]);
+});
+
 test("a viewer who may have missed the decision can ask again", async () => {
   const { requestControl, reply } = meeting();
   void requestControl("71");

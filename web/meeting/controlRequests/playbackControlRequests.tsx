@@ -57,6 +57,7 @@ export function replaceRequestNotices(): () => void {
 /** Both sides of asking for playback control: the viewer's request, and the admin's decision. */
 export function createPlaybackControlRequests(socket: ControlSocket | null) {
   const store = createPlaybackRequestStore();
+  let connection = AbortSignal.abort();
 
   /** Resolves with null when no usable reply arrives in time. */
   function ask(send: (socket: ControlSocket, acknowledge: (reply: unknown) => void) => void) {
@@ -86,7 +87,9 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
     store.setAsked(roomId, false);
     if (!reply) toast.info("No answer from the server — your request may not have been sent");
     else if (reply.reason === "multi_meeting") noteUnavailable(roomId);
-    else if (reply.reason !== "already_allowed") toast.info("Could not send your request");
+    // The end of the room's former presentation can arrive after the grant, and takes it away here only.
+    else if (reply.reason === "already_allowed") await sync();
+    else toast.info("Could not send your request");
   }
 
   async function decide(request: PlaybackControlRequest, decision: PlaybackControlDecision): Promise<void> {
@@ -122,16 +125,16 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
     });
   }
 
+  async function sync(): Promise<void> {
+    const askedOn = connection;
+    const reply = await ask((to, acknowledge) => to.emit("playback-control-sync", acknowledge));
+    if (reply?.ok && !askedOn.aborted) store.applySync(reply.pending, reply.granted, reply.unavailable);
+  }
+
   /** Follows the service's events and syncs after every connect. Returns the function that stops it. */
   function follow(getActiveRoomId: () => string | undefined): () => void {
     if (!socket) return () => {};
     const isOwn = (id: string) => id === sharedStore.get(currentUserIdAtom);
-    let connection = AbortSignal.abort();
-    async function sync(): Promise<void> {
-      const askedOn = connection;
-      const reply = await ask((to, acknowledge) => to.emit("playback-control-sync", acknowledge));
-      if (reply?.ok && !askedOn.aborted) store.applySync(reply.pending, reply.granted, reply.unavailable);
-    }
     const clearRoom = ({ roomId }: { roomId: string }) => closeNotices(store.clearRoom(roomId));
 
     const stops = [
