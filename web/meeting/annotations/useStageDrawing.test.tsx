@@ -2,8 +2,10 @@
 import { EventEmitter } from "node:events";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { StrokeRecord } from "../../realtime/events/drawing";
+import { userCell } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
 import { useStageDrawing } from "./useStageDrawing";
 
 const socket = new EventEmitter();
@@ -16,13 +18,29 @@ function Stage() {
   return null;
 }
 
-it.each(["switch-source", "dam-source-changed"])("%s takes the marks on the former source away", (change) => {
+function openStage() {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const root = createRoot(document.createElement("div"));
   act(() => root.render(<Stage />));
-  const points = [{ x: 0, y: 0, timestamp: 0 }];
+  onTestFinished(() => act(() => root.unmount()));
+}
+
+const points = [{ x: 0, y: 0, timestamp: 0 }];
+const marks = () => stage.strokes.getStrokes().map(({ id }) => id);
+
+it("shows what the same person draws on another device, and an echo once", () => {
+  sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
+  openStage();
+  const own = stage.handleStrokeComplete({ points });
+  for (const id of ["elsewhere", own.id]) {
+    socket.emit("draw-stroke", { streamId: "7", userId: "iris", stroke: { ...own, id } });
+  }
+  expect(marks()).toEqual([own.id, "elsewhere"]);
+});
+
+it.each(["switch-source", "dam-source-changed"])("%s takes the marks on the former source away", (change) => {
+  openStage();
   const former = StrokeRecord.parse({ id: "former", ttl: 0, createdAt: 999, points });
-  const marks = () => stage.strokes.getStrokes().map(({ id }) => id);
 
   socket.emit("draw-stroke", { streamId: "7", stroke: former });
   socket.emit(change, { roomId: "8" });
@@ -35,5 +53,4 @@ it.each(["switch-source", "dam-source-changed"])("%s takes the marks on the form
     strokes: [former, { ...former, id: "new", createdAt: 1001 }],
   });
   expect(marks()).toEqual(["new"]);
-  act(() => root.unmount());
 });

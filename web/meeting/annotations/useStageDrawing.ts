@@ -38,8 +38,9 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
     };
     const stops = [
       onEvents(socket, drawingEvents.toPage, {
+        // Also this person's own: they may have drawn them on another device. An echo replaces its stroke.
         "draw-stroke": (message) => {
-          if (isHere(message) && message.userId !== userId) strokes.addStroke(message.stroke);
+          if (isHere(message)) strokes.addStroke(message.stroke);
         },
         "clear-all": (message) => {
           if (isHere(message) && message.initiatorId !== userId) strokes.clear();
