@@ -53,6 +53,7 @@ const REPEATABLE_POSTS = [
   "/meeting/release-publisher-seat",
   "/auth/logout",
   "/auth/guest",
+  "/dam/upload/cancel",
 ];
 
 /** After an outage nobody knows whether the request has reached the service. */

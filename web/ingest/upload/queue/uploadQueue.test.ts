@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -66,6 +67,20 @@ it.each([
     expect([queue(), remove.mock.calls.length]).toEqual([[], deletions]);
   },
 );
+
+it("deletes a discarded file also when the service is away for a moment", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const away = (method: "POST" | "DELETE", path: string) => testRefusal(502, {}, {}, { method, path });
+  const cancel = vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  cancel.mockRejectedValueOnce(away("POST", "/dam/upload/cancel"));
+  const remove = vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  remove.mockRejectedValueOnce(away("DELETE", "/dam/local-files"));
+  uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "processing" });
+  for (const item of queue()) void uploadQueue.discardUpload(item);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([cancel.mock.calls.length, remove.mock.calls.length]).toEqual([2, 2]);
+});
 
 it("ends the uploads at the service when somebody signs out, or their files could not be added again", () => {
   const cancel = vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});

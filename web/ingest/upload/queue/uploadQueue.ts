@@ -2,6 +2,7 @@ import type { LocalFileRecord } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
+import { retryPress } from "../../../lib/retry";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
@@ -156,9 +157,9 @@ async function discardUpload(item: UploadQueueItem): Promise<void> {
   removeItems(hasId(item.id));
   if (item.uploadDeferred) return;
   try {
-    await damApi.cancelUpload({ s3Key, fileName: item.fileName });
+    await retryPress(() => damApi.cancelUpload({ s3Key, fileName: item.fileName }));
     // A file that was playable is listed at the service, and would come back with the next fetch.
-    if (item.hasBegun || item.status !== "queued") await damApi.deleteLocalFile({ s3Key });
+    if (item.hasBegun || item.status !== "queued") await retryPress(() => damApi.deleteLocalFile({ s3Key }));
   } catch (error) {
     if (!isForbiddenOrNotFound(error)) console.warn("[UploadQueue] cancelUpload failed:", error);
   }
