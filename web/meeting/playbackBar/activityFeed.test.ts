@@ -35,6 +35,14 @@ it.each<[rule: string, event: string, payload: object, pills: string[]]>([
   expect(pills()).toEqual(expected);
 });
 
+it("says once that a pinned presentation is live, though each connection brings the pin again", () => {
+  const pin = (roomId: string | null) => socket.emit("pin-room", roomId && { roomId, pinnedBy: "u2" });
+  for (const roomId of ["7", "7"]) pin(roomId);
+  expect(pills()).toEqual(["Iris pin"]);
+  for (const roomId of [null, "7"]) pin(roomId);
+  expect(pills()).toEqual(["Iris pin", "Iris pin"]);
+});
+
 it("shows a repeated action once in three seconds, and each for five", () => {
   for (const waitMs of [1000, 2500, 0]) {
     socket.emit("playback-activity", pause);

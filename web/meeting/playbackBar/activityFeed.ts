@@ -2,7 +2,7 @@ import type * as z from "zod/mini";
 import { pinEvents } from "../../realtime/events/pin";
 import { playbackEvents } from "../../realtime/events/playback";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
-import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, pinnedRoomIdAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { publishersAtom, viewersAtom } from "../participants/participantsState";
 import { streamsAtom } from "../streams/streamsState";
@@ -60,9 +60,13 @@ export function followPlaybackActivity(socket: EventSource): () => void {
       add(action, actor);
     },
   });
+  let pinnedRoomId = sharedStore.get(pinnedRoomIdAtom);
   const stopPins = onEvents(socket, pinEvents.toPage, {
     "pin-room"(pin) {
-      const owner = pin && pin.pinnedBy !== "auto" && ownerOf(pin.roomId);
+      // Each connection brings the pin again.
+      const isNews = pin?.roomId !== pinnedRoomId && pin?.pinnedBy !== "auto";
+      pinnedRoomId = pin?.roomId ?? null;
+      const owner = isNews && pinnedRoomId && ownerOf(pinnedRoomId);
       if (owner) add("pin", owner);
     },
   });
