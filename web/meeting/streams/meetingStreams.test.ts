@@ -240,6 +240,13 @@ test("a presenter who starts again within seconds in the same room is joined ane
   expect(closed.filter(Boolean), "it may be the late end of the stream before").toEqual([]);
   await streams.takeStarted(entry("ann", "1"));
   expect([closed.filter(Boolean), shown()]).toEqual([["1"], ["ann:1"]]);
+
+  streams.takeStopped("1", "ann");
+  await vi.advanceTimersByTimeAsync(5500);
+  await streams.takeFullList([entry("ann", "1")]);
+  await vi.advanceTimersByTimeAsync(5000);
+  await streams.takeStarted(entry("ann", "1"));
+  expect(closed.filter(Boolean), "a start that is told again later interrupts nobody").toEqual(["1"]);
 });
 
 test("a viewer who may not present here is not shown, and their presentation ends", async () => {

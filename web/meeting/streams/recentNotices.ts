@@ -2,6 +2,8 @@ import type { StreamEntry } from "../../realtime/events/streams";
 
 /** Notices and lists come from different machines of the service: an older one can arrive this much later. */
 export const OVERTAKING_MS = 5_000;
+/** By then a list has told, and so has the notice of a start that the list already knew. */
+const DOUBT_MS = 2 * OVERTAKING_MS;
 
 interface Notice {
   at: number;
@@ -12,8 +14,12 @@ interface Notice {
 /** What was told of single streams a moment ago, which a full list may not know yet. */
 export function createRecentNotices() {
   const byRoom = new Map<string, Notice>();
-  /** Started rooms whose end was told, perhaps of the stream before: only a list can tell. */
-  const inDoubt = new Set<string>();
+  /** Started rooms whose end was told, perhaps of the stream before, and when: only a list can tell. */
+  const inDoubt = new Map<string, number>();
+  const isInDoubt = (roomId: string) => {
+    const since = inDoubt.get(roomId);
+    return since !== undefined && performance.now() - since < DOUBT_MS;
+  };
 
   const recent = () => {
     const oldest = performance.now() - OVERTAKING_MS;
@@ -28,8 +34,8 @@ export function createRecentNotices() {
   return {
     noteStart: (entry: StreamEntry) => note(entry.roomId, entry),
     noteEnd: (roomId: string) => note(roomId),
-    doubtStart: (roomId: string) => void inDoubt.add(roomId),
-    isInDoubt: (roomId: string) => inDoubt.has(roomId),
+    doubtStart: (roomId: string) => void inDoubt.set(roomId, performance.now()),
+    isInDoubt,
     forget(roomId: string): void {
       inDoubt.delete(roomId);
       byRoom.delete(roomId);
@@ -42,7 +48,7 @@ export function createRecentNotices() {
 
     /** The list as it must be by now; the same array when no notice contradicts it. */
     correct(entries: StreamEntry[]): StreamEntry[] {
-      const notices = new Map([...recent()].filter(([roomId]) => !inDoubt.has(roomId)));
+      const notices = new Map([...recent()].filter(([roomId]) => !isInDoubt(roomId)));
       const listed = new Set(entries.map(({ roomId }) => roomId));
       const started = [...notices.values()].flatMap(({ entry }) =>
         entry && !listed.has(entry.roomId) ? [entry] : [],
