@@ -12,7 +12,7 @@ import {
   storeUserWorkspace,
 } from "../stores/workspaceState";
 import { useWorkspace, useWorkspaces } from "./workspaceQueries";
-import { defaultWorkspaceSlug, resolveWorkspaceSlug } from "./workspaceSelection";
+import { resolveWorkspaceSlug } from "./workspaceSelection";
 
 export function setWorkspaceSlug(slug: string): void {
   sharedStore.set(storedWorkspaceSlugAtom, slug);
@@ -49,18 +49,20 @@ export function useCurrentWorkspace(enabled = true) {
         : workspaces,
     [workspaces, listedAt, refused],
   );
-  const slug = resolveWorkspaceSlug(remembered, usable);
+  const slug = useMemo(
+    () => resolveWorkspaceSlug(remembered, usable, userId ? readUserWorkspace(userId) : null),
+    [remembered, usable, userId],
+  );
 
   useEffect(() => {
-    if (remembered !== null || !userId || !usable?.length) return;
-    const last = readUserWorkspace(userId);
-    const isListed = usable.some((entry) => entry.slug === last);
-    setSlug(last !== null && isListed ? last : defaultWorkspaceSlug(usable));
-  }, [remembered, userId, usable, setSlug]);
+    if (remembered === null && userId && usable?.length) setSlug(slug);
+  }, [remembered, userId, usable, slug, setSlug]);
 
+  // A link can name one that isn't.
+  const isOwn = remembered === PERSONAL_WORKSPACE_SLUG || slug === remembered;
   useEffect(() => {
-    if (userId && remembered !== null) storeUserWorkspace(userId, remembered);
-  }, [userId, remembered]);
+    if (userId && remembered !== null && workspaces && isOwn) storeUserWorkspace(userId, remembered);
+  }, [userId, remembered, workspaces, isOwn]);
 
   const record = useWorkspace(slug, enabled && workspaces !== undefined);
 

@@ -17,16 +17,19 @@ const [acme, bolt] = [workspace("acme"), workspace("bolt")];
 const own = workspace("own", { role: "owner" });
 const unfinished = workspace("new", { role: "owner", status: "pending_setup" });
 
-test.each<[rule: string, stored: string | null, list: WorkspaceListEntry[] | undefined, slug: string]>([
+test.each<
+  [rule: string, stored: string | null, list: WorkspaceListEntry[] | undefined, slug: string, last?: string]
+>([
   ["while the list loads the choice holds", "acme", undefined, "acme"],
   ["nothing remembered and nothing listed is the personal one", null, [], "me"],
   ["an owner who remembers the personal one works in the organisation", "me", [me, acme, own], "own"],
   ["an owner works in the personal one while the organisation is being set up", "me", [me, unfinished], "me"],
   ["a listed choice holds", "bolt", [me, acme, bolt], "bolt"],
   ["a choice that is gone gives the only publishable one", "gone", [me, acme, mute], "acme"],
+  ["a choice that isn't the user's gives the one of before", "gone", [me, acme, bolt], "bolt", "bolt"],
   ["several organisations give the personal one", null, [me, acme, bolt], "me"],
   ["organisations that cannot publish do not count", null, [mute, me], "me"],
-])("%s", (_rule, stored, list, slug) => expect(resolveWorkspaceSlug(stored, list)).toBe(slug));
+])("%s", (_rule, stored, list, slug, last) => expect(resolveWorkspaceSlug(stored, list, last)).toBe(slug));
 
 test("without a personal workspace the first listed one is taken", () => {
   expect(defaultWorkspaceSlug([acme, bolt])).toBe("acme");

@@ -29,14 +29,22 @@ export function defaultWorkspaceSlug(list: Workspaces): string {
   return entry?.slug ?? PERSONAL_WORKSPACE_SLUG;
 }
 
-/** The workspace in effect. An owner who remembers "me" works in their own organisation. */
-export function resolveWorkspaceSlug(stored: string | null, list: Workspaces | undefined): string {
+/**
+ * The workspace in effect. An owner who remembers "me" works in their own organisation. A link can have brought a
+ * workspace that isn't the user's: then the one counts in which they worked last.
+ */
+export function resolveWorkspaceSlug(
+  stored: string | null,
+  list: Workspaces | undefined,
+  last: string | null = null,
+): string {
   if (!list || list.length === 0) return stored ?? PERSONAL_WORKSPACE_SLUG;
   if (stored === PERSONAL_WORKSPACE_SLUG) {
     const own = ownActiveOrganization(list);
     if (own) return own.slug;
   }
-  return stored !== null && list.some(({ slug }) => slug === stored) ? stored : defaultWorkspaceSlug(list);
+  const listed = [stored, last].find((one) => list.some(({ slug }) => slug === one));
+  return listed ?? defaultWorkspaceSlug(list);
 }
 
 export function pickLandingWorkspacePath(

@@ -1,6 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
-import { userAtom } from "../stores/identityState";
-import { atom, followAtom, sharedStore, type WritableAtom } from "../stores/sharedStore";
+import { onNextUser } from "../stores/formerUser";
+import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 
@@ -37,17 +37,6 @@ const NO_WORKSPACE = "";
 /** The remembered workspace counts until the list has loaded, which may never happen. */
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
-const KEEPER_KEY = "tessavon-protection-choices-of";
-/** Somebody whose session has expired has not signed out, and left their choices here. */
-const keeper = browserStorage.read(KEEPER_KEY);
-const isSomebodyElseAtom = atom((get) => {
-  const user = get(userAtom);
-  return keeper !== null && user !== null && user.id !== keeper;
-});
-followAtom(userAtom, (user) => {
-  if (user) browserStorage.write(KEEPER_KEY, user.id);
-});
-
 const dropOffEverywhere = new Set<() => void>();
 provideSignOutCleaner("protectionChoices", () => {
   for (const drop of dropOffEverywhere) drop();
@@ -67,14 +56,12 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
   dropOffEverywhere.add(() => dropOff(() => true));
   // A link, or the meeting that opened this window, chooses before the page knows its user.
   const chosenHere = new Set<string>();
-  followAtom(isSomebodyElseAtom, (isSomebodyElse) => {
-    if (isSomebodyElse) {
-      dropOff(
-        () => true,
-        (slug) => !chosenHere.has(slug),
-      );
-    }
-  });
+  onNextUser(() =>
+    dropOff(
+      () => true,
+      (slug) => !chosenHere.has(slug),
+    ),
+  );
 
   const stored = atom(
     (get): Choice => {
@@ -94,6 +81,7 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       sharedStore.set(stored, choice);
       const slug = sharedStore.get(slugAtom);
       if (!slug) return;
+      chosenHere.delete(slug);
       // Read anew: another tab may have chosen for another workspace meanwhile.
       browserStorage.write(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
     },

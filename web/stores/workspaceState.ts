@@ -1,4 +1,5 @@
 import { browserStorage } from "../platform/browserStorage";
+import { onNextUser } from "./formerUser";
 import { atom, sharedStore } from "./sharedStore";
 
 export const PERSONAL_WORKSPACE_SLUG = "me";
@@ -10,6 +11,13 @@ export const storedWorkspaceSlugAtom = atom<string | null>(browserStorage.read(L
 
 /** The workspace in effect, known once the list of workspaces has loaded. */
 export const currentWorkspaceSlugAtom = atom<string | null>(null);
+
+onNextUser(() => {
+  // A link has brought another one.
+  if (sharedStore.get(currentWorkspaceSlugAtom) !== null) return;
+  sharedStore.set(storedWorkspaceSlugAtom, null);
+  browserStorage.write(LAST_WORKSPACE_KEY, null);
+});
 
 /** Null in the personal workspace and while the record loads. */
 export const currentOrganizationIdAtom = atom<string | null>(null);

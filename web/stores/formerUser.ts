@@ -1,0 +1,24 @@
+import { browserStorage } from "../platform/browserStorage";
+import { userAtom } from "./identityState";
+import { atom, followAtom, sharedStore } from "./sharedStore";
+
+const KEY = "tessavon-last-user";
+let lastUserId = browserStorage.read(KEY);
+
+const takeoversAtom = atom(0);
+
+followAtom(userAtom, (user) => {
+  if (!user || user.id === lastUserId) return;
+  if (lastUserId !== null) sharedStore.set(takeoversAtom, (count) => count + 1);
+  lastUserId = user.id;
+  browserStorage.write(KEY, lastUserId);
+});
+
+/**
+ * For what a sign-out would have cleared: a session can also expire, and the next person find it. Runs the task whenever
+ * another user signs in than the one before; at once, if that has happened since the page was loaded.
+ */
+export const onNextUser = (forget: () => void): (() => void) =>
+  followAtom(takeoversAtom, (count) => {
+    if (count > 0) forget();
+  });
