@@ -30,14 +30,16 @@ export function sendWatermarkToNewRoom(): void {
 /** By then the service has told if another device presents in the room, and a node that has just started knows it. */
 const CERTAIN_MS = 8_000;
 
-/** What is sent while a connection breaks off never arrives, and viewers would see the video without the text. */
-export function repeatWatermark(isPresentedHere: () => boolean): void {
+/**
+ * What is sent while a connection breaks off never arrives, and viewers would see the video without the text. Returns
+ * the function that ends this.
+ */
+export const repeatWatermark = (isPresentedHere: () => boolean): (() => void) =>
   onEachConnection(({ missed, signal }) => {
     if (!missed) return;
     const timer = setTimeout(() => isPresentedHere() && sendWatermarkToNewRoom(), CERTAIN_MS);
     signal.addEventListener("abort", () => clearTimeout(timer));
   });
-}
 
 /** The text belonged to a source that is gone. What is presented beside it keeps the text. */
 export function dropWatermarkOfSource(): void {

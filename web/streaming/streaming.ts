@@ -5,8 +5,6 @@ import { desktopBridge } from "../platform/desktopBridge";
 import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
-import { ownBufferedScreenshareRoomIdAtom } from "../stores/meetingRoomState";
-import { sharedStore } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
@@ -65,8 +63,6 @@ export const streaming = {
 onSeatEnd((end) => void streaming.end(end));
 
 // Not for a file that another device presents.
-repeatWatermark(
-  () => ownSeat.record() !== null || sharedStore.get(ownBufferedScreenshareRoomIdAtom) !== null,
-);
+repeatWatermark(() => ownSeat.record() !== null);
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());

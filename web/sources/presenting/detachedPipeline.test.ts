@@ -1,12 +1,17 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { protectionSyncedAtom } from "../../policy/securityState";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
-import { isDetachedLiveAtom, setDetachedCapture } from "./detachedPipeline";
+import { isDetachedLiveAtom, isDetachedStartingAtom, setDetachedCapture } from "./detachedPipeline";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -36,6 +41,26 @@ it("a share that was stopped is not live while the meeting still lists it; the n
   sharedStore.set(heldRoomAtom, null);
   list("5");
   expect(isLive()).toBe(true);
+});
+
+it("gives the text watermark to the share that was started here, and not to another device's", async () => {
+  const list = (roomId: string | null) => sharedStore.set(ownBufferedScreenshareRoomIdAtom, roomId);
+  connectWebSocket("iris");
+  testSocket().open("a");
+  const told: string[] = [];
+  testSocket().on("update-watermark", ({ roomId }) => told.push(roomId));
+  sharedStore.set(watermarkTextAtom, "For Ann");
+  sharedStore.set(protectionSyncedAtom, true);
+  list(null);
+  list("6");
+  list(null);
+  setDetachedCapture({ label: "Window", hasAudio: false });
+  const started = streaming.startStreaming({ pipeline: "detached" });
+  await vi.waitFor(() => expect(sharedStore.get(isDetachedStartingAtom)).toBe(true));
+  list("7");
+  await started;
+  expect(told).toEqual(["7"]);
+  disconnectWebSocket();
 });
 
 it("ends a start in the window too, which would still go live", async () => {

@@ -8,10 +8,8 @@ import {
 } from "../../policy/securityState";
 import { SCREENSHARE_FAILED } from "../../publishing/whip/screensharePipeline";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import {
@@ -87,10 +85,6 @@ function followDetachedWindow(meetingId: string): () => void {
     }),
     sharedStore.sub(isDetachedLiveAtom, () => {
       if (sharedStore.get(isDetachedLiveAtom)) setDetachedCapture(null);
-    }),
-    sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => {
-      // The window does not know the text that is typed here.
-      if (sharedStore.get(isDetachedLiveAtom)) sendWatermarkToNewRoom();
     }),
     followProtection(() => {
       if (!sharedStore.get(isDetachedLiveAtom)) closeLaunchedWindow();
