@@ -20,7 +20,7 @@ import {
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { onRoomEvent } from "../streams/roomEvents";
 import type { StreamsConnection } from "../streams/streamsConnection";
-import { streamsAtom, tellStage } from "../streams/streamsState";
+import { onStageReachable, streamsAtom, tellStage } from "../streams/streamsState";
 import { bufferedClientAtom } from "./bufferedClient";
 import { BufferedConnection, type BufferedTarget } from "./bufferedConnection";
 import { loadPlayer } from "./loadPlayer";
@@ -76,6 +76,7 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
     followSocket((socket) => connection.follow(socket)),
     sharedStore.sub(bufferedTargetAtom, select),
     sharedStore.sub(watchRetryNonceAtom, () => connection.tryAgain()),
+    onStageReachable(() => connection.tryAgain()),
     onOwnFileStopped((roomId) => connection.noteOwnFileStopped(roomId)),
     onSourceGone((roomId) => connection.noteSourceGone(roomId)),
   ];

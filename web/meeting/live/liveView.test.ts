@@ -5,11 +5,12 @@ import { gaConfigApi } from "../../api/gaConfigApi";
 import { iceServersApi } from "../../api/iceServersApi";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { userCell } from "../../stores/identityState";
-import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, isStageUnreachableAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { openMeetingStreams } from "../streams/meetingStreams";
 import { tellRoomEvent } from "../streams/roomEvents";
+import { tellStage } from "../streams/streamsState";
 import { JanusViewerClient } from "./janusViewerClient";
 import { liveRoomAtom, openLiveView } from "./liveView";
 
@@ -77,6 +78,15 @@ test.each<[what: string, change: (watching: Watching) => unknown, shown: string]
   await change(watching);
   await Promise.resolve();
   expect(sharedStore.get(activeRoomIdAtom)).toBe(shown);
+});
+
+test("a presentation that can't be reached is tried at once when the viewer picks it again", async () => {
+  const { live } = await watchSecond();
+  live.removeAll();
+  tellStage({ type: "givenUp", roomId: "2" });
+  expect([sharedStore.get(isStageUnreachableAtom), sharedStore.get(liveRoomAtom)]).toEqual([true, null]);
+  meetingRoomStreams.setActiveRoomId("2");
+  await vi.waitFor(() => expect(sharedStore.get(liveRoomAtom)?.roomId).toBe("2"));
 });
 
 test("who was refused a presentation can watch another presenter's in the same room", async () => {

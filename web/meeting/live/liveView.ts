@@ -9,7 +9,7 @@ import { atom, sharedStore } from "../../stores/sharedStore";
 import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
-import { streamsAtom, tellStage } from "../streams/streamsState";
+import { onStageReachable, streamsAtom, tellStage } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { firstPictureTracker } from "./firstPictureTracker";
 import { JanusViewerClient } from "./janusViewerClient";
@@ -66,6 +66,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   const subscriptions = [
     sharedStore.sub(liveTargetAtom, want),
     sharedStore.sub(watchRetryNonceAtom, tryAgain),
+    onStageReachable(() => connection.tryAgain()),
     // What the first stream needs is there when it comes.
     startWorkerAhead(),
   ];

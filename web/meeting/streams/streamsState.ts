@@ -4,6 +4,7 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
+  isStageUnreachableAtom,
   liveRoomIdsAtom,
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
@@ -84,6 +85,15 @@ export function changeStreamList(
     else clearRoomPlayback(room);
   }
 }
+
+/**
+ * Calls back when the presentation on the stage no longer counts as unreachable, because the viewer has picked it once
+ * more or it has started anew: it is to be tried at once. Returns the unsubscribe function.
+ */
+export const onStageReachable = (tryAgain: () => void): (() => void) =>
+  sharedStore.sub(isStageUnreachableAtom, () => {
+    if (!sharedStore.get(isStageUnreachableAtom)) tryAgain();
+  });
 
 /** For all that concerns the stage and not the list. */
 export function tellStage(event: Exclude<StageEvent, ListCause>): void {
