@@ -15,7 +15,7 @@ import { heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import { endPresentationForSignOut, runSignOutCleaners } from "../stores/signOutCleaners";
-import { DamType, damNavStateKey } from "../stores/vocabulary";
+import { DAM_NAV_STATE_KEYS } from "../stores/vocabulary";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
@@ -44,8 +44,7 @@ function forgetStoredContext(): void {
   resetPlaybackAuth();
   clearAllDamSessionTokens();
   storePublisherRoomId(null);
-  const folders = Object.values(DamType).map(damNavStateKey);
-  for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY, ...folders]) {
+  for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY, ...DAM_NAV_STATE_KEYS]) {
     browserStorage.write(key, null);
   }
   tabStorage.write(GUEST_INFO_KEY, null);

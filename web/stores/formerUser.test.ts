@@ -14,11 +14,14 @@ async function open(userId: string, linkedSlug?: string) {
   return sharedStore.get(storedWorkspaceSlugAtom);
 }
 
-test("after a session that has expired, the next person doesn't work in the former one's workspace", async () => {
+test("after a session that has expired, the next person doesn't find the former one's workspace and folders", async () => {
   localStorage.setItem("lastWorkspace", "acme");
+  localStorage.setItem("dam-nav-state-box", "{}");
   expect(await open("iris")).toBe("acme");
   expect(await open("iris")).toBe("acme");
+  expect(localStorage.getItem("dam-nav-state-box")).toBe("{}");
   expect(await open("noel", "bolt"), "a link's").toBe("bolt");
+  expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
   expect(await open("mara")).toBeNull();
   expect(await open("mara")).toBeNull();
 });

@@ -1,6 +1,7 @@
 import { browserStorage } from "../platform/browserStorage";
 import { userAtom } from "./identityState";
 import { atom, followAtom, sharedStore } from "./sharedStore";
+import { DAM_NAV_STATE_KEYS } from "./vocabulary";
 
 const KEY = "tessavon-last-user";
 let lastUserId = browserStorage.read(KEY);
@@ -9,7 +10,11 @@ const takeoversAtom = atom(0);
 
 followAtom(userAtom, (user) => {
   if (!user || user.id === lastUserId) return;
-  if (lastUserId !== null) sharedStore.set(takeoversAtom, (count) => count + 1);
+  if (lastUserId !== null) {
+    // Folders bear the names of clients and films. The panel that shows them may not be loaded in this page.
+    for (const key of DAM_NAV_STATE_KEYS) browserStorage.write(key, null);
+    sharedStore.set(takeoversAtom, (count) => count + 1);
+  }
   lastUserId = user.id;
   browserStorage.write(KEY, lastUserId);
 });

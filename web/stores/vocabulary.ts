@@ -91,6 +91,7 @@ export type StorageProvider = Exclude<DamType, "local" | "mediapackage" | "media
 
 /** Where the browser keeps the folder that was last open at a provider. */
 export const damNavStateKey = (damType: DamType) => `dam-nav-state-${damType}`;
+export const DAM_NAV_STATE_KEYS = Object.values(DamType).map(damNavStateKey);
 
 /** The review tools: providers that keep timed comments on a file. */
 export const ANNOTATION_PROVIDER_NAMES = {
