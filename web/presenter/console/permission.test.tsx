@@ -3,6 +3,9 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
+import type { StreamingStatus } from "../../../src/shared/streamingStatus";
+import { meetingApi } from "../../api/meetingApi";
+import { protectionSyncedAtom } from "../../policy/securityState";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -84,4 +87,22 @@ it("gives up a start whose check never ends, and ignores its late answer", async
   expect(presenting.isStarting).toBe(false);
   await act(async () => answer(false));
   expect(takeDialog()).toBe(false);
+});
+
+it("a start that the engine holds up doesn't go live once the console offers Start again", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockReturnValue();
+  const lock = vi.spyOn(meetingApi, "lockPublisherSeat").mockRejectedValue(new Error("not needed here"));
+  act(() => sharedStore.set(streamingStatusAtom, {}));
+  sharedStore.set(protectionSyncedAtom, true);
+  checkPermission.mockResolvedValue(true);
+  let answer: (status: StreamingStatus) => void = () => {};
+  const getStatus = vi.fn(() => new Promise<StreamingStatus>((resolve) => (answer = resolve)));
+  Object.assign(window.desktopAPI?.streaming ?? {}, { getStatus });
+  await act(async () => void presenting.start());
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  expect([getStatus.mock.calls.length, presenting.isStarting]).toEqual([1, false]);
+  await act(async () => answer({ source: { video: { type: "window", windowId: 7 } } }));
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(lock).not.toHaveBeenCalled();
 });

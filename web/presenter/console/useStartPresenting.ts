@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "../../sources/files/realtimeGuards";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -29,6 +29,14 @@ async function startUnlessStale(isStale: () => boolean): Promise<void> {
   await (shouldGuardRealtimeStart() ? guardStartRealtime(start) : start());
 }
 
+/** The console offers Start again: what was given up must not go live when the presenter is doing something else. */
+async function callOffLateStart(): Promise<void> {
+  if (sharedStore.get(isPresentationUnderWayAtom)) return;
+  await streaming.stopStreaming().catch((error) => {
+    console.warn("[StreamFooter] The start that took too long left a trace:", error);
+  });
+}
+
 /** One start at a time: a second click does nothing, and a late step of a start that was given up neither. */
 export function useStartPresenting(): { isStarting: boolean; start: () => Promise<void> } {
   const [isStarting, setStarting] = useState(false);
@@ -44,7 +52,10 @@ export function useStartPresenting(): { isStarting: boolean; start: () => Promis
     };
     latest.current = attempt;
     setStarting(true);
-    const limit = setTimeout(end, PENDING_PHASE_TIMEOUT_MS);
+    const limit = setTimeout(() => {
+      end();
+      void callOffLateStart();
+    }, PENDING_PHASE_TIMEOUT_MS);
     try {
       await startUnlessStale(() => latest.current !== attempt);
     } finally {
