@@ -13,6 +13,7 @@ import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBeare
 import { disconnectWebSocket } from "../realtime/socket";
 import { heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
 import { queryClient } from "../stores/queryClient";
+import { SEAT_RELEASE_WAIT_MS } from "../stores/serviceDelays";
 import { sharedStore } from "../stores/sharedStore";
 import { endPresentationForSignOut, runSignOutCleaners } from "../stores/signOutCleaners";
 import { DAM_NAV_STATE_KEYS } from "../stores/vocabulary";
@@ -34,8 +35,6 @@ export interface LogoutOptions {
   destroyJanusConnections?: () => unknown;
 }
 
-/** A service that is silent must not keep the person signed in. */
-const SEAT_RELEASE_WAIT_MS = 2_000;
 /** A room's first picture comes before the page that follows it. */
 const PRELOAD_DELAY_MS = 2_000;
 

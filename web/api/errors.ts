@@ -1,4 +1,5 @@
 import { RequestFailure } from "../lib/retry";
+import { NEW_NODE_MS } from "../stores/serviceDelays";
 import type { ApiErrorBody, ApiRequest, ApiResponse } from "./http";
 
 /** A request that failed. Without a response, the network failed or the service was silent. */
@@ -20,7 +21,7 @@ export class ApiError extends RequestFailure {
     const failure = failureOf(this);
     if (failure === "away" || failure === "faulty") return Infinity;
     if (failure === "blocked") return LONGEST_BLOCK_MS;
-    return failure === "unauthorized" && isAboutSession(this.request) ? UNKNOWN_SESSION_MS : 0;
+    return failure === "unauthorized" && isAboutSession(this.request) ? NEW_NODE_MS : 0;
   }
 
   get isSilent(): boolean {
@@ -44,8 +45,6 @@ export class ApiError extends RequestFailure {
 
 /** A firewall or a proxy that blocks a page rarely lets it through later. */
 const LONGEST_BLOCK_MS = 60_000;
-/** A node that has just started may not know the session yet. */
-const UNKNOWN_SESSION_MS = 10_000;
 
 /** POST requests that change nothing the second time. */
 const REPEATABLE_POSTS = [

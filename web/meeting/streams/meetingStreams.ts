@@ -8,6 +8,7 @@ import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
@@ -15,7 +16,7 @@ import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
-import { createRecentNotices, OVERTAKING_MS } from "./recentNotices";
+import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
 import {
@@ -144,7 +145,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       requestListSoon();
       return false;
     }
-    if (corrected !== listed) requestListSoon(OVERTAKING_MS);
+    if (corrected !== listed) requestListSoon(NOTICE_LAG_MS);
     const wasCurrent = sharedStore.get(stageRoomAtom).isCurrent;
     const own = entries.find(isOwn);
     if (own && hasEndedHere(own)) entries = entries.filter((entry) => entry !== own);
@@ -216,7 +217,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const left = former && former.roomId !== roomId ? former.roomId : undefined;
     if (recent.latest(roomId) === "end") {
       // A notice that was sent twice, or another start in the same room.
-      requestListSoon(OVERTAKING_MS);
+      requestListSoon(NOTICE_LAG_MS);
       if (left) return;
     }
     recent.noteStart(entry);
@@ -246,7 +247,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       // It can mean the room's stream before this one. The first list may be as old as the notice.
       recent.doubtStart(stoppedRoomId);
       requestListSoon();
-      requestListSoon(OVERTAKING_MS);
+      requestListSoon(NOTICE_LAG_MS);
       return;
     }
     const before = list();

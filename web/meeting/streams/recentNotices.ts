@@ -1,9 +1,5 @@
 import type { StreamEntry } from "../../realtime/events/streams";
-
-/** Notices and lists come from different machines of the service: an older one can arrive this much later. */
-export const OVERTAKING_MS = 5_000;
-/** By then a list has told, and so has the notice of a start that the list already knew. */
-const DOUBT_MS = 2 * OVERTAKING_MS;
+import { LONGEST_NOTICE_LAG_MS, NOTICE_LAG_MS } from "../../stores/serviceDelays";
 
 interface Notice {
   at: number;
@@ -16,13 +12,14 @@ export function createRecentNotices() {
   const byRoom = new Map<string, Notice>();
   /** Started rooms whose end was told, perhaps of the stream before, and when: only a list can tell. */
   const inDoubt = new Map<string, number>();
+  /** By the latest notice a list has told, and so has the notice of a start that the list already knew. */
   const isInDoubt = (roomId: string) => {
     const since = inDoubt.get(roomId);
-    return since !== undefined && performance.now() - since < DOUBT_MS;
+    return since !== undefined && performance.now() - since < LONGEST_NOTICE_LAG_MS;
   };
 
   const recent = () => {
-    const oldest = performance.now() - OVERTAKING_MS;
+    const oldest = performance.now() - NOTICE_LAG_MS;
     for (const [roomId, { at }] of byRoom) if (at <= oldest) byRoom.delete(roomId);
     return byRoom;
   };

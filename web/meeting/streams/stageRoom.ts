@@ -5,9 +5,10 @@ import {
   type ShownBecause,
   type StageRoom,
 } from "../../stores/meetingRoomState";
+import { NEW_NODE_MS } from "../../stores/serviceDelays";
 
-/** A list from a node of the service that has forgotten a presentation is followed by a right one this soon. */
-const RETURN_MS = 15_000;
+/** By then a list has come from a node that knows the presentation again. */
+const RETURN_MS = NEW_NODE_MS + 3_000;
 /** Listed again this soon after it was not found, it isn't new: stage and list would go in circles. */
 const CIRCLE_MS = 30_000;
 

@@ -5,6 +5,7 @@ import {
 } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
 import type { SelectedSource } from "../../stores/selectedSource";
+import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
@@ -24,8 +25,6 @@ export interface ScreensharePublisherDeps extends ShareAttemptDeps {
   pickCapture: () => Promise<MediaStream>;
 }
 
-/** A stop waits this long for the service, which goes on releasing by itself. */
-const SEAT_RELEASE_WAIT_MS = 1_500;
 /** The viewers' players hear of the end before the video breaks off. */
 const AFTER_RELEASE_MS = 400;
 

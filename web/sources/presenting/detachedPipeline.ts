@@ -5,6 +5,7 @@ import {
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
 } from "../../stores/meetingRoomState";
+import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
@@ -17,8 +18,6 @@ import { screenshareRow } from "../rows/screenshareRow";
 
 /** The window ends its share and frees its seat by then. */
 const WINDOW_STOP_MS = 1_500;
-/** The release goes on by itself. */
-const SEAT_RELEASE_WAIT_MS = 1_500;
 export const DETACHED_NOTICE = { group: "detached-publish" };
 
 /** What the detached window has captured for this meeting. */

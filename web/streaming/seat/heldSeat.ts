@@ -5,6 +5,7 @@ import { streamNameFromFile } from "../../lib/fileNames";
 import { retryWithDelays } from "../../lib/retry";
 import { STREAM_MODE_OF } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
+import { LONGEST_NOTICE_LAG_MS, NEW_NODE_MS, NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { StreamMode } from "../../stores/vocabulary";
 
 /*
@@ -14,17 +15,11 @@ import { StreamMode } from "../../stores/vocabulary";
  * what sounds like its end is checked against the service's list.
  */
 
-/** Longer than any notice of the presentation before takes. */
-const YOUNG_MS = 10_000;
 const ASK_AFTER_MS = 4_000;
-/** A node that has just started refuses seats that it doesn't know yet. */
-const REFUSED_MS = 12_000;
 const REFUSALS_APART_MS = 15_000;
 /** The service frees a seat without a heartbeat by then. */
 const SEAT_LIFE_MS = 30_000;
 const LONGEST_RELEASE_MS = 10_000;
-/** By then it is told if another device has taken the seat over, and that was why the video broke off. */
-const LOSS_RELEASE_MS = 10_000;
 /** For the few seconds of a deployment. */
 const DEPLOYMENT_DELAYS_MS = [1_000, 2_000, 3_000];
 const ANNOUNCEMENTS = 6;
@@ -32,7 +27,8 @@ const ANNOUNCED_LIST_MS = 1_000;
 const ANNOUNCE_AGAIN_MS = 5_000;
 /** After a reload, a node may not know the seat at first. */
 const RESUME_LISTS_MS = [500, 4_000, 8_000, 12_000, 16_000];
-const FORMER_ROOM_MS = 15_000;
+/** A lost presentation goes on at the service until its seat is released, and a notice of it can come late. */
+const FORMER_ROOM_MS = LONGEST_NOTICE_LAG_MS + NOTICE_LAG_MS;
 
 /** What the service's list says of a presentation. */
 export interface ListedSource {
@@ -195,7 +191,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   const isStarting = () => starting !== null && !starting.aborted;
-  const isYoung = ({ since }: Held<Announcement>) => now() - since < YOUNG_MS;
+  /** Notices may still tell of the presentation before. */
+  const isYoung = ({ since }: Held<Announcement>) => now() - since < LONGEST_NOTICE_LAG_MS;
 
   function after(record: Held<Announcement>, delayMs: number, task: () => void): void {
     const timer = setTimeout(() => {
@@ -331,7 +328,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     if (record.isAsking) return;
     record.isAsking = true;
     // What a list says before that can be older than the presentation.
-    after(record, Math.max(ASK_AFTER_MS, record.since + YOUNG_MS - now()), () => {
+    after(record, Math.max(ASK_AFTER_MS, record.since + LONGEST_NOTICE_LAG_MS - now()), () => {
       record.isAsking = false;
       // Never a heartbeat, which some services take for one of the successor.
       deps.askForList();
@@ -341,7 +338,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   function takeRefusal(record: Held<Announcement>, reason: string): void {
     if (now() - record.refusedAt > REFUSALS_APART_MS) record.refusedSince = now();
     record.refusedAt = now();
-    if (now() - record.refusedSince >= REFUSED_MS) end("refused", reason);
+    // Until then it may come from a node that doesn't know the seat yet.
+    if (now() - record.refusedSince >= NEW_NODE_MS) end("refused", reason);
     else ask(record);
   }
 
@@ -480,11 +478,12 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       }
       const record = letGo();
       if (!record) return false;
-      const debt = owe(record, record.beatAt, LOSS_RELEASE_MS);
+      // By then it is told if another device has taken the seat over, and that was why.
+      const debt = owe(record, record.beatAt, LONGEST_NOTICE_LAG_MS);
       debt.lost = record;
       setTimeout(() => {
         if (owed === debt && !releasing) void settle(debt);
-      }, LOSS_RELEASE_MS);
+      }, LONGEST_NOTICE_LAG_MS);
       return false;
     },
 

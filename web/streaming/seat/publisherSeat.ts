@@ -8,6 +8,7 @@ import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
+import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
@@ -17,9 +18,6 @@ import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
 import { type HeldSeat, listedSourceOf, type SeatRecord, type SeatRelease } from "./heldSeat";
-
-/** Viewers should see the end before the video stops, but a silent service must not keep it going. */
-const SEAT_RELEASE_HEAD_START_MS = 2_000;
 
 export interface SeatDeps {
   /** The page's record of its seat. */
@@ -121,7 +119,8 @@ export function createPublisherSeat(deps: SeatDeps) {
    */
   async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
     const released = release(roomId).then(({ failure }) => failure);
-    await Promise.race([released, delay(SEAT_RELEASE_HEAD_START_MS)]);
+    // Viewers should see the end before the video stops.
+    await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
     return { released };
   }
 
