@@ -56,8 +56,8 @@ export function createOwnFileLink() {
       if ((ownSeat.record()?.roomId ?? roomId) !== roomId) return;
       if (roomIdBefore && roomIdBefore !== roomId) leaveJoinedRoom(roomIdBefore);
       const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
-      const isLeft = ownSeat.isLeft(listedPresentation(own));
-      const isOfThisTab = isLeft || ownSeat.record()?.roomId === roomId;
+      const isLeftover = ownSeat.isLeftover(listedPresentation(own));
+      const isOfThisTab = isLeftover || ownSeat.record()?.roomId === roomId;
       const key = `${roomId}::${assetId}`;
       // What the desktop app presents belongs to its own console.
       if (key !== linked && (isOfThisTab || !isDesktopApp(own))) {
@@ -65,13 +65,13 @@ export function createOwnFileLink() {
         // Another device has started it, perhaps without the protection that this one presented with last.
         if (!isOfThisTab) startProtectionRecord.write(own.drmEnabled ? "drm" : "");
         link(roomId, assetId, damType);
-        if (!isLeft) {
+        if (!isLeftover) {
           void checkDamAssetCompleted(assetId, damType).then((isComplete) => {
             if (isComplete && linked === key) noteFinished(roomId);
           });
         }
       }
-      if (isLeft) void resume(roomId, assetId, damType);
+      if (isLeftover) void resume(roomId, assetId, damType);
     },
   };
 }

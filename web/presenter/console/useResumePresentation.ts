@@ -43,12 +43,12 @@ function followOwnStream(own: StreamEntry | undefined): void {
   if (!own) {
     // The service ended it meanwhile, unless a node doesn't know it yet.
     const leftOver = getStoredPublisherRoomId();
-    if (!leftOver || ownSeat.record() || ownSeat.hasLeft()) return;
+    if (!leftOver || ownSeat.record() || ownSeat.hasLeftover()) return;
     reportOrphanedLivePublishes(leftOver);
     forgetStoredRoom();
     return;
   }
-  if (!ownSeat.isLeft(listedPresentation(own))) return;
+  if (!ownSeat.isLeftover(listedPresentation(own))) return;
   const { assetId, damType } = own.damMetadata ?? {};
   if (own.streamType !== StreamMode.DAM || !assetId) stopOrphan(own);
   else void resume(own, { assetId, damType: (damType as DamType | undefined) ?? DamType.LOCAL });

@@ -6,7 +6,7 @@ import { followSocket } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { onForeignClaim } from "../../streaming/seat/screenshareChannel";
+import { onForeignClaim } from "../../streaming/seat/seatClaims";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../../streaming/store/streamNotices";

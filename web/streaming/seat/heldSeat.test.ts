@@ -266,7 +266,7 @@ const LEFT: StoredSeat = { roomId: "R", sources: [FILM.source], connections: ["c
 
 it("goes on with a film after a reload if the service lists just that, and can free its seat", async () => {
   const page = openPage({}, LEFT);
-  expect([page.isLeft(OWN), page.isLeft(OTHER)]).toEqual([false, true]);
+  expect([page.isLeftover(OWN), page.isLeftover(OTHER)]).toEqual([false, true]);
   expect(page.resume("buffered", "again")).toBe(true);
   await page.release();
   expect(page.log).toEqual(["release R c1"]);

@@ -121,7 +121,7 @@ interface Held<Announcement> extends SeatRecord {
   timers: Set<ReturnType<typeof setTimeout>>;
 }
 
-interface Debt extends Omit<StoredSeat, "connections"> {
+interface PendingRelease extends Omit<StoredSeat, "connections"> {
   connections: (string | undefined)[];
   until: number;
   /** Not to be released before. */
@@ -165,29 +165,29 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   let releasing: Promise<unknown> | null = null;
   const stored = storage.read();
   /** What the page before this one presented, until this one presents something itself. */
-  let left = stored?.isStopped ? null : stored;
-  let owed = stored?.isStopped ? debtOfFormerPage(stored) : null;
+  let leftover = stored?.isStopped ? null : stored;
+  let pendingRelease = stored?.isStopped ? releaseForFormerPage(stored) : null;
   let former = { roomId: "", until: 0 };
   // Without a heartbeat the seat has lapsed by then.
-  if (left) {
+  if (leftover) {
     setTimeout(() => {
-      if (!left) return;
-      left = null;
+      if (!leftover) return;
+      leftover = null;
       // The next page would take what another device presents in that room for its own.
       storage.write(null);
     }, SEAT_LIFE_MS);
   }
 
-  function debtOfFormerPage(seat: StoredSeat): Debt {
-    const debt = {
+  function releaseForFormerPage(seat: StoredSeat): PendingRelease {
+    const pending = {
       ...seat,
       from: now(),
       until: now() + SEAT_LIFE_MS,
       isOfFormerPage: true,
       call: new AbortController(),
     };
-    setTimeout(() => forgiveDebt(debt), SEAT_LIFE_MS);
-    return debt;
+    setTimeout(() => dropRelease(pending), SEAT_LIFE_MS);
+    return pending;
   }
 
   const isStarting = () => starting !== null && !starting.aborted;
@@ -215,7 +215,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   function hold(seat: StoredSeat, pipeline: PipelineName, state?: Partial<Held<Announcement>>): void {
-    left = null;
+    leftover = null;
     const record: Held<Announcement> = {
       ...seat,
       pipeline,
@@ -257,10 +257,14 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   // ---- releases
 
   /** For the page's own seat. It is stored, so that the next page can go on. */
-  function owe({ roomId, sources, connections }: StoredSeat, beatAt: number, delayMs = 0): Debt {
+  function planRelease(
+    { roomId, sources, connections }: StoredSeat,
+    beatAt: number,
+    delayMs = 0,
+  ): PendingRelease {
     const current = deps.connection();
     const named = connections.length === 0 && current ? [current] : [...connections];
-    owed = {
+    pendingRelease = {
       roomId,
       sources,
       connections: named,
@@ -269,24 +273,24 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       call: new AbortController(),
     };
     store({ roomId, sources, connections: named }, true);
-    return owed;
+    return pendingRelease;
   }
 
-  function forgiveDebt(debt: Debt | null = owed): void {
-    if (!debt) return;
-    debt.call.abort();
-    if (owed !== debt) return;
-    owed = null;
+  function dropRelease(pending: PendingRelease | null = pendingRelease): void {
+    if (!pending) return;
+    pending.call.abort();
+    if (pendingRelease !== pending) return;
+    pendingRelease = null;
     storage.write(null);
   }
 
-  async function deliver(debt: Debt, isUnloading: boolean): Promise<SeatRelease> {
-    const { roomId } = debt;
-    const { signal } = debt.call;
-    const isDue = () => !signal.aborted && now() <= debt.until;
+  async function sendRelease(pending: PendingRelease, isUnloading: boolean): Promise<SeatRelease> {
+    const { roomId } = pending;
+    const { signal } = pending.call;
+    const isDue = () => !signal.aborted && now() <= pending.until;
     let failure: unknown = null;
     for (const pauseMs of [...DEPLOYMENT_DELAYS_MS, 0]) {
-      for (const connection of debt.connections.toReversed()) {
+      for (const connection of pending.connections.toReversed()) {
         if (!isDue()) return { failure: signal.aborted ? null : failure };
         failure = await deps.release({ roomId, connection, isUnloading }).then(
           () => null,
@@ -295,7 +299,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
         if (apiErrorStatus(failure) !== 403) break;
       }
       if (!failure || isForbiddenOrNotFound(failure)) {
-        forgiveDebt(debt);
+        dropRelease(pending);
         return { failure: null, isFreed: !failure };
       }
       if (isUnloading || !mayPass(failure) || pauseMs === 0) break;
@@ -304,10 +308,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     return { failure: signal.aborted ? null : failure };
   }
 
-  function settle(debt: Debt, isUnloading = false): Promise<SeatRelease> {
+  function startRelease(pending: PendingRelease, isUnloading = false): Promise<SeatRelease> {
     // The notice that follows tells of this release.
-    debt.lost = undefined;
-    const run = deliver(debt, isUnloading).then((release) => {
+    pending.lost = undefined;
+    const run = sendRelease(pending, isUnloading).then((release) => {
       if (releasing === run) releasing = null;
       return release;
     });
@@ -316,10 +320,11 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   /** Once more, over a connection that has come back. */
-  function releaseOwed(): void {
-    if (!owed || owed.isOfFormerPage || now() < owed.from || isStarting()) return;
-    if (releasing) void releasing.then(releaseOwed);
-    else void settle(owed);
+  function resumeRelease(): void {
+    if (!pendingRelease || pendingRelease.isOfFormerPage || now() < pendingRelease.from || isStarting())
+      return;
+    if (releasing) void releasing.then(resumeRelease);
+    else void startRelease(pendingRelease);
   }
 
   // ---- what the service says
@@ -344,8 +349,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   function takeEnd(roomId: string, how: SeatEnd["how"], cause?: string): void {
-    const lost = owed?.roomId === roomId ? owed.lost : undefined;
-    if (lost || how === "superseded") forgiveDebt(owed?.roomId === roomId ? owed : null);
+    const lost = pendingRelease?.roomId === roomId ? pendingRelease.lost : undefined;
+    if (lost || how === "superseded") dropRelease(pendingRelease?.roomId === roomId ? pendingRelease : null);
     if (lost) deps.onEnd({ record: lost, how, reason: cause, isExplanation: true });
     if (held?.roomId !== roomId) return;
     if (cause || !isYoung(held)) end(how, cause);
@@ -358,7 +363,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
   function takeEntry(entry: ListedPresentation): void {
     if (!held) {
-      if (owed?.isOfFormerPage && isListedAs(owed, entry) && !releasing && !isStarting()) void settle(owed);
+      if (pendingRelease?.isOfFormerPage && isListedAs(pendingRelease, entry) && !releasing && !isStarting())
+        void startRelease(pendingRelease);
       return;
     }
     const { roomId, sources, listedAs } = held;
@@ -400,7 +406,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     ): Promise<PublisherSeat> {
       starting = signal;
       letGo();
-      forgiveDebt();
+      dropRelease();
       if (releasing) await Promise.race([releasing, delay(LONGEST_RELEASE_MS, signal)]);
       const lock = () => deps.lock(request, signal);
       const locked = retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isServiceAway);
@@ -412,7 +418,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       const taken = { roomId: String(seat.video_room_id ?? ""), sources: [source], connections: [] };
       if (signal.aborted) {
         // The next start replaces the seat, and a release could free that one's.
-        if (starting === signal && taken.roomId) void settle(owe(taken, now()));
+        if (starting === signal && taken.roomId) void startRelease(planRelease(taken, now()));
         throw signal.reason;
       }
       starting = null;
@@ -453,18 +459,18 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
     async release({ isUnloading = false } = {}): Promise<SeatRelease> {
       const record = letGo();
-      return record ? settle(owe(record, record.beatAt), isUnloading) : { failure: null };
+      return record ? startRelease(planRelease(record, record.beatAt), isUnloading) : { failure: null };
     },
 
     /** Releases the seat of another page, which the presenter sees in the service's list and wants to end. */
     releaseListed(roomId: string): Promise<SeatRelease> {
-      if (left?.roomId === roomId) left = null;
+      if (leftover?.roomId === roomId) leftover = null;
       const until = now() + SEAT_LIFE_MS;
       // After an outage the room may be the next presentation's: this is not repeated then.
       const call = new AbortController();
       const from = Number.POSITIVE_INFINITY;
-      owed = { roomId, sources: [], connections: [undefined], until, from, call };
-      return settle(owed);
+      pendingRelease = { roomId, sources: [], connections: [undefined], until, from, call };
+      return startRelease(pendingRelease);
     },
 
     /**
@@ -479,10 +485,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       const record = letGo();
       if (!record) return false;
       // By then it is told if another device has taken the seat over, and that was why.
-      const debt = owe(record, record.beatAt, LONGEST_NOTICE_LAG_MS);
-      debt.lost = record;
+      const pending = planRelease(record, record.beatAt, LONGEST_NOTICE_LAG_MS);
+      pending.lost = record;
       setTimeout(() => {
-        if (owed === debt && !releasing) void settle(debt);
+        if (pendingRelease === pending && !releasing) void startRelease(pending);
       }, LONGEST_NOTICE_LAG_MS);
       return false;
     },
@@ -490,26 +496,26 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     // ---- after a reload
 
     /** The page before this one presented something that may go on. */
-    hasLeft: (): boolean => left !== null,
+    hasLeftover: (): boolean => leftover !== null,
     /** Whether the service still lists what the page before this one presented. */
-    isLeft: (entry: ListedPresentation): boolean => left !== null && isListedAs(left, entry),
+    isLeftover: (entry: ListedPresentation): boolean => leftover !== null && isListedAs(leftover, entry),
     /** Whether the service still lists what has ended here. */
     isStopped: (entry: ListedPresentation): boolean =>
-      owed !== null && now() <= owed.until && isListedAs(owed, entry),
+      pendingRelease !== null && now() <= pendingRelease.until && isListedAs(pendingRelease, entry),
 
     /** Goes on with what the page before this one presented. Returns whether there was anything. */
     resume(pipeline: PipelineName, announcement: Announcement): boolean {
-      if (!left || held || isStarting()) return false;
-      hold(left, pipeline, { isTold: true, mayHaveMissed: true, announcement });
+      if (!leftover || held || isStarting()) return false;
+      hold(leftover, pipeline, { isTold: true, mayHaveMissed: true, announcement });
       if (held) ask(held);
       return true;
     },
     /** It isn't taken up again. Its seat is released if the service still lists it. */
     abandon(): void {
-      if (!left) return;
-      store(left, true);
-      owed = debtOfFormerPage(left);
-      left = null;
+      if (!leftover) return;
+      store(leftover, true);
+      pendingRelease = releaseForFormerPage(leftover);
+      leftover = null;
     },
 
     // ---- events
@@ -520,10 +526,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
         held.refusedAt = 0;
         held.mayHaveMissed = true;
         announceAgain(held);
-      } else releaseOwed();
-      if (!left && !owed?.isOfFormerPage) return;
+      } else resumeRelease();
+      if (!leftover && !pendingRelease?.isOfFormerPage) return;
       for (const delayMs of RESUME_LISTS_MS) {
-        setTimeout(() => (left || owed?.isOfFormerPage) && deps.askForList(), delayMs);
+        setTimeout(() => (leftover || pendingRelease?.isOfFormerPage) && deps.askForList(), delayMs);
       }
     },
     /** "stream-started", or the own entry of a list. */
@@ -550,7 +556,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     },
     /** Another window of this browser has taken the seat. */
     takeClaim(): void {
-      forgiveDebt();
+      dropRelease();
       end("claimed");
     },
     /** Whether "stream-started" tells of this page, or late of its presentation before. */

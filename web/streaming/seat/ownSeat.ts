@@ -25,7 +25,7 @@ import {
   type StoredSeat,
 } from "./heldSeat";
 import { lockPublisherSeat } from "./lockPublisherSeat";
-import { announceScreenshareClaim, onForeignClaim } from "./screenshareChannel";
+import { announceScreenshareClaim, onForeignClaim } from "./seatClaims";
 import { showSeatEnd } from "./showSeatEnd";
 
 const SEAT_KEY = "publisher-seat";

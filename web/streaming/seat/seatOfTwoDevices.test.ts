@@ -282,7 +282,7 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
       seat.takeAbsence();
       return;
     }
-    if (seat.isLeft(ownOf(entry)) && entry.streamType !== SHARE && seat.resume("buffered", {})) {
+    if (seat.isLeftover(ownOf(entry)) && entry.streamType !== SHARE && seat.resume("buffered", {})) {
       say("goes on after a reload");
       taker = service.taker() ?? "";
       page.shows = "live";
