@@ -46,14 +46,8 @@ export class ApiError extends RequestFailure {
 /** A firewall or a proxy that blocks a page rarely lets it through later. */
 const LONGEST_BLOCK_MS = 60_000;
 
-/** POST requests that change nothing the second time. */
-const REPEATABLE_POSTS = [
-  "/meeting/lock-publisher-seat",
-  "/meeting/release-publisher-seat",
-  "/auth/logout",
-  "/auth/guest",
-  "/dam/upload/cancel",
-];
+/** POST requests that a press repeats, and that change nothing the second time. */
+const REPEATABLE_POSTS = ["/dam/upload/cancel"];
 
 /** After an outage nobody knows whether the request has reached the service. */
 function mayRunTwice(request: ApiRequest | undefined): boolean {
