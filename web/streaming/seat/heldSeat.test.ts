@@ -262,6 +262,27 @@ it('says "publisher-ready" until the service tells of the presentation, but not 
   expect(page.log.filter((line) => line === "ready now")).toHaveLength(6);
 });
 
+it.each([
+  ["the presentation before is told late", true],
+  ["nothing is told", false],
+])('says "publisher-ready" until a new node knows the seat, when %s', async (_what, isFormerTold) => {
+  const page = openPage({
+    announce() {
+      page.log.push("ready");
+      setTimeout(() => {
+        page.takeFailure({ reason: "no_video_room" });
+        if (isFormerTold) page.takeEntry(OWN);
+      }, 100);
+    },
+  });
+  await page.take("a", SCREEN, new AbortController().signal);
+  page.announce("now");
+  await page.pass(11_000);
+  page.log.length = 0;
+  await page.pass(5_000);
+  expect(page.log).toContain("ready");
+});
+
 const LEFT: StoredSeat = { roomId: "R", sources: [FILM.source], connections: ["c0"] };
 
 it("goes on with a film after a reload if the service lists just that, and can free its seat", async () => {

@@ -161,6 +161,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   const { now = Date.now, storage } = deps;
   let held: Held<Announcement> | null = null;
   let endBeats = () => {};
+  let nextAnnouncement: ReturnType<typeof setTimeout> | undefined;
   let starting: AbortSignal | null = null;
   let releasing: Promise<unknown> | null = null;
   const stored = storage.read();
@@ -194,12 +195,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   /** Notices may still tell of the presentation before. */
   const isYoung = ({ since }: Held<Announcement>) => now() - since < LONGEST_NOTICE_LAG_MS;
 
-  function after(record: Held<Announcement>, delayMs: number, task: () => void): void {
+  function after(record: Held<Announcement>, delayMs: number, task: () => void) {
     const timer = setTimeout(() => {
       record.timers.delete(timer);
       task();
     }, delayMs);
     record.timers.add(timer);
+    return timer;
   }
 
   const store = ({ roomId, sources, connections }: StoredSeat, isStopped?: boolean) =>
@@ -392,7 +394,16 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     after(record, ANNOUNCED_LIST_MS, () => {
       if (!record.isTold) deps.askForList();
     });
-    after(record, ANNOUNCE_AGAIN_MS, () => announceAgain(record));
+    announceLater(record);
+  }
+
+  function announceLater(record: Held<Announcement>, isRefused = false): void {
+    clearTimeout(nextAnnouncement);
+    nextAnnouncement = after(record, ANNOUNCE_AGAIN_MS, () => {
+      // What was told meanwhile was the presentation before.
+      if (isRefused) record.isTold = false;
+      announceAgain(record);
+    });
   }
 
   return {
@@ -435,8 +446,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (isSent) {
         noteConnection(held);
         after(held, ANNOUNCED_LIST_MS, deps.askForList);
-        const record = held;
-        after(held, ANNOUNCE_AGAIN_MS, () => announceAgain(record));
+        announceLater(held);
       } else announceAgain(held);
     },
 
@@ -547,11 +557,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     },
     takeFailure({ roomId, reason }: { roomId?: string | null; reason: string }): void {
       if (!held || (roomId && roomId !== held.roomId)) return;
-      if (reason === "no_video_room") {
-        const record = held;
-        record.isTold = false;
-        after(record, ANNOUNCE_AGAIN_MS, () => announceAgain(record));
-      }
+      if (reason === "no_video_room") announceLater(held, true);
       takeRefusal(held, reason);
     },
     /** Another window of this browser has taken the seat. */
