@@ -29,7 +29,7 @@ export function createStreaming(given: StreamingDeps) {
   };
   const pipelines = createPipelines(own);
   const actions = createStreamingActions(deps, pipelines);
-  const { selectSource, dropSelections } = createSourceSelection(pipelines, actions);
+  const { noteChoice, selectSource, dropSelections } = createSourceSelection(pipelines, actions);
   const sources = createSources({ ...deps, dropSelections }, pipelines, actions);
   const {
     restartStreaming: _restart,
@@ -41,6 +41,7 @@ export function createStreaming(given: StreamingDeps) {
   return {
     ...operations,
     ...sources,
+    noteChoice,
     selectSource,
     switchMode: createModeSwitch(deps, actions),
     seat,

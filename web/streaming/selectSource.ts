@@ -30,6 +30,14 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
   const waiting = new Set<SelectionRequest>();
   /** What a refusal goes back to. */
   let fallback: SelectedSource | null = null;
+  /** How often the presenter has chosen something. */
+  let choices = 0;
+
+  /** For what isn't selected at once. Returns the function that tells whether nothing was chosen after it. */
+  function noteChoice(): () => boolean {
+    const choice = ++choices;
+    return () => choice === choices;
+  }
 
   async function select({ mode, ...request }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
@@ -111,6 +119,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
    * then for the next Start.
    */
   function selectSource(given: SelectionRequest): Promise<SelectionResult> {
+    noteChoice();
     const request = { ...given };
     waiting.add(request);
     const result = latest
@@ -121,6 +130,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
   }
 
   return {
+    noteChoice,
     selectSource,
     /** Neither what waits to be selected nor a refusal brings back what is gone. */
     dropSelections(isGone: SourceTest): void {

@@ -94,9 +94,6 @@ const isRoomSettledAtom = atom(
 const isElsewhereLive = ({ damFile }: BufferedSelection) =>
   sharedStore.get(isReplaceableAtom) && sharedStore.get(activeDamAssetIdAtom) !== damFile.assetId;
 
-/** How many files were picked so far. */
-let picks = 0;
-
 /** Returns whether the presentation can go on with the file. */
 function moveLiveRoom(source: BufferedSelection): boolean {
   const roomId = sharedStore.get(publisherRoomIdAtom);
@@ -116,7 +113,7 @@ export async function selectDamFile(
   file: PickedDamFile,
   extras?: PickExtras,
 ): Promise<boolean> {
-  const pick = ++picks;
+  const isLatest = streaming.noteChoice();
   await untilTrue(isRoomSettledAtom);
   const source = damSourceOf(damType, file, extras);
   const { assetId } = source.damFile;
@@ -127,8 +124,8 @@ export async function selectDamFile(
     if (moveLiveRoom(source)) return true;
     // Any other presentation has to end for it, and there is no way back.
     if (!(await presentCheck(source.damFile))) return false;
-    // The service may answer for an earlier pick last.
-    if (pick !== picks) return false;
+    // The presenter may have gone on to something else before the service answered.
+    if (!isLatest()) return false;
   }
   const { success } = await streaming.selectSource(source);
   // The file that was picked just before it has gone on air first.
