@@ -107,15 +107,11 @@ function overwrite(list: MapAtom, records: readonly ParticipantRecord[]): void {
 /** What events have told of people's permissions, and when. */
 const permissionsTold = new Map<string, { change: Partial<ParticipantRecord>; at: number }>();
 
-/** A list can be older than the events that came since it was requested. Times are of `performance.now()`. */
-export const withLaterPermissions = (
-  records: readonly ParticipantRecord[],
-  requestedAt: number,
-): ParticipantRecord[] =>
-  records.map((record) => {
-    const told = permissionsTold.get(record.id);
-    return told && told.at >= requestedAt ? { ...record, ...told.change } : record;
-  });
+/** An answer can be older than the events that came since it was requested. Times are of `performance.now()`. */
+export function withLaterPermissions<Entry extends { id: string }>(entry: Entry, requestedAt: number): Entry {
+  const told = permissionsTold.get(entry.id);
+  return told && told.at >= requestedAt ? { ...entry, ...told.change } : entry;
+}
 
 function changePermissions(list: MapAtom, id: string, change: Partial<ParticipantRecord>): void {
   permissionsTold.set(id, { change, at: performance.now() });

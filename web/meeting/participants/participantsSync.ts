@@ -12,6 +12,7 @@ import {
   participantsPanelOpenAtom,
   participantsStore,
   viewersAtom,
+  withLaterPermissions,
 } from "./participantsState";
 import { type OwnRights, permissionNotice } from "./permissionNotice";
 import type { ParticipantsRequest } from "./writeParticipantsPage";
@@ -91,12 +92,11 @@ export function createParticipantsSync(deps: ParticipantsSyncDeps) {
       () => {
         reread = undefined;
         lastSeq = undefined;
-        const known = rights;
+        const requestedAt = performance.now();
         deps.readOwnPermissions().then(
           (answer) => {
             const id = ownId();
-            // An update that came meanwhile is newer.
-            if (id && rights === known) takeOwn({ ...answer, id });
+            if (id) takeOwn(withLaterPermissions({ ...answer, id }, requestedAt));
           },
           () => undefined,
         );

@@ -27,8 +27,11 @@ export function writeParticipantsPage(
   requestedAt = performance.now(),
 ): void {
   const { awaiting } = page;
-  const viewers = { ...page.viewers, data: withLaterPermissions(page.viewers.data, requestedAt) };
-  const publishers = { ...page.publishers, data: withLaterPermissions(page.publishers.data, requestedAt) };
+  const current = ({ data, total }: typeof page.viewers) => ({
+    data: data.map((record) => withLaterPermissions(record, requestedAt)),
+    total,
+  });
+  const [viewers, publishers] = [current(page.viewers), current(page.publishers)];
   const isFirst = offset === 0;
   const isAll = pType === ParticipantType.ALL;
   const text = search.trim();

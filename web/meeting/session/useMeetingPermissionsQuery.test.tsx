@@ -11,8 +11,10 @@ import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playback
 import { testRefusal } from "../../api/testRefusal";
 import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
+import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
+import { participantsStore } from "../participants/participantsState";
 import { useMeetingPermissionsQuery } from "./useMeetingPermissionsQuery";
 
 const socket = Object.assign(new EventEmitter(), { active: false });
@@ -71,6 +73,20 @@ it("stays in the meeting when a node that doesn't know the session ends the conn
   vi.useRealTimers();
   root.unmount();
   queryClient.clear();
+});
+
+it("keeps a permission that is given while the page asks for its permissions", async () => {
+  vi.spyOn(meetingApi, "getPermissionsMe").mockImplementation(async () => {
+    participantsStore.updateViewerPermissions(IRIS.id, { ...RIGHTS, canDraw: true });
+    return RIGHTS;
+  });
+  sharedStore.set(userCell, IRIS);
+  const { page, root } = open();
+  await vi.waitFor(() => expect(page.textContent).toBe("here"));
+  expect(sharedStore.get(meetingPermissionsAtom).canDraw).toBe(true);
+  root.unmount();
+  queryClient.clear();
+  participantsStore.clearParticipants();
 });
 
 it("shows a room that had no answer about permissions while it asks again", async () => {

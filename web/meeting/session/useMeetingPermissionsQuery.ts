@@ -13,16 +13,17 @@ import { useFirstLoad } from "../../stores/queryClient";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { adoptOwnPermissions } from "../participants/adoptOwnPermissions";
+import { withLaterPermissions } from "../participants/participantsState";
 import { takeAhead } from "../state/meetingAhead";
 
 const MAX_RETRIES = 3;
 
-async function fetchOwnPermissions(meetingId: string) {
+async function fetchOwnPermissions(meetingId: string, id: string) {
   const ahead = takeAhead("permissions");
-  const answer = await (ahead?.meetingId === meetingId
-    ? ahead.answer
-    : meetingApi.getPermissionsMe(meetingId));
-  adoptOwnPermissions(answer);
+  const isAhead = ahead?.meetingId === meetingId;
+  const requestedAt = isAhead ? 0 : performance.now();
+  const answer = await (isAhead ? ahead.answer : meetingApi.getPermissionsMe(meetingId));
+  adoptOwnPermissions(withLaterPermissions({ ...answer, id }, requestedAt));
   return answer;
 }
 
@@ -32,7 +33,7 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
   const query = useQuery({
     queryKey: ["permissions", meetingId, userId],
     enabled: Boolean(userId && meetingId),
-    queryFn: () => fetchOwnPermissions(meetingId ?? ""),
+    queryFn: () => fetchOwnPermissions(meetingId ?? "", userId ?? ""),
     // A refusal leads to the sign-in page, which ends a presentation.
     retry: (failures, reason) =>
       failures < MAX_RETRIES && (mayPass(reason) || sharedStore.get(isPresentingAtom)),
