@@ -13,7 +13,10 @@ import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { endServiceSession } from "./endServiceSession";
 import { askOutsideSignOut } from "./signingOut";
 
-/** A node that has just started answers for some seconds as if nobody was signed in. */
+/**
+ * A node that has just started answers for some seconds as if nobody was signed in. Shorter than `NEW_NODE_MS`: everybody
+ * whose session has ended waits this long for the sign-in page.
+ */
 const DENIED_DELAYS_MS = [2_000, 6_000];
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 10_000;

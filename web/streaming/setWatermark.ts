@@ -3,6 +3,7 @@ import { mixpanelService } from "../analytics/service";
 import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
 import { getSocket, onEachConnection } from "../realtime/socket";
 import { isPresentingAtom, presentedRoomIdAtom } from "../stores/presentation";
+import { NEW_NODE_MS } from "../stores/serviceDelays";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
@@ -27,17 +28,15 @@ export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
 }
 
-/** By then the service has told if another device presents in the room, and a node that has just started knows it. */
-const CERTAIN_MS = 8_000;
-
 /**
- * What is sent while a connection breaks off never arrives, and viewers would see the video without the text. Returns
- * the function that ends this.
+ * What is sent while a connection breaks off never arrives, and viewers would see the video without the text. It is sent
+ * again once the node surely knows the room, and has told if another device presents there. Returns the function that
+ * ends this.
  */
 export const repeatWatermark = (isPresentedHere: () => boolean): (() => void) =>
   onEachConnection(({ missed, signal }) => {
     if (!missed) return;
-    const timer = setTimeout(() => isPresentedHere() && sendWatermarkToNewRoom(), CERTAIN_MS);
+    const timer = setTimeout(() => isPresentedHere() && sendWatermarkToNewRoom(), NEW_NODE_MS);
     signal.addEventListener("abort", () => clearTimeout(timer));
   });
 
