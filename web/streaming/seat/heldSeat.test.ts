@@ -188,6 +188,16 @@ it("releases nothing for an outage that outlasted the seat: the person may prese
   expect(page.log).toEqual([]);
 });
 
+it("releases a seat that it got without a connection as soon as it has one", async () => {
+  const page = openPage();
+  page.page.connection = undefined;
+  await page.present();
+  expect(await page.release()).toEqual({ failure: null });
+  page.page.connection = "c1";
+  page.takeConnection();
+  expect(page.log).toEqual(["release R c1"]);
+});
+
 it.each([
   ["is explained by a notice that came before", true],
   ["is explained by a notice that comes later", false],

@@ -264,17 +264,15 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     beatAt: number,
     delayMs = 0,
   ): PendingRelease {
-    const current = deps.connection();
-    const named = connections.length === 0 && current ? [current] : [...connections];
     pendingRelease = {
       roomId,
       sources,
-      connections: named,
+      connections: [...connections],
       until: beatAt + SEAT_LIFE_MS,
       from: now() + delayMs,
       call: new AbortController(),
     };
-    store({ roomId, sources, connections: named }, true);
+    store({ roomId, sources, connections }, true);
     return pendingRelease;
   }
 
@@ -287,12 +285,18 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   async function sendRelease(pending: PendingRelease, isUnloading: boolean): Promise<SeatRelease> {
-    const { roomId } = pending;
+    const { roomId, connections } = pending;
     const { signal } = pending.call;
+    if (connections.length === 0) {
+      const current = deps.connection();
+      // The next connection brings it up again: without one, the request would free the seat of any device.
+      if (!current) return { failure: null };
+      connections.push(current);
+    }
     const isDue = () => !signal.aborted && now() <= pending.until;
     let failure: unknown = null;
     for (const pauseMs of [...DEPLOYMENT_DELAYS_MS, 0]) {
-      for (const connection of pending.connections.toReversed()) {
+      for (const connection of connections.toReversed()) {
         if (!isDue()) return { failure: signal.aborted ? null : failure };
         failure = await deps.release({ roomId, connection, isUnloading }).then(
           () => null,
