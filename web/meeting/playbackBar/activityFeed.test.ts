@@ -2,6 +2,7 @@
 import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sharedStore } from "../../stores/sharedStore";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { NO_STREAMS } from "../streams/streamList";
 import { changeStreamList } from "../streams/streamsState";
 import { followPlaybackActivity, playbackActivityItemsAtom } from "./activityFeed";
@@ -28,19 +29,20 @@ it.each<[rule: string, event: string, payload: object, pills: string[]]>([
   ],
   ["another room's action is ignored", "playback-activity", { ...pause, roomId: "8" }, []],
   ["an unknown action is ignored", "playback-activity", { ...pause, action: "ack" }, []],
-  ["a pin names the presenter", "pin-room", { roomId: "7", pinnedBy: "u2" }, ["Iris pin"]],
-  ["an automatic pin is no news", "pin-room", { roomId: "7", pinnedBy: "auto" }, []],
 ])("%s", (_rule, event, payload, expected) => {
   socket.emit(event, payload);
   expect(pills()).toEqual(expected);
 });
 
 it("says once that a pinned presentation is live, though each connection brings the pin again", () => {
-  const pin = (roomId: string | null) => socket.emit("pin-room", roomId && { roomId, pinnedBy: "u2" });
+  const pin = (roomId: string, pinnedBy = "u2") => meetingRoomStreams.setPinnedRoom({ roomId, pinnedBy });
   for (const roomId of ["7", "7"]) pin(roomId);
   expect(pills()).toEqual(["Iris pin"]);
-  for (const roomId of [null, "7"]) pin(roomId);
-  expect(pills()).toEqual(["Iris pin", "Iris pin"]);
+  for (const pinnedBy of ["u2", "auto"]) {
+    meetingRoomStreams.resetPinnedRoom();
+    pin("7", pinnedBy);
+    expect(pills()).toEqual(["Iris pin", "Iris pin"]);
+  }
 });
 
 it("shows a repeated action once in three seconds, and each for five", () => {

@@ -1,8 +1,7 @@
 import type * as z from "zod/mini";
-import { pinEvents } from "../../realtime/events/pin";
 import { playbackEvents } from "../../realtime/events/playback";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
-import { activeRoomIdAtom, pinnedRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, pinnedRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { publishersAtom, viewersAtom } from "../participants/participantsState";
 import { streamsAtom } from "../streams/streamsState";
@@ -60,15 +59,10 @@ export function followPlaybackActivity(socket: EventSource): () => void {
       add(action, actor);
     },
   });
-  let pinnedRoomId = sharedStore.get(pinnedRoomIdAtom);
-  const stopPins = onEvents(socket, pinEvents.toPage, {
-    "pin-room"(pin) {
-      // Each connection brings the pin again.
-      const isNews = pin?.roomId !== pinnedRoomId && pin?.pinnedBy !== "auto";
-      pinnedRoomId = pin?.roomId ?? null;
-      const owner = isNews && pinnedRoomId && ownerOf(pinnedRoomId);
-      if (owner) add("pin", owner);
-    },
+  const stopPins = sharedStore.sub(pinnedRoomIdAtom, () => {
+    const room = sharedStore.get(stageRoomAtom).pin?.room;
+    const owner = room && room.pinnedBy !== "auto" && ownerOf(room.roomId);
+    if (owner) add("pin", owner);
   });
 
   return () => {
