@@ -7,7 +7,7 @@ export const LONGEST_NOTICE_LAG_MS = 10_000;
 /** Nearly all arrive by then. For viewers, to whom a longer wait would hide a presentation. */
 export const NOTICE_LAG_MS = 5_000;
 
-/** By then a node that has just started knows all sessions and presentations. */
+/** By then a node that has just started knows all sessions and presentations, and its refusals have arrived. */
 export const NEW_NODE_MS = 12_000;
 
 /**
