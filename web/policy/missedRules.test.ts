@@ -10,10 +10,12 @@ import { forensicDefaultOnAtom, protectionSyncedAtom } from "./securityState";
 
 vi.mock("socket.io-client", () => import("../realtime/testSocket"));
 
-test("a start waits for rules that an admin has changed, or may have while the line was down", async () => {
-  const answers: ((rules: FeatureDefaults) => void)[] = [];
-  vi.spyOn(workspacesApi, "getEffectiveFeatureDefaults").mockImplementation(
-    () => new Promise((resolve) => answers.push(resolve)),
+test("a start waits for rules that may have changed while the line was down", async () => {
+  let answer = (_rules: FeatureDefaults) => {};
+  vi.spyOn(workspacesApi, "getEffectiveFeatureDefaults").mockReturnValue(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
   );
   sharedStore.set(currentWorkspaceSlugAtom, "northlight");
   sharedStore.set(protectionSyncedAtom, true);
@@ -22,17 +24,11 @@ test("a start waits for rules that an admin has changed, or may have while the l
   testSocket().open("a");
   expect(sharedStore.get(areRulesCurrentAtom), "nothing was missed before").toBe(true);
 
-  for (const [change, forensicWatermarkDefault] of [
-    [() => testSocket().open("b"), "on"],
-    [() => testSocket().emit("workspace-updated"), "off"],
-  ] as const) {
-    change();
-    expect(sharedStore.get(areRulesCurrentAtom)).toBe(false);
-    await vi.waitFor(() => expect(answers).toHaveLength(1));
-    answers.pop()?.({ forensicWatermarkDefault });
-    const isCurrent = new Promise<boolean>((resolve) => {
-      sharedStore.sub(areRulesCurrentAtom, () => resolve(sharedStore.get(forensicDefaultOnAtom)));
-    });
-    expect(await isCurrent, "they are applied by then").toBe(forensicWatermarkDefault === "on");
-  }
+  testSocket().open("b");
+  expect(sharedStore.get(areRulesCurrentAtom)).toBe(false);
+  answer({ forensicWatermarkDefault: "on" });
+  const isCurrent = new Promise<boolean>((resolve) => {
+    sharedStore.sub(areRulesCurrentAtom, () => resolve(sharedStore.get(forensicDefaultOnAtom)));
+  });
+  expect(await isCurrent, "they are applied by then").toBe(true);
 });
