@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { meetingApi } from "../../api/meetingApi";
+import { testRefusal } from "../../api/testRefusal";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -105,4 +106,20 @@ it("a start that the engine holds up doesn't go live once the console offers Sta
   await act(async () => answer({ source: { video: { type: "window", windowId: 7 } } }));
   await act(() => vi.advanceTimersByTimeAsync(1_000));
   expect(lock).not.toHaveBeenCalled();
+});
+
+it("doesn't take away the question about another workspace's stream from somebody who thinks it over", async () => {
+  vi.useFakeTimers();
+  const conflict = testRefusal(409, { code: "CROSS_WORKSPACE_STREAM_ACTIVE" });
+  vi.spyOn(meetingApi, "lockPublisherSeat").mockRejectedValue(conflict);
+  act(() => sharedStore.set(streamingStatusAtom, {}));
+  sharedStore.set(protectionSyncedAtom, true);
+  checkPermission.mockResolvedValue(true);
+  const getStatus = async () => ({ source: { video: { type: "window", windowId: 7 } } });
+  Object.assign(window.desktopAPI?.streaming ?? {}, { getStatus });
+  await act(async () => void presenting.start());
+  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  const question = sharedStore.get(dialogRegistryAtom)[DialogKind.Confirm];
+  expect(question?.title).toBe("Another workspace is streaming");
+  await act(async () => question?.onCancel?.());
 });

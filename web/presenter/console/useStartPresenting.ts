@@ -6,6 +6,7 @@ import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/prese
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { DialogKind, dialogRegistryAtom } from "../../ui/dialogs";
 import { showRunningRollback } from "../../updates/dialogs/rollback";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
@@ -31,7 +32,9 @@ async function startUnlessStale(isStale: () => boolean): Promise<void> {
 
 /** The console offers Start again: what was given up must not go live when the presenter is doing something else. */
 async function callOffLateStart(): Promise<void> {
-  if (sharedStore.get(isPresentationUnderWayAtom)) return;
+  // A start also waits while the presenter is asked whether another stream may end.
+  const isAsked = sharedStore.get(dialogRegistryAtom)[DialogKind.Confirm] !== null;
+  if (isAsked || sharedStore.get(isPresentationUnderWayAtom)) return;
   await streaming.stopStreaming().catch((error) => {
     console.warn("[StreamFooter] The start that took too long left a trace:", error);
   });
