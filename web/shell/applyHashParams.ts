@@ -4,9 +4,8 @@ import { localFileBufferModeAtom } from "../policy/bufferState";
 import { drmChoiceAtom, forensicChoiceAtom } from "../policy/securityState";
 import { sharedStore } from "../stores/sharedStore";
 import {
-  currentWorkspaceSlugAtom,
-  LAST_WORKSPACE_KEY,
   PERSONAL_WORKSPACE_SLUG,
+  setLinkedWorkspace,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
 
@@ -21,12 +20,8 @@ export function applyHashParams(hash: string = window.location.hash): void {
     const remembered = sharedStore.get(storedWorkspaceSlugAtom);
     // The personal workspace enforces no protection, and anybody can write a link.
     const isWayOut = slug === PERSONAL_WORKSPACE_SLUG && remembered !== null && remembered !== slug;
-    if (slug && !isWayOut) {
-      // First: the choices below belong to this workspace.
-      sharedStore.set(storedWorkspaceSlugAtom, slug);
-      sharedStore.set(currentWorkspaceSlugAtom, slug);
-      window.localStorage.setItem(LAST_WORKSPACE_KEY, slug);
-    }
+    // First: the choices below belong to this workspace.
+    if (slug && !isWayOut) setLinkedWorkspace(slug);
     const bufferMode = normalizeStoredFileBufferMode(params.get("bufferMode"));
     if (bufferMode) sharedStore.set(localFileBufferModeAtom, bufferMode);
     const isDrmPopup = params.get("source") === "drm-popup";

@@ -6,10 +6,12 @@ import { sharedStore } from "./sharedStore";
 async function open(userId: string, linkedSlug?: string) {
   vi.resetModules();
   const { userCell } = await import("./identityState");
-  const { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } = await import("./workspaceState");
-  if (linkedSlug) {
-    for (const slug of [storedWorkspaceSlugAtom, currentWorkspaceSlugAtom]) sharedStore.set(slug, linkedSlug);
-  }
+  const { currentWorkspaceSlugAtom, setLinkedWorkspace, storedWorkspaceSlugAtom } = await import(
+    "./workspaceState"
+  );
+  if (linkedSlug) setLinkedWorkspace(linkedSlug);
+  // None is in effect until the page knows its user.
+  sharedStore.set(currentWorkspaceSlugAtom, null);
   sharedStore.set(userCell, { id: userId, email: "" });
   return sharedStore.get(storedWorkspaceSlugAtom);
 }
@@ -22,6 +24,6 @@ test("after a session that has expired, the next person doesn't find the former 
   expect(localStorage.getItem("dam-nav-state-box")).toBe("{}");
   expect(await open("noel", "bolt"), "a link's").toBe("bolt");
   expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
-  expect(await open("mara")).toBeNull();
+  expect(await open("mara", "me"), "which protects nothing").toBeNull();
   expect(await open("mara")).toBeNull();
 });

@@ -12,9 +12,19 @@ export const storedWorkspaceSlugAtom = atom<string | null>(browserStorage.read(L
 /** The workspace in effect, known once the list of workspaces has loaded. */
 export const currentWorkspaceSlugAtom = atom<string | null>(null);
 
+/** A link has named an organisation. The personal workspace protects nothing, and is no reason to leave one's own. */
+let isLinked = false;
+
+/** Where a link wants its reader to work, whoever used this browser before. */
+export function setLinkedWorkspace(slug: string): void {
+  isLinked = slug !== PERSONAL_WORKSPACE_SLUG;
+  sharedStore.set(storedWorkspaceSlugAtom, slug);
+  sharedStore.set(currentWorkspaceSlugAtom, slug);
+  browserStorage.write(LAST_WORKSPACE_KEY, slug);
+}
+
 onNextUser(() => {
-  // A link has brought another one.
-  if (sharedStore.get(currentWorkspaceSlugAtom) !== null) return;
+  if (isLinked) return;
   sharedStore.set(storedWorkspaceSlugAtom, null);
   browserStorage.write(LAST_WORKSPACE_KEY, null);
 });
