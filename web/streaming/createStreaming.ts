@@ -51,6 +51,9 @@ export function createStreaming(given: StreamingDeps) {
      * Drops the source that waits in this pipeline, or in all others: only one source is chosen at a time.
      */
     release: (name: PipelineName) => pipelines.get(name).release(),
-    releaseOthers: pipelines.releaseOthers,
+    releaseOthers(chosen: PipelineName): void {
+      noteChoice();
+      pipelines.releaseOthers(chosen);
+    },
   };
 }

@@ -51,16 +51,22 @@ it("of two files that are picked in place of a window, the second one stays on a
   expect(switchLiveSource).toHaveBeenCalledOnce();
 });
 
-it("a file whose check takes long doesn't take the place of a window that is picked after it", async () => {
-  setPublisherRoomId("1", { type: "window", windowId: 7 });
-  let answer = (_result: { allowed: boolean }) => {};
-  vi.spyOn(damApi, "presentCheck").mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  const picked = selectDamFile("local", { id: "a", name: "a" });
-  await streaming.selectSource({ type: "window", windowId: 8 });
-  vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
-  answer({ allowed: true });
-  expect(await picked).toBe(false);
-});
+it.each<[choice: string, pick: () => unknown]>([
+  ["window", () => streaming.selectSource({ type: "window", windowId: 8 })],
+  ["capture of the meeting's page", () => streaming.releaseOthers("browser")],
+])(
+  "a file whose check takes long doesn't take the place of a %s that is picked after it",
+  async (_, pick) => {
+    setPublisherRoomId("1", { type: "window", windowId: 7 });
+    let answer = (_result: { allowed: boolean }) => {};
+    vi.spyOn(damApi, "presentCheck").mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    const picked = selectDamFile("local", { id: "a", name: "a" });
+    await pick();
+    vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
+    answer({ allowed: true });
+    expect(await picked).toBe(false);
+  },
+);
 
 it("a file that was picked before doesn't take the place of the last one when its check takes longer", async () => {
   setPublisherRoomId("1", { type: "window", windowId: 7 });
