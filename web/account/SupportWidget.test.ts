@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { userCell } from "../stores/identityState";
+import { guestCell, userCell } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { SupportWidget } from "./SupportWidget";
 
@@ -59,18 +59,25 @@ it("ends the conversation when its user signs out, or before the next person's i
   expect(commands).toEqual([...end, ["hide"]]);
 });
 
-it("ends the conversation of somebody whose session has expired, but not over a reload", () => {
-  const openAs = (id: string) => {
-    sharedStore.set(userCell, { id, email: "" });
+it("ends the conversation of somebody whose session has expired, but not over a reload or a guest's sign-in", () => {
+  const reload = () => {
     window.zE = undefined;
     document.head.replaceChildren();
     widget = new SupportWidget();
-    request();
+  };
+  const isEndedFor = (id: string | null) => {
+    sharedStore.set(userCell, id === null ? null : { id, email: "" });
+    sharedStore.set(guestCell, id === null ? { id: "guest", name: "Ada" } : null);
     commands = [];
-    loadScript();
+    request();
+    if (!window.zE) loadScript();
     return commands.some(([command]) => command === "chat:end");
   };
-  expect([openAs("ada"), openAs("ada"), openAs("ben"), openAs("ben")]).toEqual([false, false, true, false]);
+  expect([isEndedFor(null), isEndedFor("ada"), isEndedFor("ben")]).toEqual([false, false, true]);
+  reload();
+  expect(isEndedFor("ben")).toBe(false);
+  reload();
+  expect(isEndedFor("ada")).toBe(true);
   sharedStore.set(userCell, null);
   localStorage.clear();
 });

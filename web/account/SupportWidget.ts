@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { browserStorage } from "../platform/browserStorage";
 import { detectPlatform, Platform } from "../platform/platform";
-import { currentUserIdAtom } from "../stores/identityState";
+import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 
@@ -15,10 +15,14 @@ declare global {
 
 /** The meeting is covered while the chat loads, so a script that hangs must not keep it covered. */
 const LOAD_TIMEOUT_MS = 20_000;
-/** Whose conversation the vendor's script keeps, over a reload and also when their session ends. */
+/**
+ * The account whose conversation the vendor's script keeps, over a reload and also when its session ends. That of a guest
+ * goes on when they sign in.
+ */
 const CHAT_OWNER_KEY = "support-chat-of";
 /** They have signed out while the script was not loaded. */
 const NOBODY = "nobody";
+const ownId = () => sharedStore.get(userAtom)?.id ?? null;
 
 export function trackSupportClosed(): void {
   const isDesktop = detectPlatform() === Platform.DESKTOP;
@@ -68,7 +72,8 @@ export class SupportWidget {
 
   show(): void {
     if (window.zE) {
-      browserStorage.write(CHAT_OWNER_KEY, sharedStore.get(currentUserIdAtom));
+      if (this.endOthersChat()) this.identify();
+      browserStorage.write(CHAT_OWNER_KEY, ownId());
       this.setLoading(false);
       requestAnimationFrame(() => {
         window.zE?.("webWidget", "show");
@@ -103,14 +108,21 @@ export class SupportWidget {
     browserStorage.write(CHAT_OWNER_KEY, null);
   }
 
+  /** Returns whether there was one. */
+  private endOthersChat(): boolean {
+    const owner = browserStorage.read(CHAT_OWNER_KEY);
+    if (owner === null || owner === ownId()) return false;
+    this.endChat();
+    return true;
+  }
+
   private identify(): void {
     if (this.user) window.zE?.("webWidget", "identify", this.user);
   }
 
   private onReady(): void {
     this.hide();
-    const owner = browserStorage.read(CHAT_OWNER_KEY);
-    if (owner !== null && owner !== sharedStore.get(currentUserIdAtom)) this.endChat();
+    this.endOthersChat();
     window.zE?.("webWidget:on", "close", () => {
       trackSupportClosed();
       this.hide();
