@@ -72,11 +72,16 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
   const ending = new AbortController();
   const { signal } = ending;
   const select = () => connection.want(sharedStore.get(bufferedTargetAtom));
+  const tryAgain = () => {
+    // The stage can have gone on to another presentation: the one before must not be asked for once more.
+    select();
+    connection.tryAgain();
+  };
   const subscriptions = [
     followSocket((socket) => connection.follow(socket)),
     sharedStore.sub(bufferedTargetAtom, select),
-    sharedStore.sub(watchRetryNonceAtom, () => connection.tryAgain()),
-    onStageReachable(() => connection.tryAgain()),
+    sharedStore.sub(watchRetryNonceAtom, tryAgain),
+    onStageReachable(tryAgain),
     onOwnFileStopped((roomId) => connection.noteOwnFileStopped(roomId)),
     onSourceGone((roomId) => connection.noteSourceGone(roomId)),
   ];
