@@ -10,11 +10,11 @@ import {
   retryChannelFile,
   selectChannelFile,
 } from "../../sources/channels/channelFiles";
+import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { ReadyItem } from "../../sources/rows/readyItem";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
-import { streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { shownSourceAtom } from "../../stores/presentation";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 
 export interface ChannelFileRow {
@@ -42,8 +42,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
       item: { ...item, ...blocked },
       isCurrent,
       select() {
-        // During a switch away from it, a press keeps it.
-        if (isCurrent && sharedStore.get(streamingLoadingDirectionAtom) !== "switching") return;
+        if (isCurrent && keepOnAir()) return;
         const { id: channelId, name: fileName } = item;
         mixpanelService.track(MixpanelEvent.DesktopMediaPackageSelectFile, { channelId, fileName });
         void selectChannelFile(item);

@@ -94,6 +94,15 @@ const isRoomSettledAtom = atom(
 const isElsewhereLive = ({ damFile }: BufferedSelection) =>
   sharedStore.get(isReplaceableAtom) && sharedStore.get(activeDamAssetIdAtom) !== damFile.assetId;
 
+/**
+ * For a press on the file on air, which keeps it there. Returns whether nothing is to be done for that; during a switch
+ * away from it, it has to be selected again.
+ */
+export function keepOnAir(): boolean {
+  streaming.noteChoice();
+  return sharedStore.get(streamingLoadingDirectionAtom) !== "switching";
+}
+
 /** Returns whether the presentation can go on with the file. */
 function moveLiveRoom(source: BufferedSelection): boolean {
   const roomId = sharedStore.get(publisherRoomIdAtom);

@@ -6,7 +6,7 @@ import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/qu
 import { normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
-import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../stores/activityState";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
@@ -23,7 +23,7 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { streaming } from "../../streaming/streaming";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels, uploadToReadyItem } from "../rows/readyItems";
-import { type PickedDamFile, selectDamFile } from "./damFileSelection";
+import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { guardRealtimeSwitch } from "./realtimeGuards";
 import { LOCAL_FILE_TTL_MS, readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
 
@@ -119,7 +119,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
     item: { ...item, selectable: item.selectable && !reason, disabledReason: isLive ? undefined : reason },
     isCurrent,
     select() {
-      if (isCurrent && (isRealTime || !isLeavingFile())) return;
+      if (isCurrent && (keepOnAir() || isRealTime)) return;
       if (!isRealTime)
         return selectStoredFile({
           id: assetIdOf(entry),
@@ -176,11 +176,8 @@ function storedFileToRow(
   };
 }
 
-/** During a switch away from the file on air, a press keeps it. */
-const isLeavingFile = () => sharedStore.get(streamingLoadingDirectionAtom) === "switching";
-
 function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
-  if (file.id === sharedStore.get(activeDamAssetIdAtom) && !isLeavingFile()) return;
+  if (file.id === sharedStore.get(activeDamAssetIdAtom) && keepOnAir()) return;
   mixpanelService.track(MixpanelEvent.DesktopLocalUploadSelectFile, {
     fileName: file.name,
     sourceContainer: fileExtensionOf(file.name),

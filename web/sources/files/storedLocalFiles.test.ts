@@ -10,7 +10,7 @@ import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueS
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import { damSourceOf } from "./damFileSelection";
+import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import {
   LOCAL_FILE_TTL_MS,
@@ -68,6 +68,19 @@ it("goes back to a film on air that is pressed during a switch away from it, als
   sharedStore.set(workAtom, []);
   await new Promise((resolve) => setTimeout(resolve));
   expect(select.mock.calls).toMatchObject([[{ damFile: { assetId: "reel" } }]]);
+});
+
+it("keeps the film on air that is pressed while another one is still being checked", async () => {
+  const film = { id: "reel", source: "local", fileName: "Reel.mov", status: "queued", uploadDeferred: true };
+  sharedStore.set(uploadQueueAtom, [film as UploadQueueItem]);
+  setPublisherRoomId("1", { type: "file", filePath: "/films/Reel.mov" });
+  const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
+  vi.spyOn(damApi, "presentCheck").mockResolvedValue({ allowed: true });
+  const picked = selectDamFile("local", { id: "other", name: "Other.mov" });
+  sharedStore.get(localFileRowsAtom)[0]?.select();
+  expect(await picked).toBe(false);
+  expect(select).not.toHaveBeenCalled();
+  setPublisherRoomId(null);
 });
 
 it("removes every copy of a name, and lists again the one that stays", async () => {
