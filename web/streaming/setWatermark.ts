@@ -8,13 +8,19 @@ import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
 
+/** The room whose viewers have been told, for as long as it is presented: another device can get the same one later. */
+let toldRoomId: string | null = null;
+sharedStore.sub(presentedRoomIdAtom, () => {
+  if (sharedStore.get(presentedRoomIdAtom) !== toldRoomId) toldRoomId = null;
+});
+
 /** Tells the viewers of this page's presentation; they draw the text over the video themselves. */
 export function sendWatermark(): void {
-  const socket = getSocket();
   const roomId = sharedStore.get(presentedRoomIdAtom);
-  if (!socket || !roomId) return;
+  if (!roomId) return;
+  toldRoomId = roomId;
   const { x, y } = sharedStore.get(watermarkPositionAtom);
-  socket.emit("update-watermark", {
+  getSocket()?.emit("update-watermark", {
     roomId,
     text: sharedStore.get(watermarkTextAtom),
     positionX: x,
@@ -28,17 +34,13 @@ export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
 }
 
-/**
- * What is sent while a connection breaks off never arrives, and viewers would see the video without the text. It is sent
- * again once the node surely knows the room, and has told if another device presents there. Returns the function that
- * ends this.
- */
-export const repeatWatermark = (isPresentedHere: () => boolean): (() => void) =>
-  onEachConnection(({ missed, signal }) => {
-    if (!missed) return;
-    const timer = setTimeout(() => isPresentedHere() && sendWatermarkToNewRoom(), NEW_NODE_MS);
-    signal.addEventListener("abort", () => clearTimeout(timer));
-  });
+// What is sent while a connection breaks off never arrives, and viewers would see the video without the text. It is sent
+// again once the node surely knows the room, and has told if another device presents there.
+onEachConnection(({ missed, signal }) => {
+  if (!missed) return;
+  const timer = setTimeout(() => toldRoomId && sendWatermark(), NEW_NODE_MS);
+  signal.addEventListener("abort", () => clearTimeout(timer));
+});
 
 /** The text belonged to a source that is gone. What is presented beside it keeps the text. */
 export function dropWatermarkOfSource(): void {

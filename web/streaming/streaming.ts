@@ -13,7 +13,7 @@ import { publishIceServers } from "../webrtc/iceServers";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
-import { repeatWatermark, sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
+import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
 
 async function findRoute(): Promise<PublishRoute> {
   const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
@@ -61,8 +61,5 @@ export const streaming = {
 };
 
 onSeatEnd((end) => void streaming.end(end));
-
-// Not for a file that another device presents.
-repeatWatermark(() => ownSeat.record() !== null);
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());

@@ -59,6 +59,7 @@ it("gives the text watermark to the share that was started here, and not to anot
   await vi.waitFor(() => expect(sharedStore.get(isDetachedStartingAtom)).toBe(true));
   list("7");
   await started;
+  list("8");
   expect(told).toEqual(["7"]);
   disconnectWebSocket();
 });

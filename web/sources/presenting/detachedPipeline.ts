@@ -9,7 +9,7 @@ import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
-import { repeatWatermark, sendWatermarkToNewRoom } from "../../streaming/setWatermark";
+import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
@@ -63,19 +63,6 @@ export function setDetachedCapture(capture: DetachedCapture | null): void {
   if (capture) sharedStore.set(labelAtom, capture.label);
 }
 
-/** The window was told to go live, and not to stop. What another device shares looks the same in the list. */
-let isStartedHere = false;
-/** The window does not know the text that is typed here. */
-sharedStore.sub(detachedRoomAtom, () => {
-  if (isStartedHere) sendWatermarkToNewRoom();
-});
-repeatWatermark(() => isStartedHere);
-
-function stopDetached(): void {
-  isStartedHere = false;
-  requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
-}
-
 /** Resolves when the share is live, or will not be. */
 function publishDetached(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
@@ -96,12 +83,15 @@ function publishDetached(signal: AbortSignal): Promise<void> {
     }, DETACHED_PUBLISH_TIMEOUT_MS);
     const ends = watched.map((one) =>
       sharedStore.sub(one, () => {
-        if (sharedStore.get(isDetachedLiveAtom) || !sharedStore.get(detachedCaptureAtom)) finish();
+        const isLive = sharedStore.get(isDetachedLiveAtom);
+        if (!isLive && sharedStore.get(detachedCaptureAtom)) return;
+        finish();
+        // The window does not know the text that is typed here.
+        if (isLive) sendWatermarkToNewRoom();
       }),
     );
     signal.addEventListener("abort", finish, { once: true });
     sharedStore.set(isDetachedStartingAtom, true);
-    isStartedHere = true;
     requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
   });
 }
@@ -129,13 +119,13 @@ streaming.addPipeline({
   select: async () => ({ success: sharedStore.get(isDetachedReadyAtom) }),
   release() {
     if (!sharedStore.get(isDetachedReadyAtom)) return;
-    stopDetached();
+    requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     setDetachedCapture(null);
   },
   start: (_source, { signal }) => publishDetached(signal),
   async stop() {
     // First the window, or it would take the end for one that nobody asked for.
-    stopDetached();
+    requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     const roomId = sharedStore.get(detachedRoomAtom);
     if (!roomId) return;
     if (!(await isOverSoon(roomId))) {
