@@ -1,7 +1,7 @@
 import { type TouchEvent, useRef } from "react";
 
-/** Some web views send a click even after a touch whose default was prevented. */
-const CLICK_AFTER_TOUCH_MS = 800;
+/** Meeting clients' web views send the click this late, or never, and some also after a touch whose default was prevented. */
+export const CLICK_AFTER_TOUCH_MS = 800;
 
 /** Whoever slides off before lifting has changed their mind. */
 function isLiftedOnIt({ changedTouches, currentTarget }: TouchEvent<HTMLElement>): boolean {

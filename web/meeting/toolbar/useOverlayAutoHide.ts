@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { CLICK_AFTER_TOUCH_MS } from "../../ui/useTapHandlers";
 import type { ControlsPhase } from "./pressTargets";
 
 const POINTER_SIGNS = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
-/** Meeting clients' web views send the click this late, or never. */
-const CLICK_AFTER_TOUCH_MS = 800;
 
 /** Decides when the controls over the video are visible, and from when on they take presses. */
 export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000) {
