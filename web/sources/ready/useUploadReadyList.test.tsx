@@ -18,6 +18,13 @@ function Page() {
   return null;
 }
 
+function retryAll(): void {
+  const root = createRoot(document.createElement("div"));
+  act(() => root.render(<Page />));
+  act(() => root.unmount());
+  for (const row of list?.items ?? []) list?.retry(row);
+}
+
 it("uploads a failed file anew, and no longer offers to present the one that failed", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
@@ -30,13 +37,26 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
   const damFile = { assetId: failed, name: "a.mp4", damType: "local" } as const;
   sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
 
-  const root = createRoot(document.createElement("div"));
-  act(() => root.render(<Page />));
-  act(() => root.unmount());
-  for (const row of list?.items ?? []) list?.retry(row);
+  retryAll();
   await vi.waitFor(() => {
     const [item] = sharedStore.get(uploadQueueAtom);
     expect([item?.status, item?.id === failed]).toEqual(["queued", false]);
   });
   expect(sharedStore.get(selectedSourceAtom)).toBeNull();
+});
+
+it("keeps a failed file listed when the service can't be asked for it either", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  vi.spyOn(damApi, "checkFileExists").mockRejectedValue(new Error("away"));
+  const file = new File(["x"], "b.mp4");
+  sharedStore.set(uploadHistoryAtom, []);
+  sharedStore.set(uploadQueueAtom, []);
+  uploadQueue.addToQueue({ source: "local", fileName: "b.mp4", file, status: "failed" });
+  retryAll();
+  expect(sharedStore.get(uploadQueueAtom)).toEqual([]);
+  await vi.waitFor(() => {
+    expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "b.mp4", file, status: "failed" }]);
+  });
 });

@@ -7,6 +7,7 @@ import { DamType } from "../../stores/vocabulary";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { deselectDamFile, selectDamFile } from "../files/damFileSelection";
 import { removeLocalFile } from "../files/storedLocalFiles";
+import { showFileNotAdded } from "../files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
 import { preparedFileToReadyItem, uploadToReadyItem } from "../rows/readyItems";
@@ -51,7 +52,7 @@ function retry(row: ReadyItem): void {
     .get(uploadHistoryAtom)
     .filter(({ id, name }) => id === row.id || normalizeName(name) === normalizeName(row.name))
     .find(({ file }) => file instanceof File);
-  const file = entry?.file;
+  const { file, localFilePath } = entry ?? {};
   if (!(file instanceof File)) {
     askToReAddFile(row.name);
     return;
@@ -60,6 +61,12 @@ function retry(row: ReadyItem): void {
   deselectDamFile(DamType.LOCAL, row.id);
   // What the failed upload left at the service would make it refuse the name.
   remove(row)
-    .then(() => uploadQueue.addFilesToQueue([file], entry?.localFilePath))
-    .catch((error: unknown) => console.error("[useReadyToPresentItems] Failed to retry the upload:", error));
+    .then(() => uploadQueue.addFilesToQueue([file], localFilePath))
+    .catch((error: unknown) => {
+      console.error("[useReadyToPresentItems] Failed to retry the upload:", error);
+      const { name: fileName, thumbnailUrl } = row;
+      const facts = { file, fileSize: file.size, localFilePath, thumbnailUrl };
+      uploadQueue.addToQueue({ source: DamType.LOCAL, fileName, status: "failed", ...facts });
+      showFileNotAdded();
+    });
 }
