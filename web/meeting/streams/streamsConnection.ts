@@ -6,6 +6,7 @@ import { onEvents } from "../../realtime/onEvents";
 import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingStreams } from "./meetingStreams";
 import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
@@ -104,6 +105,9 @@ export function openStreamsConnection(meetingId: string) {
     // A text watermark may have been switched on during the interruption.
     if (!isFirst) requestList();
     requestListLater(isFirst ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
+    // The lists of a node that has just started can lack what is on the air, and nothing else would bring it back.
+    const lastRequest = setTimeout(requestList, NEW_NODE_MS);
+    signal.addEventListener("abort", () => clearTimeout(lastRequest));
   });
 
   return {

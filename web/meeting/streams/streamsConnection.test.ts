@@ -1,0 +1,34 @@
+// @vitest-environment jsdom
+import { expect, onTestFinished, test, vi } from "vitest";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { openStreamsConnection } from "./streamsConnection";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
+test("a presentation that the lists of a new node lack for some seconds comes back to the stage", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "info").mockReturnValue();
+  const { close } = openStreamsConnection("m");
+  onTestFinished(() => {
+    close();
+    vi.useRealTimers();
+  });
+  connectWebSocket("iris");
+  const ann = { roomId: "1", userId: "ann", userName: "Ann", streamType: "webrtc", servers: [] };
+  let streams = [ann];
+  testSocket().on("request-streams-sync", () => testSocket().emit("streams-sync", { type: "full", streams }));
+  const active = () => sharedStore.get(activeRoomIdAtom);
+  testSocket().open("a");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(active()).toBe("1");
+  streams = [];
+  testSocket().open("b");
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(active()).toBeNull();
+  streams = [ann];
+  await vi.advanceTimersByTimeAsync(7_000);
+  expect(active()).toBe("1");
+});
