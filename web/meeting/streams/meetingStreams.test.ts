@@ -225,6 +225,8 @@ test("a file of another device ends with its notice, but not the one that this p
   await streams.takeFullList([{ ...film, roomId: "6" }]);
   expect(sharedStore.get(publisherRoomIdAtom), "also while another device may have taken it").toBe("5");
   await ownSeat.release();
+  // There is no connection here, for which the release would wait and hide what is listed in the room.
+  ownSeat.takeClaim();
 });
 
 test("a presenter who starts again within seconds in the same room is joined anew", async () => {
