@@ -32,3 +32,23 @@ test("a presentation that the lists of a new node lack for some seconds comes ba
   await vi.advanceTimersByTimeAsync(7_000);
   expect(active()).toBe("1");
 });
+
+test("a film that follows a live presentation in its room waits for its own response", async () => {
+  const connection = openStreamsConnection("m");
+  onTestFinished(connection.close);
+  connectWebSocket("iris");
+  testSocket().open("a");
+  const live = { roomId: "1", userId: "ann", userName: "Ann", streamType: "webrtc" };
+  const film = { ...live, streamType: "dam" };
+  const watch = () => connection.watchStream("1").then(({ streamType }) => streamType);
+  testSocket().emit("streams-sync", { type: "full", streams: [live] });
+  await vi.waitFor(() => expect(sharedStore.get(activeRoomIdAtom)).toBe("1"));
+  const first = watch();
+  testSocket().emit("stream-ready", { ...live, server: { wsUrl: "ws://gateway" } });
+  expect([await first, await watch()]).toEqual(["webrtc", "webrtc"]);
+
+  testSocket().emit("stream-started", film);
+  const next = watch();
+  testSocket().emit("stream-ready", film);
+  expect(await next).toBe("dam");
+});

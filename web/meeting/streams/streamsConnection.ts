@@ -8,9 +8,11 @@ import { currentIdentityAtom } from "../../stores/identityState";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
 import { openMeetingStreams } from "./meetingStreams";
 import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
 import { tellRoomEvent } from "./roomEvents";
+import { entryOfRoom } from "./streamList";
 import { streamListAtom } from "./streamsState";
 import { createStreamWatch } from "./streamWatch";
 import { noteWatchRequest, takeWatchAnswer, takeWatchRefusal, takeWatermark } from "./watchAnswers";
@@ -43,7 +45,11 @@ export function openStreamsConnection(meetingId: string) {
       const displayName = sharedStore.get(currentIdentityAtom)?.name;
       getSocket()?.emit("watch-stream", { ...request, displayName });
     },
-    recordOf: getVideoRoom,
+    recordOf(roomId) {
+      // Its presenter may have gone on with a film in the same room, which the record doesn't describe.
+      const listed = entryOfRoom(sharedStore.get(streamListAtom), roomId);
+      return listed?.streamType === StreamMode.WebRTC ? getVideoRoom(roomId) : null;
+    },
   });
   const streams = openMeetingStreams({
     requestList,
