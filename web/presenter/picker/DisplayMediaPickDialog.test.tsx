@@ -5,17 +5,18 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { DisplayMediaPickDialog } from "./DisplayMediaPickDialog";
 
-it("closes when the desktop app takes no choice any more", async () => {
+it("shows windows that are opened meanwhile, and closes when the desktop app takes no choice any more", async () => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   let request = (_delivery: unknown, _requestId: number) => {};
   const selectDisplayMediaSource = vi.fn();
+  const open = [{ id: "screen:0:0", name: "Screen" }];
   window.desktopAPI = {
     on: (_event: string, listener: typeof request) => {
       request = listener;
     },
     removeListener: () => {},
-    getSourcesWithThumbnails: async () => [],
+    getSourcesWithThumbnails: async () => [...open],
     selectDisplayMediaSource,
   } as unknown as DesktopApi;
   const root = createRoot(document.createElement("div"));
@@ -29,6 +30,9 @@ it("closes when the desktop app takes no choice any more", async () => {
   const isOpen = () => document.querySelector("[role=dialog]") !== null;
 
   await act(async () => request({}, 1));
+  open.push({ id: "window:7:0", name: "Grading" });
+  await act(async () => window.dispatchEvent(new Event("focus")));
+  expect(document.querySelector("[title=Grading]")).not.toBeNull();
   await act(() => vi.advanceTimersByTimeAsync(59_000));
   expect(isOpen()).toBe(true);
   await act(() => vi.advanceTimersByTimeAsync(1_000));

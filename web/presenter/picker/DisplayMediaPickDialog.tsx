@@ -10,6 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows } from "./capturableWindows";
+import { relistOnFocus } from "./relistOnFocus";
 import { GoesLiveNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
@@ -29,6 +30,16 @@ export function DisplayMediaPickDialog() {
     setShownRequest(null);
   }, []);
 
+  const list = useCallback(async () => {
+    try {
+      const listed = (await desktopBridge()?.getSourcesWithThumbnails()) ?? [];
+      if (listed.length > 0) setSources(listed);
+    } catch (error) {
+      console.error("Failed to get desktop sources:", error);
+      setSources([]);
+    }
+  }, []);
+
   useEffect(() => {
     const bridge = desktopBridge();
     if (!bridge) return;
@@ -38,13 +49,7 @@ export function DisplayMediaPickDialog() {
       // After that, a choice in the open dialog would do nothing.
       clearTimeout(limit);
       limit = setTimeout(answer, DISPLAY_MEDIA_PICK_LIMIT_MS, null, false);
-      try {
-        const listed = await bridge.getSourcesWithThumbnails();
-        if (listed.length > 0) setSources(listed);
-      } catch (error) {
-        console.error("Failed to get desktop sources:", error);
-        setSources([]);
-      }
+      await list();
       if (unanswered.current !== requestId) return;
       sharedStore.set(mainWindowCollapsedAtom, false);
       setShownRequest(requestId);
@@ -56,9 +61,12 @@ export function DisplayMediaPickDialog() {
       clearTimeout(limit);
       answer(null, false);
     };
-  }, [answer]);
+  }, [answer, list]);
 
-  return shownRequest === null ? null : <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
+  const isOpen = shownRequest !== null;
+  useEffect(() => (isOpen ? relistOnFocus(list) : undefined), [isOpen, list]);
+
+  return isOpen && <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
 }
 
 interface DisplayMediaSource {
@@ -86,18 +94,15 @@ function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; 
   const [picked, setPicked] = useState<string | null>(null);
   const [isAudioShared, setAudioShared] = useState(true);
   const pickable = pickableSources(sources);
+  const source = pickable.find(({ id }) => id === picked);
 
-  function select() {
-    const source = pickable.find(({ id }) => id === picked);
-    if (source) {
-      const { appName, label, icon = null } = source;
-      sharedStore.set(bufferedScreenshareLabelAtom, {
-        name: appName ?? label,
-        appIcon: icon,
-        ...(appName && { windowTitle: label }),
-      });
-    }
-    onAnswer(picked, isAudioShared);
+  function select({ id, appName, label, icon = null }: DisplayMediaSource) {
+    sharedStore.set(bufferedScreenshareLabelAtom, {
+      name: appName ?? label,
+      appIcon: icon,
+      ...(appName && { windowTitle: label }),
+    });
+    onAnswer(id, isAudioShared);
   }
 
   return (
@@ -129,7 +134,7 @@ function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; 
           <Button variant="outline" onClick={() => onAnswer(null, false)}>
             Cancel
           </Button>
-          <Button disabled={!picked} onClick={select}>
+          <Button disabled={!source} onClick={() => source && select(source)}>
             Select
           </Button>
         </DialogFooter>

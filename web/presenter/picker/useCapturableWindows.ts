@@ -4,6 +4,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { capturableWindows, type DesktopWindowEntry } from "./capturableWindows";
+import { relistOnFocus } from "./relistOnFocus";
 
 interface IconDiagnostics {
   os?: string;
@@ -35,26 +36,20 @@ export function useCapturableWindows(): DesktopWindowEntry[] | null {
     let isWanted = true;
     const reported = new Set<string>();
     const list = async () => {
-      const entries = (await desktopBridge()?.getSourcesWithThumbnails?.()) ?? [];
-      for (const entry of entries) if (!reported.has(entry.id)) reportIcon(entry);
-      for (const { id } of entries) reported.add(id);
-      if (isWanted) setWindows(capturableWindows(entries));
+      try {
+        const entries = (await desktopBridge()?.getSourcesWithThumbnails?.()) ?? [];
+        for (const entry of entries) if (!reported.has(entry.id)) reportIcon(entry);
+        for (const { id } of entries) reported.add(id);
+        if (isWanted) setWindows(capturableWindows(entries));
+      } catch (error) {
+        console.error("Failed to get desktop sources:", error);
+        if (isWanted) setWindows((last) => last ?? []);
+      }
     };
-    // One after the other: macOS gives empty images to listings that overlap.
-    let latest: Promise<void> = Promise.resolve();
-    const refresh = () => {
-      latest = latest
-        .then(() => (isWanted ? list() : undefined))
-        .catch((error: unknown) => {
-          console.error("Failed to get desktop sources:", error);
-          if (isWanted) setWindows((last) => last ?? []);
-        });
-    };
-    refresh();
-    window.addEventListener("focus", refresh);
+    const stopListing = relistOnFocus(list, { startsNow: true });
     return () => {
       isWanted = false;
-      window.removeEventListener("focus", refresh);
+      stopListing();
     };
   }, []);
 
