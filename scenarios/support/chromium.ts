@@ -20,6 +20,12 @@ const DISABLED_FEATURES = [
   "SpareRendererForSitePerProcess",
 ];
 
+/**
+ * The headless program ends a page whose WebAssembly reaches outside of its memory. Other browsers throw an error, which
+ * the application answers with a fresh FFmpeg; with checks in the code the headless program does so, too.
+ */
+const CHECKED_WEBASSEMBLY = "--js-flags=--wasm-enforce-bounds-checks";
+
 /** Without `capture` a page that captures gets an error. */
 export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): Promise<Browser> {
   const { DISPLAY: _unused, ...env } = process.env;
@@ -50,7 +56,7 @@ export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): 
 }
 
 function captureSwitches(capture: Capture | undefined): string[] {
-  if (!capture) return ["--use-fake-ui-for-media-stream"];
+  if (!capture) return ["--use-fake-ui-for-media-stream", CHECKED_WEBASSEMBLY];
   return "tab" in capture
     ? [`--auto-select-tab-capture-source-by-title=${capture.tab}`]
     : ["--auto-select-desktop-capture-source=Entire screen"];
