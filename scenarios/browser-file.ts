@@ -38,10 +38,8 @@ const FILMS: Record<string, Film> = {
   },
 };
 const OTHERS: Record<string, TestFilmOptions> = {
-  "few-key-frames.mp4": {
-    seconds: 24,
-    video: "-c:v libx264 -preset veryfast -g 9999 -sc_threshold 0 -pix_fmt yuv420p",
-  },
+  // A keyframe each second, but players can start only on the first.
+  "open-gops.mp4": { seconds: 24, video: `${H264} -x264-params open-gop=1` },
   "master.mov": { seconds: 2, video: PRORES },
   "whole.mp4": { seconds: 20, container: "-movflags +faststart" },
 };
@@ -154,12 +152,12 @@ export default scenario(
     await panel.row("b-frames.mp4").click();
     await restOn(0);
 
-    harness.step("a file with few key frames is buffered instead, and takes over once it is playable");
-    await panel.addFiles(pathOf("few-key-frames.mp4"));
+    harness.step("a file in which seeks are slow is buffered instead, and takes over once it is playable");
+    await panel.addFiles(pathOf("open-gops.mp4"));
     await panel.button("Buffer it").click();
     await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
     const [realTimeSeat] = await control.listSeats();
-    await panel.row("few-key-frames.mp4").click({ timeout: SLOW_UPLOAD_MS });
+    await panel.row("open-gops.mp4").click({ timeout: SLOW_UPLOAD_MS });
     await until("another seat is taken", async () => {
       const [seat] = await control.listSeats();
       return seat?.isLive && seat.roomId !== realTimeSeat?.roomId;

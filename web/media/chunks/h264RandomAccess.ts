@@ -5,6 +5,7 @@ import { type ByteSource, readRange } from "../container/sourceFile";
 import { closedGopKeyframes } from "./preroll";
 
 const SAMPLE_HEAD_BYTES = 8192;
+const CONCURRENT_READS = 16;
 /** An encoder treats all its open GOPs alike. */
 const MAX_CHECKED_GOPS = 50;
 
@@ -27,21 +28,36 @@ export async function canStartOnKeyframes(file: ByteSource, track: MovTrack): Pr
   return true;
 }
 
+/** The keyframes that every decoder can start on: unlike those of open GOPs, they make it forget all earlier frames. */
+export async function findIdrFrames(file: ByteSource, track: MovTrack): Promise<number[]> {
+  const { avcConfig, keyframeSamples } = track;
+  const config = avcConfig && parseH264Config(avcConfig);
+  const idrFrames: number[] = [];
+  for (let first = 0; config && first < keyframeSamples.length; first += CONCURRENT_READS) {
+    const batch = keyframeSamples.slice(first, first + CONCURRENT_READS);
+    const markings = await Promise.all(batch.map((sample) => readMarking(file, track, sample, config)));
+    idrFrames.push(...batch.filter((_, index) => markings[index]?.isIdr));
+  }
+  return idrFrames;
+}
+
+async function readMarking(file: ByteSource, track: MovTrack, sample: number, config: H264Config) {
+  const offset = track.sampleOffsets[sample] ?? 0;
+  const end = offset + Math.min(SAMPLE_HEAD_BYTES, track.stsz[sample] ?? 0);
+  return readReferenceMarking(await readRange(file, offset, end), config);
+}
+
 async function needsEarlierFrames(
   file: ByteSource,
   track: MovTrack,
   keyframe: number,
   config: H264Config,
 ): Promise<boolean> {
-  const readMarking = async (sample: number) => {
-    const offset = track.sampleOffsets[sample] ?? 0;
-    const end = offset + Math.min(SAMPLE_HEAD_BYTES, track.stsz[sample] ?? 0);
-    return readReferenceMarking(await readRange(file, offset, end), config);
-  };
-  const start = await readMarking(keyframe);
+  const read = (sample: number) => readMarking(file, track, sample, config);
+  const start = await read(keyframe);
   if (!start || start.isIdr) return false;
   const frameNumbers = 2 ** config.sps.frameNumBits;
-  const followers = await Promise.all(samplesUpToNextShown(track, keyframe).map(readMarking));
+  const followers = await Promise.all(samplesUpToNextShown(track, keyframe).map(read));
   return [start, ...followers].some((marking) => {
     if (!marking) return false;
     const frames = (marking.frameNum - start.frameNum + frameNumbers) % frameNumbers;

@@ -1,6 +1,7 @@
 import { listen } from "../../lib/listen";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { clamp, isPositiveNumber } from "../../lib/numbers";
+import { seekableFile } from "../../media/chunks/seekableFile";
 import { describeSourceMedia } from "../../media/container/describeSourceMedia";
 import { readMovie } from "../../media/container/parseMoov";
 import { probeMatroskaFile } from "../../media/container/probeMatroskaFile";
@@ -64,9 +65,10 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     const { file, video } = this;
     const { signal } = this.lifetime;
     const repair = isWebKitNotChrome() ? await normalizeAacChannelLayout(file) : null;
+    const seekable = await seekableFile(file);
     signal.throwIfAborted();
     this.audioHeader = repair?.info ?? null;
-    this.objectUrl = URL.createObjectURL(repair?.file ?? file);
+    this.objectUrl = URL.createObjectURL(repair?.file ?? seekable);
     mountOffscreenToPreventSuspend(video);
     await this.loadElement();
     if (!video.videoWidth || !video.videoHeight) {
@@ -74,7 +76,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     }
     const onSourceMedia = (media: ProbedSourceMedia) => this.keepSourceMedia(media);
     const [frameSource, fileFps] = await Promise.all([
-      WebCodecsFrameSource.create(file, video, { targetFps: TARGET_FPS, onSourceMedia }),
+      WebCodecsFrameSource.create(seekable, video, { targetFps: TARGET_FPS, onSourceMedia }),
       readFrameRate(file),
     ]);
     if (signal.aborted) frameSource?.dispose();

@@ -1,4 +1,5 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
 import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
@@ -29,7 +30,7 @@ export function addBrowserFiles(files: readonly File[]): void {
 }
 
 async function describeFile({ id, file }: BrowserFile): Promise<void> {
-  const gap = await measureFileKeyframeGap(file);
+  const gap = await measureFileKeyframeGap(await seekableFile(file));
   if (gap !== null) browserFileList.setKeyframeGap(id, gap);
   const poster = await extractPoster(file);
   if (poster) browserFileList.setThumbnail(id, poster.dataUrl);

@@ -1,3 +1,4 @@
+import { seekableFile } from "../../../media/chunks/seekableFile";
 import { readFrameRate } from "../../../publishing/filePlayer/readFrameRate";
 import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 
@@ -9,16 +10,20 @@ export function previewOfFile(file: File): PopoverPreview {
     isFile: true,
     hasSound: true,
     attach(video) {
-      const url = URL.createObjectURL(file);
+      let url = "";
       let isAttached = true;
-      video.src = url;
-      video.currentTime = lastPositions.get(file) ?? 0;
+      void seekableFile(file).then((seekable) => {
+        if (!isAttached) return;
+        url = URL.createObjectURL(seekable);
+        video.src = url;
+        video.currentTime = lastPositions.get(file) ?? 0;
+      });
       void readFrameRate(file).then((fps) => {
         if (isAttached && fps > 0) video.dataset.frameRate = String(fps);
       });
       return () => {
         isAttached = false;
-        lastPositions.set(file, video.currentTime);
+        if (url) lastPositions.set(file, video.currentTime);
         emptyVideo(video);
         URL.revokeObjectURL(url);
       };

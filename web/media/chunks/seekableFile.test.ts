@@ -1,0 +1,21 @@
+import { expect, test, vi } from "vitest";
+import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile } from "../../../local/media/testFilm";
+import { readMovie } from "../container/parseMoov";
+import { seekableFile } from "./seekableFile";
+
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+vi.stubGlobal("navigator", { userAgent: "Chrome" });
+
+test("players are offered only the keyframes of an open-GOP film on which they can start", async () => {
+  const idrAfter = "-force_key_frames 2 -forced-idr 1 -x264-params open-gop=1";
+  const film = await testFilmFile("a.mp4", { seconds: 4, video: `${H264} ${idrAfter}` });
+  const original = await readMovie(film);
+  const copy = await readMovie(await seekableFile(film));
+  expect(original?.videoTrack?.keyframeSamples).toHaveLength(4);
+  expect(copy?.videoTrack).toEqual({ ...original?.videoTrack, keyframeSamples: [0, 50] });
+});
+
+test("a film that players can start on each keyframe of isn't copied", async () => {
+  const film = await testFilmFile("a.mp4", { seconds: 2 });
+  expect(await seekableFile(film)).toBe(film);
+});
