@@ -16,6 +16,7 @@ import {
   LOCAL_FILE_TTL_MS,
   loadLocalFiles,
   readyLocalFilesAtom,
+  refreshLocalFiles,
   removeLocalFile,
   selectedLocalAssetIdAtom,
   sweepExpiredFiles,
@@ -104,9 +105,11 @@ it("deletes a file after its day, and withdraws it from the selection", async ()
 it.each([
   ["withdraws a selected file that the service has lost", [], null],
   ["keeps one that was just queued", [{ id: "fresh", s3Key: null } as UploadQueueItem], "fresh"],
-])("the first list %s", async (_rule, queue, selected) => {
+])("the first list %s, also when it is fetched again meanwhile", async (_rule, queue, selected) => {
   sharedStore.set(uploadQueueAtom, queue);
   select("fresh");
-  await loadLocalFiles();
+  const isLoaded = loadLocalFiles();
+  void refreshLocalFiles();
+  await isLoaded;
   expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe(selected);
 });

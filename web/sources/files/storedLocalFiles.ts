@@ -43,16 +43,24 @@ export const readyLocalFilesAtom = atom((get) => {
 
 /** Stream names. A fetch that was under way must not bring these back. */
 const removing = new Set<string>();
-let generation = 0;
+type Listing = Promise<readonly LocalFileRecord[] | null>;
+let newest: Listing = Promise.resolve(null);
 
-/** Fetches the list, and resolves with it; with null when that fails, or when a newer fetch has begun. */
-export async function refreshLocalFiles(): Promise<readonly LocalFileRecord[] | null> {
-  const number = ++generation;
+/** Fetches the list, and resolves with the newest one, also when a later fetch brings it; with null when that fails. */
+export function refreshLocalFiles(): Listing {
+  const fetched: Listing = fetchLocalFiles(() => newest === fetched).then((files) =>
+    newest === fetched ? files : newest,
+  );
+  newest = fetched;
+  return fetched;
+}
+
+async function fetchLocalFiles(isNewest: () => boolean): Listing {
   const listed = await damApi.getLocalFiles().catch((error: unknown) => {
     console.warn(`${TAG} fetch failed:`, error);
     return null;
   });
-  if (number !== generation) return null;
+  if (!isNewest()) return null;
   sharedStore.set(isLoadingLocalFilesAtom, false);
   if (!listed) return null;
   const files = listed.filter(({ s3Key }) => !removing.has(streamNameFromFile(s3Key)));
@@ -78,7 +86,7 @@ export async function loadLocalFiles(): Promise<void> {
 }
 
 export function forgetLocalFiles(): void {
-  generation += 1;
+  newest = Promise.resolve(null);
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(isLoadingLocalFilesAtom, false);
 }
