@@ -88,9 +88,18 @@ export default roughScenario("several-presenters", async (harness) => {
   await expectStages([admin], "red");
   const list = (await control.listEvents("streams-sync")).at(-1)?.data;
   await control.sendEvent(ADMIN, "streams-sync", list);
-  await control.refuseNextPin("Not now");
-  await pin("blue");
-  await admin.getByText("Pin failed").waitFor();
+  await until("the refused pin is explained", async () => {
+    await control.refuseNextPin("Not now");
+    await pin("blue");
+    // The press or its refusal is lost if the connection ends at that moment.
+    return admin
+      .getByText("Pin failed")
+      .waitFor({ timeout: 10_000 })
+      .then(
+        () => true,
+        () => false,
+      );
+  });
   await expectStages([admin], "red");
   await expectStages([viewer, guest], "green");
 
