@@ -68,7 +68,7 @@ export function protectedPage(app: FastifyInstance, { presenters, playback, meet
         row(
           "Open the meeting",
           "Chromium without a graphics card asks for graphics acceleration: use Firefox, or start it with --enable-unsafe-swiftshader.",
-          linkButton("Meeting", `/web/login?redirect=/web/meeting/${MEETING_ID}`, { isStrong: true }),
+          linkButton("Meeting", `/web/meeting/${MEETING_ID}`, { isStrong: true }),
         ),
       ]),
       section(

@@ -26,7 +26,7 @@ export interface StartPage {
   add(entry: StartEntry | (() => StartEntry)): void;
 }
 
-const MEETING_PATH = "/web/login?redirect=/web/meeting/demo";
+const MEETING_PATH = "/web/meeting/demo";
 
 const FIRST_STEPS: StartEntry[] = [
   {

@@ -72,7 +72,7 @@ export function presentersPage(app: FastifyInstance, service: Service) {
     const meetingRow = row(
       "Open the meeting",
       "The first person who signs in is its admin and controls playback. Open the same link in a private window to watch as a guest.",
-      linkButton("Meeting", `/web/login?redirect=/web/meeting/${MEETING_ID}`, { isStrong: true }),
+      linkButton("Meeting", `/web/meeting/${MEETING_ID}`, { isStrong: true }),
     );
     const nobodyRow = row("Nobody is in the meeting", "Reload this page after joining.");
     return sendLocalPage(
