@@ -67,7 +67,7 @@ function PresentContent() {
         <SafariNotice />
         <ReadySection items={items} />
       </div>
-      <footer className="p-4">
+      <footer className="p-4 [@media(max-height:480px)]:py-2">
         <PresentFooter holdPreview={() => holdPreview(videoRef.current, getFrameIntervalSeconds())} />
       </footer>
     </div>

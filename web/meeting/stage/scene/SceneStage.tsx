@@ -60,8 +60,8 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
       )}
       <MirisPreviewControls
         className={mergeClassNames(
-          // On a phone the line about the viewers stands below, in its full width.
-          "right-6 bottom-[85px] max-sm:bottom-[116px] transition-opacity duration-slow has-focus-visible:opacity-100",
+          // On a phone the line about the viewers stands below, in its full width; on the narrowest ones, two lines.
+          "right-6 bottom-[85px] max-sm:bottom-[116px] max-[22rem]:bottom-[156px] transition-opacity duration-slow has-focus-visible:opacity-100",
           isRendering && "press-control",
           isRendering && !showOverlay && "opacity-0",
         )}

@@ -90,7 +90,9 @@ export function DAMBrowser(props: DAMBrowserProps) {
             text={
               found
                 ? "Check the spelling, or search in another folder."
-                : "There are no folders or videos here."
+                : items.some(({ id }) => hiddenFileIds.has(id))
+                  ? "The videos of this folder are ready to present."
+                  : "There are no folders or videos here."
             }
           />
         )}

@@ -47,7 +47,11 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
 
   return (
     <div>
-      <div data-theme="dark" className="relative isolate aspect-41/20 bg-stage text-ink">
+      {/* On a phone held sideways it leaves room for what can be chosen. */}
+      <div
+        data-theme="dark"
+        className="relative isolate aspect-41/20 max-h-[max(2.5rem,calc(100dvh-320px))] w-full bg-stage text-ink"
+      >
         {/* biome-ignore lint/a11y/useMediaCaption: a preview has none */}
         <video
           ref={videoRef}
