@@ -164,6 +164,9 @@ export default scenario(
     assert.deepEqual([await file("Teaser.mp4").count(), await file("Harbour at dawn.mp4").count()], [0, 1]);
 
     harness.step("a clip is prepared, and the list doesn't move before the pointer has left it");
+    // The list appears under the pointer, which then never enters it.
+    await backToList();
+    await integration("Iconik").click();
     const row = file("Opening titles.mov");
     const place = await row.boundingBox();
     await prepare("Harbour at dawn.mp4").click();

@@ -61,7 +61,8 @@ export function DAMBrowser(props: DAMBrowserProps) {
     <section
       aria-label="Files"
       className="flex min-h-60 flex-1 flex-col gap-1"
-      onPointerEnter={() => onPointedAt(true)}
+      // React misses the enter event of an element that appears under the pointer.
+      onPointerOver={() => onPointedAt(true)}
       onPointerLeave={() => onPointedAt(false)}
     >
       <DamBrowserToolbar
@@ -91,7 +92,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
               found
                 ? "Check the spelling, or search in another folder."
                 : items.some(({ id }) => hiddenFileIds.has(id))
-                  ? "The videos of this folder are ready to present."
+                  ? "The videos of this folder are listed above."
                   : "There are no folders or videos here."
             }
           />
