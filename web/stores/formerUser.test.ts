@@ -27,3 +27,22 @@ test("after a session that has expired, the next person doesn't find the former 
   expect(await open("mara", "me"), "which protects nothing").toBeNull();
   expect(await open("mara")).toBeNull();
 });
+
+test("who signs in on the page of an expired session finds nothing of the former person", async () => {
+  vi.resetModules();
+  const { userCell } = await import("./identityState");
+  const { queryClient } = await import("./queryClient");
+  const { browserFileList, localFileListAtom } = await import("./browserFileList");
+  await import("./formerUser");
+  const signIn = (id: string) => {
+    sharedStore.set(userCell, null);
+    sharedStore.set(userCell, { id, email: "" });
+    return [sharedStore.get(localFileListAtom).files.length, queryClient.getQueryData(["marks"])];
+  };
+  signIn("iris");
+  browserFileList.addFiles([new File([], "reel.mov")]);
+  queryClient.setQueryDefaults(["marks"], { gcTime: 60_000 });
+  queryClient.setQueryData(["marks"], "of Iris");
+  expect(signIn("iris")).toEqual([1, "of Iris"]);
+  expect(signIn("noel")).toEqual([0, undefined]);
+});

@@ -1,15 +1,22 @@
 import { browserStorage } from "../platform/browserStorage";
 import { userAtom } from "./identityState";
 import { atom, followAtom, sharedStore } from "./sharedStore";
+import { runSignOutCleaners } from "./signOutCleaners";
 import { DAM_NAV_STATE_KEYS } from "./vocabulary";
 
 const KEY = "tessavon-last-user";
 let lastUserId = browserStorage.read(KEY);
+/** What this page holds in memory is its last user's. */
+let hasHadUser = false;
 
 const takeoversAtom = atom(0);
 
 followAtom(userAtom, (user) => {
-  if (!user || user.id === lastUserId) return;
+  if (!user) return;
+  const hadUser = hasHadUser;
+  hasHadUser = true;
+  if (user.id === lastUserId) return;
+  if (hadUser) runSignOutCleaners();
   if (lastUserId !== null) {
     // Folders bear the names of clients and films. The panel that shows them may not be loaded in this page.
     for (const key of DAM_NAV_STATE_KEYS) browserStorage.write(key, null);

@@ -2,6 +2,7 @@ import { QueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { backoffMs, spreadMs } from "../lib/backoff";
 import { isOutage, mayPass } from "../lib/retry";
+import { provideSignOutCleaner } from "./signOutCleaners";
 
 const RETRIES = 3;
 const ASK_AGAIN_MS = 10_000;
@@ -25,6 +26,9 @@ export const queryClient = new QueryClient({
     },
   },
 });
+
+// Some are kept for minutes or hours. A component that is still shown would wait forever for one that is taken from it.
+provideSignOutCleaner("queries", () => queryClient.removeQueries({ type: "inactive" }));
 
 /** Whether a view has to wait. Once its query has failed it shows the failure, also while the query is sent again. */
 export function useFirstLoad({ isPending, isError }: { isPending: boolean; isError: boolean }): boolean {

@@ -11,6 +11,7 @@ const ORDER = [
   "localFiles",
   "protectionChoices",
   "damSessions",
+  "queries",
 ] as const;
 export type SignOutCleaner = (typeof ORDER)[number];
 
