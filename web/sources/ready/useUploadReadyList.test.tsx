@@ -53,10 +53,12 @@ it("keeps a failed file listed when the service can't be asked for it either", a
   const file = new File(["x"], "b.mp4");
   sharedStore.set(uploadHistoryAtom, []);
   sharedStore.set(uploadQueueAtom, []);
-  uploadQueue.addToQueue({ source: "local", fileName: "b.mp4", file, status: "failed" });
+  const id = uploadQueue.addToQueue({ source: "local", fileName: "b.mp4", file, status: "failed" });
   retryAll();
   expect(sharedStore.get(uploadQueueAtom)).toEqual([]);
   await vi.waitFor(() => {
-    expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "b.mp4", file, status: "failed" }]);
+    expect(sharedStore.get(uploadQueueAtom)).toMatchObject([
+      { id, fileName: "b.mp4", file, status: "failed" },
+    ]);
   });
 });

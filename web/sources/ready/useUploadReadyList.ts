@@ -64,8 +64,9 @@ function retry(row: ReadyItem): void {
     .then(() => uploadQueue.addFilesToQueue([file], localFilePath))
     .catch((error: unknown) => {
       console.error("[useReadyToPresentItems] Failed to retry the upload:", error);
-      const { name: fileName, thumbnailUrl } = row;
-      const facts = { file, fileSize: file.size, localFilePath, thumbnailUrl };
+      // Under its key, by which the next try cancels what the service may still hold of it.
+      const { id: providerAssetId, name: fileName, thumbnailUrl } = row;
+      const facts = { providerAssetId, file, fileSize: file.size, localFilePath, thumbnailUrl };
       uploadQueue.addToQueue({ source: DamType.LOCAL, fileName, status: "failed", ...facts });
       showFileNotAdded();
     });
