@@ -30,18 +30,24 @@ describe("the label", () => {
   });
 });
 
-it("takes a double-click once: its second click would stop what the first one started", () => {
+it("takes a double-click once, and lets whoever goes on clicking stop, but not start again", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");
   const root = createRoot(host);
   const onClick = vi.fn();
   document.body.append(host);
-  act(() => root.render(<PresentButton {...IDLE} onClick={onClick} />));
-  for (const detail of [1, 2, 3, 0]) {
-    host.querySelector("button")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
-  }
-  // The third is of somebody who wants to stop it at once, and the last one is a key's.
-  expect(onClick).toHaveBeenCalledTimes(3);
+  const press = (isStreaming: boolean, event: Event) => {
+    act(() => root.render(<PresentButton {...IDLE} isStreaming={isStreaming} onClick={onClick} />));
+    host.querySelector("button")?.dispatchEvent(event);
+    return onClick.mock.calls.splice(0).length;
+  };
+  const click = (detail: number) => new MouseEvent("click", { bubbles: true, detail });
+  expect([press(false, click(1)), press(true, click(2)), press(true, click(3))]).toEqual([1, 0, 1]);
+  expect(press(false, click(4)), "the presentation has just been stopped").toBe(0);
+  expect(press(false, click(0)), "a key").toBe(1);
+  const held = new KeyboardEvent("keydown", { key: "Enter", repeat: true, bubbles: true, cancelable: true });
+  press(true, held);
+  expect(held.defaultPrevented).toBe(true);
   act(() => root.unmount());
   host.remove();
   vi.unstubAllGlobals();

@@ -93,8 +93,10 @@ export function PresentButton({
       )}
       {...rest}
       // The second click of a double-click on "Start" would stop the presentation. Whoever goes on clicking wants to stop
-      // it: browsers count the clicks on the disabled button, too.
-      onClick={(event) => event.detail !== 2 && onClick?.(event)}
+      // it, and must not start it again: browsers count the clicks on the disabled button, too.
+      onClick={(event) => (event.detail < 2 || (event.detail > 2 && live)) && onClick?.(event)}
+      // Held down, it would click again and again.
+      onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
       ref={button}
     >
       {presentButtonLabel(input, held)}
