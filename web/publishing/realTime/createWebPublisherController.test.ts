@@ -51,7 +51,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     getPeerConnection: () => null,
     updateToken: vi.fn(),
     unpublish: vi.fn(async () => {}),
-    disconnect() {},
+    disconnect: vi.fn(),
   };
   const held = createTestSeat({
     async lockSeat(): Promise<PublisherSeat> {
@@ -177,6 +177,34 @@ test("a stopped start that continues late doesn't affect the next one", async ()
   await first;
   expect(state()).toEqual(liveIn("2"));
   expect(client.connect).toHaveBeenCalledOnce();
+});
+
+test("a stop in the middle of the negotiation ends the start too, and takes the publish off the air first", async () => {
+  const { controller, client, state } = setUp();
+  // As of a peer connection that is closed meanwhile.
+  client.publishStream.mockReturnValue(new Promise(() => {}));
+  const unpublished = deferred<void>();
+  client.unpublish.mockReturnValue(unpublished.promise);
+  const isStarted = vi.fn();
+  void controller.startScreenShare().then(isStarted);
+  await vi.advanceTimersByTimeAsync(0);
+  const stopped = controller.stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isStarted).toHaveBeenCalled();
+  expect(client.disconnect).not.toHaveBeenCalled();
+  unpublished.resolve();
+  await stopped;
+  expect(client.disconnect).toHaveBeenCalled();
+  expect(state()).toEqual(ENDED);
+});
+
+test("a silent gateway doesn't keep the seat, and with it the last picture", async () => {
+  const { controller, client, state } = setUp();
+  await controller.startScreenShare();
+  client.unpublish.mockReturnValue(new Promise(() => {}));
+  void controller.stop();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(state()).toEqual(ENDED);
 });
 
 test("a failed connection says why and leaves nothing behind", async () => {

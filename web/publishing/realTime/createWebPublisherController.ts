@@ -1,5 +1,6 @@
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
+import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
@@ -9,6 +10,9 @@ import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./
 import { webSourceKind } from "./publishReporting";
 
 const SCREEN_CAPTURE: DisplayMediaStreamOptions = { video: { frameRate: 30 }, audio: CAPTURED_SOUND };
+
+/** A gateway that is silent must not keep the seat: viewers see the last picture as long as that is taken. */
+const UNPUBLISH_WAIT_MS = 1_000;
 
 interface SourceView {
   kind: PreparedSource["kind"];
@@ -190,7 +194,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     const { roomId, source } = ending;
     try {
       if (roomId && source.kind === "file") deps.clearRoomPlayback(roomId);
-      await ending.unpublish();
+      await Promise.race([ending.unpublish(), delay(UNPUBLISH_WAIT_MS)]);
     } catch (error) {
       console.warn("[webPublisherController] unpublish failed during stop:", error);
     }

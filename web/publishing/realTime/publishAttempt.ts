@@ -3,6 +3,7 @@ import type { EndOptions } from "../../analytics/livePublishes";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
+import { untilAborted } from "../../lib/untilAborted";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -99,13 +100,16 @@ export class PublishAttempt {
         goLive: async (roomId, seat) => {
           this.roomId = roomId;
           liveRoomId = roomId;
-          await this.publish(stream, roomId, seat).catch((error: unknown) => {
+          const published = this.publish(stream, roomId, seat);
+          // A closed peer connection never settles its pending promises, and the next start would wait for this one.
+          await untilAborted(published, this.lifetime.signal).catch((error: unknown) => {
             throw webrtcError(errorMessage(error), error);
           });
           this.deps.announceReady();
           this.report(stream, roomId, forensicFlagFromSeat(seat, flags.forensicWatermarkEnabled));
         },
-        undo: async () => this.client?.disconnect(),
+        // Whoever aborted it takes it off the air first.
+        undo: async () => (this.isAborted ? undefined : this.client?.disconnect()),
       },
       this.lifetime.signal,
     );
