@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { delay } from "../../lib/delay";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
@@ -9,6 +10,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
 import { isDetachedLiveAtom, isDetachedStartingAtom, setDetachedCapture } from "./detachedPipeline";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -41,6 +43,22 @@ it("a share that was stopped is not live while the meeting still lists it; the n
   sharedStore.set(heldRoomAtom, null);
   list("5");
   expect(isLive()).toBe(true);
+});
+
+it("a share whose stop fails after a while is live again", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const showError = vi.spyOn(toast, "error");
+  const failed = delay(8_000).then(() => ({ failure: new Error("502") }));
+  vi.spyOn(ownSeat, "releaseListed").mockReturnValue(failed);
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, "9");
+  const stopped = streaming.stopStreaming();
+  await vi.advanceTimersByTimeAsync(4_000);
+  await stopped;
+  expect(sharedStore.get(isDetachedLiveAtom)).toBe(false);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(sharedStore.get(isDetachedLiveAtom)).toBe(true);
+  expect(showError).toHaveBeenCalledOnce();
 });
 
 it("gives the text watermark to the share that was started here, and not to another device's", async () => {

@@ -108,6 +108,17 @@ async function isOverSoon(roomId: string): Promise<boolean> {
   return isOver;
 }
 
+/** The share counted as ended while its release was under way. */
+function showStillLive(roomId: string): void {
+  if (roomId !== sharedStore.get(ownBufferedScreenshareRoomIdAtom)) return;
+  sharedStore.set(endedScreenshareRoomIdAtom, null);
+  toast.error(
+    "The stop did not reach the meeting",
+    "Viewers may still see your screen. Close the screen share window, or stop again.",
+    DETACHED_NOTICE,
+  );
+}
+
 /** A capture of the detached window, which also publishes it. */
 streaming.addPipeline({
   name: "detached",
@@ -133,6 +144,7 @@ streaming.addPipeline({
       const released = ownSeat.releaseListed(roomId);
       const release = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
       if (release?.failure) throw webrtcError("Your seat could not be released", release.failure);
+      if (!release) void released.then(({ failure }) => failure && showStillLive(roomId));
     }
     noteEnd(roomId);
   },
