@@ -18,10 +18,13 @@ it("moves no file under the pointer", () => {
     return host.textContent;
   };
   // React makes its enter and leave events from these.
-  const point = (type: string) =>
-    act(() => void host.firstElementChild?.dispatchEvent(new MouseEvent(type, { bubbles: true })));
+  const point = (type: string, relatedTarget?: Element) => {
+    const event = new MouseEvent(type, { bubbles: true, relatedTarget });
+    act(() => void host.firstElementChild?.dispatchEvent(event));
+  };
   show("a", "b", "c");
-  point("pointerover");
+  // The list has appeared under the pointer, in place of something else on the page.
+  point("pointerover", host);
   expect(show("d", "b", "a")).toBe("a b d");
   point("pointerout");
   expect(host.textContent).toBe("d b a");

@@ -14,6 +14,7 @@ export function useHeldOrder<Row>(rows: readonly Row[], nameOf: (row: Row) => st
   };
   return {
     rows: rows.toSorted((a, b) => placeOf(a) - placeOf(b)),
-    pointer: { onPointerEnter: () => setPointedAt(true), onPointerLeave: () => setPointedAt(false) },
+    // React misses the enter event of an element that appears under the pointer.
+    pointer: { onPointerOver: () => setPointedAt(true), onPointerLeave: () => setPointedAt(false) },
   };
 }
