@@ -8,7 +8,7 @@ import { openStreamsConnection } from "./streamsConnection";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
-test("a presentation that the lists of a new node lack for some seconds comes back to the stage", async () => {
+test.each([5, 11])("what a new node lists only after %i seconds is soon on the stage", async (seconds) => {
   vi.useFakeTimers();
   vi.spyOn(console, "info").mockReturnValue();
   const { close } = openStreamsConnection("m");
@@ -26,10 +26,10 @@ test("a presentation that the lists of a new node lack for some seconds comes ba
   expect(active()).toBe("1");
   streams = [];
   testSocket().open("b");
-  await vi.advanceTimersByTimeAsync(6_000);
+  await vi.advanceTimersByTimeAsync(seconds * 1_000);
   expect(active()).toBeNull();
   streams = [ann];
-  await vi.advanceTimersByTimeAsync(7_000);
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(active()).toBe("1");
 });
 

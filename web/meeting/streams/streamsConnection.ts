@@ -22,6 +22,8 @@ import { blockRefusedGuest } from "./watchBlock";
 const FIRST_REQUEST_MS = 500;
 /** What changed while the connection was down, or between list and connection, is in the second list. */
 const SECOND_REQUEST_MS = 3000;
+/** The lists of a node that has just started can lack what is on the air. Most know it by the first of these. */
+const NEW_NODE_REQUESTS_MS = [NEW_NODE_MS / 2, NEW_NODE_MS];
 
 /** What the latest response to a watch request said of the room. */
 const getVideoRoom = (roomId: string) =>
@@ -111,9 +113,10 @@ export function openStreamsConnection(meetingId: string) {
     // A text watermark may have been switched on during the interruption.
     if (!isFirst) requestList();
     requestListLater(isFirst ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
-    // The lists of a node that has just started can lack what is on the air, and nothing else would bring it back.
-    const lastRequest = setTimeout(requestList, NEW_NODE_MS);
-    signal.addEventListener("abort", () => clearTimeout(lastRequest));
+    for (const delayMs of NEW_NODE_REQUESTS_MS) {
+      const request = setTimeout(requestList, delayMs);
+      signal.addEventListener("abort", () => clearTimeout(request));
+    }
   });
 
   return {
