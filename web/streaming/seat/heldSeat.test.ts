@@ -188,6 +188,22 @@ it("releases nothing for an outage that outlasted the seat: the person may prese
   expect(page.log).toEqual([]);
 });
 
+it.each([
+  [
+    "ends when the service could not hear of it before the seat has lapsed",
+    undefined,
+    ["ended refused seat_lost"],
+  ],
+  ["goes on when the connection comes in time", "c2", []],
+])("a presentation that is started without a connection %s", async (_rule, connection, outcome) => {
+  const page = openPage();
+  page.page.connection = undefined;
+  await page.present(FILM, 19_000);
+  page.page.connection = connection;
+  await page.pass(60_000);
+  expect(page.log).toEqual(outcome);
+});
+
 it("releases a seat that it got without a connection as soon as it has one", async () => {
   const page = openPage();
   page.page.connection = undefined;

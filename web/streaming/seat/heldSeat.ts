@@ -236,6 +236,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     held = record;
     store(record);
     endBeats = deps.keepBeating(() => noteConnection(record));
+    // Viewers were never told of it, and the service has freed its seat by then.
+    after(record, SEAT_LIFE_MS, () => {
+      if (record.connections.length === 0) end("refused", "seat_lost");
+    });
   }
 
   /** From now on this page holds no seat. Whether the service frees it is decided by the caller. */
