@@ -61,26 +61,35 @@ it("a share whose stop fails after a while is live again", async () => {
   expect(showError).toHaveBeenCalledOnce();
 });
 
-it("gives the text watermark to the share that was started here, and not to another device's", async () => {
-  const list = (roomId: string | null) => sharedStore.set(ownBufferedScreenshareRoomIdAtom, roomId);
-  connectWebSocket("iris");
-  testSocket().open("a");
-  const told: string[] = [];
-  testSocket().on("update-watermark", ({ roomId }) => told.push(roomId));
-  sharedStore.set(watermarkTextAtom, "For Ann");
-  sharedStore.set(protectionSyncedAtom, true);
-  list(null);
-  list("6");
-  list(null);
-  setDetachedCapture({ label: "Window", hasAudio: false });
-  const started = streaming.startStreaming({ pipeline: "detached" });
-  await vi.waitFor(() => expect(sharedStore.get(isDetachedStartingAtom)).toBe(true));
-  list("7");
-  await started;
-  list("8");
-  expect(told).toEqual(["7"]);
-  disconnectWebSocket();
-});
+it.each([
+  ["soon", 0],
+  ["after the page has given it up", 21_000],
+])(
+  "gives the text watermark to the share that was started here, and not to another device's: %s",
+  async (_, delayMs) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const list = (roomId: string | null) => sharedStore.set(ownBufferedScreenshareRoomIdAtom, roomId);
+    connectWebSocket("iris");
+    testSocket().open("a");
+    const told: string[] = [];
+    testSocket().on("update-watermark", ({ roomId }) => told.push(roomId));
+    sharedStore.set(watermarkTextAtom, "For Ann");
+    sharedStore.set(protectionSyncedAtom, true);
+    list(null);
+    list("6");
+    list(null);
+    setDetachedCapture({ label: "Window", hasAudio: false });
+    const started = streaming.startStreaming({ pipeline: "detached" });
+    await vi.waitFor(() => expect(sharedStore.get(isDetachedStartingAtom)).toBe(true));
+    await vi.advanceTimersByTimeAsync(delayMs);
+    list("7");
+    await started;
+    list("8");
+    expect(told).toEqual(["7"]);
+    disconnectWebSocket();
+  },
+);
 
 it("ends a start in the window too, which would still go live", async () => {
   vi.useFakeTimers();

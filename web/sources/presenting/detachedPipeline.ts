@@ -67,11 +67,14 @@ export function setDetachedCapture(capture: DetachedCapture | null): void {
 function publishDetached(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const watched = [detachedCaptureAtom, isDetachedLiveAtom];
-    const finish = () => {
+    const stopWaiting = () => {
       clearTimeout(limit);
-      for (const end of ends) end();
       sharedStore.set(isDetachedStartingAtom, false);
       resolve();
+    };
+    const finish = () => {
+      for (const end of ends) end();
+      stopWaiting();
     };
     const limit = setTimeout(() => {
       toast.warning(
@@ -79,7 +82,8 @@ function publishDetached(signal: AbortSignal): Promise<void> {
         "The screen share window didn't respond. Try again, or reopen the window.",
         DETACHED_NOTICE,
       );
-      finish();
+      // It may still go live, and then needs the text as well.
+      stopWaiting();
     }, DETACHED_PUBLISH_TIMEOUT_MS);
     const ends = watched.map((one) =>
       sharedStore.sub(one, () => {
