@@ -1,14 +1,33 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { sharedStore } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { applyFeatureDefaults, resolvedSecurityChoiceAtom } from "./securityState";
 import { protectionToggles } from "./useProtection";
 
-test("after a forensic watermark for one presentation, the workspace's DRM is on again", () => {
-  sharedStore.set(currentWorkspaceSlugAtom, "acme");
-  applyFeatureDefaults({ drmDefault: "software" });
-  protectionToggles.enableForensic();
-  expect(sharedStore.get(resolvedSecurityChoiceAtom)).toEqual({ drm: false, forensic: true });
+beforeEach(() => sharedStore.set(currentWorkspaceSlugAtom, crypto.randomUUID()));
+
+test.each([
+  ["DRM", "a forensic watermark", { drmDefault: "software" }, "Forensic"],
+  ["forensic watermark", "DRM", { forensicWatermarkDefault: "on" }, "Drm"],
+] as const)(
+  "the workspace's %s is on again after %s for one presentation",
+  (_its, _other, defaults, name) => {
+    applyFeatureDefaults(defaults);
+    const byDefault = sharedStore.get(resolvedSecurityChoiceAtom);
+    protectionToggles[`enable${name}`]();
+    expect(sharedStore.get(resolvedSecurityChoiceAtom)).toEqual({
+      drm: !byDefault.drm,
+      forensic: !byDefault.forensic,
+    });
+    protectionToggles[`disable${name}`]();
+    expect(sharedStore.get(resolvedSecurityChoiceAtom)).toEqual(byDefault);
+  },
+);
+
+test("both protections can be turned off, whatever the workspace's defaults", () => {
+  applyFeatureDefaults({ drmDefault: "software", forensicWatermarkDefault: "on" });
+  protectionToggles.disableDrm();
   protectionToggles.disableForensic();
-  expect(sharedStore.get(resolvedSecurityChoiceAtom)).toEqual({ drm: true, forensic: false });
+  protectionToggles.disableDrm();
+  expect(sharedStore.get(resolvedSecurityChoiceAtom)).toEqual({ drm: false, forensic: false });
 });

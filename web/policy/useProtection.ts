@@ -5,8 +5,10 @@ import { type ProtectionAvailability, protectionAvailability } from "./securityC
 import {
   drmActiveAtom,
   drmChoiceStore,
+  drmDefaultOnAtom,
   drmEnforcedAtom,
   forensicActiveAtom,
+  forensicChoiceStore,
   forensicEnforcedAtom,
   hardwareDrmActiveAtom,
   persistDrmChoice,
@@ -37,6 +39,8 @@ export const protectionToggles = {
   },
   disableDrm(): void {
     setDrmEnabled(false);
+    // The same for the watermark. Where both are on by default, each would bring the other back.
+    if (!sharedStore.get(drmDefaultOnAtom)) forensicChoiceStore.forgetOff();
   },
 };
 
