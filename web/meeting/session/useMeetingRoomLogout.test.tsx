@@ -2,7 +2,9 @@
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { meetingApi } from "../../api/meetingApi";
+import "../../sources/presenting/detachedPipeline";
 import { heldRoomAtom } from "../../stores/activityState";
+import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import type { PipelineState } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -31,6 +33,7 @@ it("ends an own presentation before the sign-out, also while the service is sile
   });
   // Joined from the service's list: this page holds no seat there.
   sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered" });
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, "7");
 
   const root = createRoot(document.createElement("div"));
   root.render(<Room />);

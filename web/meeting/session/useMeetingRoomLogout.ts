@@ -1,6 +1,8 @@
 import { useCallback } from "react";
 import { useLogout } from "../../account/useLogout";
+import { hostCapabilities } from "../../platform/platform";
 import { publisherRoomIdAtom } from "../../stores/activityState";
+import { endedScreenshareRoomIdAtom, ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
 import { storeBufferedSource } from "../../streaming/store/publisherRecords";
@@ -14,6 +16,10 @@ export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
     // What another device presents goes on.
     const roomId = sharedStore.get(publisherRoomIdAtom);
     if (roomId) leaveJoinedRoom(roomId);
+    // Only meeting clients have a window of their own that shares a screen.
+    if (!hostCapabilities().isMeetingClient) {
+      sharedStore.set(endedScreenshareRoomIdAtom, sharedStore.get(ownBufferedScreenshareRoomIdAtom));
+    }
     // Not just the seat: a service that is silent must not keep the video going.
     await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
     storeBufferedSource(null);
