@@ -47,7 +47,7 @@ export class ApiError extends RequestFailure {
 const LONGEST_BLOCK_MS = 60_000;
 
 /** POST requests that a press repeats, and that change nothing the second time. */
-const REPEATABLE_POSTS = ["/dam/upload/cancel"];
+const REPEATABLE_POSTS = ["/dam/upload/cancel", "/dam/hls/drm-key"];
 
 /** After an outage nobody knows whether the request has reached the service. */
 function mayRunTwice(request: ApiRequest | undefined): boolean {
@@ -59,8 +59,9 @@ function mayRunTwice(request: ApiRequest | undefined): boolean {
 /** Whether a 401 is about this page's own session, not about a password or the session at a storage provider. */
 function isAboutSession(request: ApiRequest | undefined): boolean {
   const path = request?.path ?? "";
-  if (path.startsWith("/auth/")) return false;
-  if (path.startsWith("/miris/")) return path.startsWith("/miris/streams/");
+  // The gateway's token is for whoever is signed in, and only the list of scenes needs an account there.
+  if (path.startsWith("/auth/")) return path === "/auth/janus";
+  if (path.startsWith("/miris/assets")) return false;
   return (request?.headers["x-dam-type"] ?? "local") === "local";
 }
 

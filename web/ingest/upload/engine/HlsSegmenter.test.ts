@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { PRORES, testFilmFile } from "../../../../local/media/testFilm";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -229,6 +230,14 @@ it("fails rather than store a file in the clear that should have been protected"
   });
   await start(film, true);
   expect([log, stored.size]).toEqual([["DrmUploadError"], 0]);
+});
+
+it("asks again for the key when a node doesn't know the session yet", async () => {
+  const unknownSession = testRefusal(401, {}, {}, { method: "POST", path: "/dam/hls/drm-key" });
+  vi.spyOn(damApi, "mintDrmKey")
+    .mockRejectedValueOnce(unknownSession)
+    .mockResolvedValue({ eligible: true, hlsSignaling: { widevine: { media: btoa("#EXT-X-KEY") } } });
+  expect(await start(film, true)).not.toBeNull();
 });
 
 it("shows a file as clear that the service doesn't protect, and restarts it with the same plan", async () => {

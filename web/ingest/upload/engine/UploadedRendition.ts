@@ -1,5 +1,6 @@
 import { damApi } from "../../../api/damApi";
 import { errorMessage } from "../../../lib/errorMessage";
+import { retryPress } from "../../../lib/retry";
 import type { SourceAnalysis } from "../../../media/analyzeSource";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { createDrmEncryptNotifier, type DrmEncryptNotifier } from "../transport/DrmEncryptNotifier";
@@ -51,7 +52,8 @@ export class UploadedRendition {
 
   /** An upload that is not eligible stays clear. One that is eligible is protected or fails. */
   async enableDrm(): Promise<void> {
-    const { eligible, hlsSignaling, encryptVia } = await damApi.mintDrmKey(this.assetId).catch((cause) => {
+    const mint = () => damApi.mintDrmKey(this.assetId);
+    const { eligible, hlsSignaling, encryptVia } = await retryPress(mint, this.signal).catch((cause) => {
       console.error("[HLS] DRM key mint failed with DRM enabled — aborting upload:", cause);
       throw new DrmUploadError(undefined, { cause });
     });

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { mirisApi } from "../../../api/mirisApi";
-import { queryClient } from "../../../stores/queryClient";
+import { queryClient, useFirstLoad } from "../../../stores/queryClient";
 import type { ProviderStatus } from "./providerStatus";
 
 const STATUS_KEY = ["miris-status"];
@@ -8,14 +8,7 @@ const STATUS_KEY = ["miris-status"];
 export const refreshMirisConnection = () => queryClient.invalidateQueries({ queryKey: STATUS_KEY });
 
 /** Whether a Miris account is connected. Checked anew whenever a list shows it; a failure keeps the last answer. */
-export function useMirisConnection(enabled = true): ProviderStatus {
-  const { data, isLoading } = useQuery({
-    queryKey: STATUS_KEY,
-    queryFn: mirisApi.getStatus,
-    enabled,
-    staleTime: 0,
-    refetchOnMount: "always",
-    retry: false,
-  });
-  return { loading: isLoading, authenticated: enabled && data?.connected === true };
+export function useMirisConnection(): ProviderStatus {
+  const status = useQuery({ queryKey: STATUS_KEY, queryFn: mirisApi.getStatus, refetchOnMount: "always" });
+  return { loading: useFirstLoad(status), authenticated: status.data?.connected === true };
 }
