@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
+import { testRefusal } from "../../api/testRefusal";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { createPublisherSeat } from "../../streaming/seat/publisherSeat";
@@ -213,6 +214,15 @@ test("a failed connection says why and leaves nothing behind", async () => {
   await controller.startScreenShare();
   await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
   expect(state()).toEqual({ ...ENDED, error: "WebSocket connection failed" });
+});
+
+test("a start waits for the gateway's token while the service is away", async () => {
+  const fetchToken = vi.fn().mockRejectedValueOnce(testRefusal(503)).mockResolvedValue("token");
+  const { controller, state } = setUp({ fetchToken });
+  const started = controller.startScreenShare();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await started;
+  expect(state()).toEqual(liveIn("1"));
 });
 
 test("a file that the browser can't play takes no seat", async () => {

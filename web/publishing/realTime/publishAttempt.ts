@@ -3,6 +3,7 @@ import type { EndOptions } from "../../analytics/livePublishes";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
+import { retryPress } from "../../lib/retry";
 import { untilAborted } from "../../lib/untilAborted";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
@@ -157,7 +158,7 @@ export class PublishAttempt {
   private async publish(stream: MediaStream, roomId: string, seat: PublisherSeat): Promise<void> {
     const { signal } = this.lifetime;
     if (!seat.server?.wsUrl) throw gatewayUnknown();
-    const token = await this.deps.fetchToken();
+    const token = await retryPress(this.deps.fetchToken, signal);
     signal.throwIfAborted();
     const client = this.openClient();
     await client.connect(seat.server.wsUrl, token);
