@@ -80,7 +80,9 @@ export async function openConsole(harness: Harness, page: Page, email?: string) 
     /** The console opens anew, with nothing of the former workspace. */
     async chooseWorkspace(name: string) {
       await button(/^Workspace/).click();
-      await Promise.all([page.waitForEvent("load"), page.getByRole("menuitemradio", { name }).click()]);
+      // By the keyboard: a notice that stays may lie over the list.
+      const entry = page.getByRole("menuitemradio", { name });
+      await Promise.all([page.waitForEvent("load"), entry.press("Enter")]);
     },
     /** Steps the preview of the selected file; backward for a negative count. */
     async stepPreview(frames: number) {

@@ -234,7 +234,8 @@ export class Day {
     // A page that has just loaded shows them late, and the button would hide them again.
     if (await isShown(2_000)) return;
     await until("the security settings show", async () => {
-      await button("Security settings").click();
+      // Rows that wait for them say "Checking security settings".
+      await button(/^Security settings$/).click();
       return isShown(2_000);
     });
   }
