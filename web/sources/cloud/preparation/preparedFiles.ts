@@ -1,4 +1,4 @@
-import { queryOptions, useQueries, useQuery } from "@tanstack/react-query";
+import { queryOptions, type UseQueryResult, useQueries, useQuery } from "@tanstack/react-query";
 import type { PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
@@ -38,7 +38,8 @@ const preparedFilesQuery = (
     staleTime: PREPARED_FILES_STALE_MS,
     gcTime: 300_000,
     refetchOnMount: true,
-    retry: (failures, error) => failures < 3 && !isUnauthorizedError(error),
+    // Also after a 401: a node that has just started gives one to everybody.
+    retry: 3,
   });
 
 /** The files of one provider that are ready to present. */
@@ -53,9 +54,10 @@ const expiredProvidersAtom = atom((get) =>
   STORAGE_PROVIDERS.filter((damType) => get(damAuthFailedAtomFamily(damType))),
 );
 
-const combineLists = (queries: { data?: PreparedDamFile[]; isLoading: boolean }[]) => ({
+const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
   files: queries.flatMap(({ data }) => data ?? []),
-  isLoading: queries.some((query) => query.isLoading),
+  // The other lists don't wait for a provider whose session has ended.
+  isLoading: queries.some(({ isLoading, failureReason }) => isLoading && !isUnauthorizedError(failureReason)),
 });
 
 /** Those of all providers. */
