@@ -1,11 +1,12 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { checkSession } from "../../account/checkSession";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
-import { getSocket, onEachConnection } from "../../realtime/socket";
+import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import {
   announceCaptureReady,
   announceCaptureReleased,
@@ -21,6 +22,19 @@ export const POPUP_TEARDOWN_GRACE_MS = 10_000;
 
 export function reportScreenshareError(error: unknown): void {
   if (!isDismissedPick(error)) console.error("[ScreensharePopup] The screenshare failed:", error);
+}
+
+/** Calls back when the person has signed out in another window of this browser. Returns the unsubscribe function. */
+export function onSignedOut(listener: () => void): () => void {
+  return followSocket((socket) => {
+    const check = async (reason: string) => {
+      if (reason !== "io server disconnect") return;
+      const user = await checkSession().catch(() => undefined);
+      if (user === null) listener();
+    };
+    socket.on("disconnect", check);
+    return () => void socket.off("disconnect", check);
+  });
 }
 
 /** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
@@ -72,6 +86,8 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       }),
       answerPings(params, { isLive, isClosing: () => closing !== undefined, close: closeWindow }),
       onEachConnection(() => getSocket()?.emit("register-screenshare-popup", { meetingId })),
+      // The service frees the seat then, but nothing else would end the capture.
+      onSignedOut(closeWindow),
       cancelClosing,
     ];
     return () => {
