@@ -15,7 +15,7 @@ import {
   hardwareDrmActiveAtom,
 } from "../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../policy/securityTexts";
-import { publisherRoomIdAtom } from "../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
 import { DamType, StreamMode } from "../stores/vocabulary";
@@ -123,7 +123,11 @@ const protectionsAtStart = () => startProtectionRecord.read()?.split(",") ?? [];
 const hadDrmAtStart = () => ["drm", DRM_CHANNEL].some((one) => protectionsAtStart().includes(one));
 
 /** Whether viewers get what is presented now encrypted, whatever is chosen for the next presentation. */
-export const isPresentedWithDrmAtom = atom((get) => get(publisherRoomIdAtom) !== null && hadDrmAtStart());
+export const isPresentedWithDrmAtom = atom((get) => {
+  // Of each presentation anew: the next one can have the same room.
+  get(heldRoomAtom);
+  return get(publisherRoomIdAtom) !== null && hadDrmAtStart();
+});
 
 /**
  * Whether another source needs a presentation of its own: the room keeps the protection that it started with.
