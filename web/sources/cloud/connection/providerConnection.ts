@@ -5,6 +5,7 @@ import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
 import { apiErrorMessage, isApiError, isUnauthorizedError } from "../../../api/errors";
 import { errorMessage } from "../../../lib/errorMessage";
+import { retryPress } from "../../../lib/retry";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { damSessionActions } from "../../../streaming/store/damSessions";
@@ -53,7 +54,7 @@ export async function refreshProviderToken(damType: StorageProvider): Promise<vo
 
 async function readAccount(damType: StorageProvider, isNew: boolean): Promise<ConnectionResult> {
   try {
-    const account = await damApi.getCurrentUser(damType);
+    const account = await retryPress(() => damApi.getCurrentUser(damType));
     damSessionActions.setAuthFailed(damType, false);
     if (isNew) trackConnection(damType, "Success", { accountId: account.account_id });
     return { kind: "connected", account };
@@ -71,7 +72,7 @@ export async function checkConnection(
   tracksSuccess = true,
 ): Promise<ConnectionResult> {
   try {
-    const { authenticated, needsRefresh, expiresAt } = await damApi.checkStatus(damType);
+    const { authenticated, needsRefresh, expiresAt } = await retryPress(() => damApi.checkStatus(damType));
     if (!authenticated) return { kind: "disconnected" };
     if (needsRefresh) {
       const failure = await refreshProviderToken(damType).then(

@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { damApi } from "../../../api/damApi";
+import { retryPress } from "../../../lib/retry";
 import { queryClient } from "../../../stores/queryClient";
 import type { StorageProvider } from "../../../stores/vocabulary";
 
@@ -16,7 +17,7 @@ const NOT_CONNECTED = { authenticated: false };
 /** Never fails: what can't be asked counts as not connected, and connecting then tells why. */
 async function checkProviderStatus(damType: StorageProvider): Promise<Omit<ProviderStatus, "loading">> {
   try {
-    const { authenticated, needsRefresh } = await damApi.checkStatus(damType);
+    const { authenticated, needsRefresh } = await retryPress(() => damApi.checkStatus(damType));
     if (!authenticated) return NOT_CONNECTED;
     if (needsRefresh) await damApi.refreshToken(damType);
   } catch {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -82,4 +82,18 @@ it("connects anew when a session that has expired is refused again", async () =>
   openWindow.mockReturnValue({ closed: false, location: {} } as Window);
   await act(async () => panel.auth.reconnect());
   expect(phase()).toBe("connecting");
+});
+
+it("still knows a connected account when the service is away for a moment", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(damApi, "checkStatus")
+    .mockRejectedValueOnce(testRefusal(502))
+    .mockResolvedValue({ authenticated: true, needsRefresh: false, expiresAt: 9e15 });
+  vi.mocked(damApi.getCurrentUser).mockRejectedValueOnce(testRefusal(503));
+  await act(async () => {
+    void panel.auth.check();
+    await vi.advanceTimersByTimeAsync(2_000);
+  });
+  expect(phase()).toBe("connected");
 });
