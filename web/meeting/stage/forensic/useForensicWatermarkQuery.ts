@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import type { ForensicWatermark } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
+import { isOutage } from "../../../lib/retry";
 
 export interface DecodedWatermark extends ForensicWatermark {
   bitmapContent: ImageBitmap;
@@ -31,7 +32,7 @@ async function fetchForensicWatermark(meetingId: string): Promise<DecodedWaterma
 
 /** The image that the service has for this viewer; another one when its time is over. */
 export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) {
-  const { data, isError, errorUpdateCount } = useQuery({
+  const { data, error, errorUpdateCount } = useQuery({
     queryKey: ["forensicWatermark", meetingId],
     queryFn: () => fetchForensicWatermark(meetingId),
     enabled: isWanted && meetingId !== "",
@@ -48,6 +49,8 @@ export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) 
     // The video can be watched in picture-in-picture while the page is hidden.
     refetchIntervalInBackground: true,
   });
-  const hasFailed = isError || (data === undefined && errorUpdateCount > 0);
+  // Whoever watches goes on with the former image during an outage: it still names them.
+  const isLost = error !== null && !(data && isOutage(error));
+  const hasFailed = isLost || (data === undefined && errorUpdateCount > 0);
   return { watermark: hasFailed ? null : (data ?? null), hasFailed };
 }
