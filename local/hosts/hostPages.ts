@@ -81,6 +81,10 @@ export function hostPages(app: FastifyInstance, tables: JsonTables, service: Ser
       const origin = await secureOrigin();
       if (request.headers.host !== new URL(origin).host) return reply.redirect(origin + request.url);
     }
+    // For browsers another site than the application, as the real one.
+    if (client === "meet" && request.headers.host?.startsWith("localhost")) {
+      return reply.redirect(`http://${request.headers.host.replace("localhost", "127.0.0.1")}${request.url}`);
+    }
     if (request.query.as) return sendHostPage(reply, readSetup(request, people));
     const accounts = people
       .all()

@@ -11,6 +11,8 @@ const START_ERRORS: Record<string, number> = {
 };
 const FrameType = { SIDE_PANEL: "1", MAIN_STAGE: "2" };
 const HANDSHAKE = "control";
+/** This page lies on another site than the application. */
+const APP_ORIGIN = location.origin.replace("127.0.0.1", "localhost");
 
 const fieldOf = (message: unknown[], number: number) =>
   message[number - 1] ?? (message.at(-1) as Record<number, unknown> | null)?.[number];
@@ -19,7 +21,7 @@ function withSdkParam(path: string, frameType: string): string {
   // The SDK refuses a session for another project's number.
   const project = setup.refusedCall === "createAddonSession" ? "0" : MEET_PROJECT_NUMBER;
   const value = btoa(JSON.stringify([frameType, HANDSHAKE, location.origin, project]));
-  return `${path}?${new URLSearchParams({ meet_sdk: value })}`;
+  return `${APP_ORIGIN}${path}?${new URLSearchParams({ meet_sdk: value })}`;
 }
 
 async function respond({ data, ports: [reply] }: MessageEvent<{ content: string }>): Promise<void> {
@@ -37,7 +39,7 @@ async function respond({ data, ports: [reply] }: MessageEvent<{ content: string 
 }
 
 addEventListener("message", ({ data, origin, ports: [port] }) => {
-  if (!setup.isSilent && origin === location.origin && data === HANDSHAKE && port) port.onmessage = respond;
+  if (!setup.isSilent && origin === APP_ORIGIN && data === HANDSHAKE && port) port.onmessage = respond;
 });
 
 runStageMeeting(withSdkParam("/google-meet", FrameType.SIDE_PANEL), (path) =>

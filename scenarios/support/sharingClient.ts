@@ -32,6 +32,11 @@ export async function openSharingClient(
   }
   await host.isInMeeting();
   await openCountingTab(host.page.context(), "Counting");
+  if (client === "meet") {
+    // Tabs share a browser window. Only a change of size lets a frame of another site take presses beyond the new tab's.
+    await host.page.bringToFront();
+    await host.page.setViewportSize({ width: 1280, height: 790 });
+  }
   const panel = presentPanel(host.page, host.app);
   await panel.open();
   return {

@@ -7,6 +7,7 @@ import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import { fileBelow, sendFile } from "../pages/servePages";
+import { cookieAttributes } from "../people/cookies";
 import type { Service } from "../service";
 import { entryOf } from "./localFiles";
 
@@ -31,12 +32,7 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   const grant = (reply: FastifyReply, path: string, callerId: string) => {
     const resourcePath = `${path}*`;
     const { token, expiresAt } = mediaTokens.mint(resourcePath, callerId);
-    reply.setCookie(MEDIA_COOKIE, token, {
-      path: "/",
-      httpOnly: true,
-      sameSite: "lax",
-      expires: new Date(expiresAt),
-    });
+    reply.setCookie(MEDIA_COOKIE, token, { ...cookieAttributes(reply), expires: new Date(expiresAt) });
     return { token, expiresAt, resourcePath, resourcePaths: [resourcePath] };
   };
 
