@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "electron";
 import { createLogger } from "../core/logging";
 import { ensureValidToken } from "./ensureValidToken";
@@ -10,6 +11,9 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** Some networks accept a connection and never answer. The page waits as long for its own sockets. */
 const OPEN_TIMEOUT_MS = 30_000;
 const MAX_TOKEN_RETRY_ATTEMPTS = 1;
+/** While the service is renewed, it gives no token for some seconds. */
+const TOKEN_ATTEMPTS = 6;
+const TOKEN_PAUSE_MS = 1_000;
 const UNAUTHORIZED = 403;
 const ABNORMAL_CLOSURE = 1006;
 
@@ -279,8 +283,12 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   private async fetchFreshToken(): Promise<string> {
-    const token = await ensureValidToken(undefined, this.tokenOptions);
-    if (token) return token;
+    const socket = this.ws;
+    for (let attempt = 1; attempt <= TOKEN_ATTEMPTS && this.ws === socket; attempt += 1) {
+      const token = await ensureValidToken(undefined, this.tokenOptions);
+      if (token) return token;
+      await sleep(TOKEN_PAUSE_MS);
+    }
     const failure = new Error("Failed to refresh Janus token after 403 response");
     log.error("Failed to force refresh token:", failure);
     throw failure;

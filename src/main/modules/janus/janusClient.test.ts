@@ -51,6 +51,23 @@ test("requests refused at the same time share one new token, and go out once mor
   expect(kinds()).toEqual(["create", "create"]);
 });
 
+test("a request waits for its token while the service is away for a moment", async () => {
+  let isAway = true;
+  const early = new JanusClient({
+    openSocket: () => openSocket(gateway.url),
+    isOnline: () => true,
+    async fetchToken() {
+      if (isAway) throw new Error("503");
+      return `${inSeconds(3600)},late`;
+    },
+  });
+  gateway.script = ({ token }) => (token ? undefined : [refused]);
+  await early.connect();
+  setTimeout(() => (isAway = false), 500);
+  expect(await early.createSession()).toBeDefined();
+  early.disconnect();
+});
+
 test("a failed attempt to reconnect leads to one next attempt, and what was asked meanwhile is sent", async () => {
   await client.attach("plugin");
   let refusals = 1;
