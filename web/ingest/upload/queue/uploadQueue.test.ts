@@ -26,6 +26,17 @@ it("skips a file that the service is processing, and adds nothing if one check f
   expect(info).toHaveBeenCalledWith('"busy.mp4" is already being uploaded or processed.');
 });
 
+it("adds a file also when the service is away for a moment", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(damApi, "checkFileExists")
+    .mockRejectedValueOnce(testRefusal(503, {}, {}, { method: "POST", path: "/dam/upload/check" }))
+    .mockResolvedValue({ exists: false });
+  const added = uploadQueue.addFilesToQueue(files("a.mp4"));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await added).toHaveLength(1);
+});
+
 it("matches by stream name or provider id, and copies only shared facts into the history", () => {
   const local = uploadQueue.addToQueue({ source: "local", fileName: "My cut.mp4" });
   uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77" });

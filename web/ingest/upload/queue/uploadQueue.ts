@@ -103,7 +103,7 @@ async function addFilesToQueue(
 ): Promise<{ id: string; file: File }[]> {
   const fresh: File[] = [];
   for (const file of files) {
-    const { exists, transcodingStatus } = await damApi.checkFileExists(file.name);
+    const { exists, transcodingStatus } = await retryPress(() => damApi.checkFileExists(file.name));
     if (exists && transcodingStatus === "processing") {
       toast.info(`"${file.name}" is already being uploaded or processed.`);
     } else {
