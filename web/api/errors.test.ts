@@ -48,6 +48,12 @@ test.each<[what: string, status: number, sent: Partial<ApiRequest>, isRepeated: 
   ["a storage provider's session", 401, { path: "/dam/accounts", headers: { "x-dam-type": "box" } }, false],
   ["the own files", 401, { path: "/dam/local-files" }, true],
   ["the gateway's token", 401, { path: "/auth/janus" }, true],
+  [
+    "whether a storage account is connected",
+    401,
+    { path: "/auth/dam/status", headers: { "x-dam-type": "box" } },
+    true,
+  ],
   ["the list of a scene account that isn't connected", 401, { path: "/miris/assets" }, false],
   ["whether a scene account is connected", 401, { path: "/miris/status" }, true],
 ])("a press is repeated for %s: %s", (_what, status, sent, isRepeated) => {
