@@ -60,12 +60,14 @@ export function removeBrowserFile(id: string): void {
 /** Uploads the file instead: viewers then load it from storage, where a seek is exact however rare its key frames. */
 export async function bufferBrowserFile(id: string): Promise<void> {
   const entry = findFile(id);
-  if (!entry || id === sharedStore.get(localFileListAtom).presentingId) return;
+  const isPresented = () => id === sharedStore.get(localFileListAtom).presentingId;
+  if (!entry || isPresented()) return;
   try {
     streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
     const [queued] = await uploadQueue.addFilesToQueue([entry.file]);
-    // The service is still busy with an earlier copy: the entry is all that the presenter has.
-    if (queued) removeBrowserFile(id);
+    // While the service is still busy with an earlier copy, the entry is all that the presenter has. And if it was started
+    // meanwhile, removing it would end the presentation.
+    if (queued && !isPresented()) removeBrowserFile(id);
   } catch (error) {
     console.error("[browserFiles] Failed to buffer the file:", error);
     showFileNotAdded();

@@ -1,0 +1,20 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import { damApi } from "../../api/damApi";
+import { webPublisherController } from "../../publishing/realTime/webPublisherController";
+import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
+import { sharedStore } from "../../stores/sharedStore";
+import { bufferBrowserFile } from "./browserFiles";
+
+it.each([false, true])("uploads a file instead, but ends no presentation of it (%s)", async (isStarted) => {
+  const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
+  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
+  browserFileList.select(entry?.id ?? null);
+  const buffered = bufferBrowserFile(entry?.id ?? "");
+  if (isStarted) browserFileList.presentSelected();
+  await buffered;
+  expect(stop).toHaveBeenCalledTimes(isStarted ? 0 : 1);
+  expect(sharedStore.get(localFileListAtom).files).toHaveLength(isStarted ? 1 : 0);
+  browserFileList.clear();
+});
