@@ -38,27 +38,25 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
   sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
 
   retryAll();
+  // A double-click.
+  for (const row of list?.items ?? []) list?.retry(row);
   await vi.waitFor(() => {
-    const [item] = sharedStore.get(uploadQueueAtom);
-    expect([item?.status, item?.id === failed]).toEqual(["queued", false]);
+    const queue = sharedStore.get(uploadQueueAtom);
+    expect(queue.map(({ id, status }) => [status, id === failed])).toEqual([["queued", false]]);
   });
   expect(sharedStore.get(selectedSourceAtom)).toBeNull();
 });
 
-it("keeps a failed file listed when the service can't be asked for it either", async () => {
-  vi.spyOn(console, "error").mockReturnValue();
-  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
-  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+it("keeps a failed file listed while the service can't be asked for it either", async () => {
+  const logged = vi.spyOn(console, "error").mockReturnValue();
   vi.spyOn(damApi, "checkFileExists").mockRejectedValue(new Error("away"));
   const file = new File(["x"], "b.mp4");
   sharedStore.set(uploadHistoryAtom, []);
   sharedStore.set(uploadQueueAtom, []);
-  const id = uploadQueue.addToQueue({ source: "local", fileName: "b.mp4", file, status: "failed" });
+  uploadQueue.addToQueue({ source: "local", fileName: "b.mp4", file, status: "failed" });
+  const listed = sharedStore.get(uploadQueueAtom);
   retryAll();
-  expect(sharedStore.get(uploadQueueAtom)).toEqual([]);
-  await vi.waitFor(() => {
-    expect(sharedStore.get(uploadQueueAtom)).toMatchObject([
-      { id, fileName: "b.mp4", file, status: "failed" },
-    ]);
-  });
+  expect(sharedStore.get(uploadQueueAtom)).toBe(listed);
+  await vi.waitFor(() => expect(logged).toHaveBeenCalled());
+  expect(sharedStore.get(uploadQueueAtom)).toBe(listed);
 });

@@ -1,6 +1,8 @@
 import { useMemo } from "react";
+import { damApi } from "../../api/damApi";
 import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
+import { retryPress } from "../../lib/retry";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
@@ -57,17 +59,20 @@ function retry(row: ReadyItem): void {
     askToReAddFile(row.name);
     return;
   }
+  uploadAnew(row, file, localFilePath).catch((error: unknown) => {
+    console.error("[useReadyToPresentItems] Failed to retry the upload:", error);
+    showFileNotAdded();
+  });
+}
+
+async function uploadAnew(row: ReadyItem, file: File, localFilePath?: string): Promise<void> {
+  // The row stays until the service answers: that it was away is often why the upload has failed.
+  await retryPress(() => damApi.checkFileExists(file.name));
+  // The first click of a double-click has done the rest.
+  if (!findUpload(row)) return;
   // Otherwise the file that is gone could still be presented, and the new upload would not select itself.
   deselectDamFile(DamType.LOCAL, row.id);
   // What the failed upload left at the service would make it refuse the name.
-  remove(row)
-    .then(() => uploadQueue.addFilesToQueue([file], localFilePath))
-    .catch((error: unknown) => {
-      console.error("[useReadyToPresentItems] Failed to retry the upload:", error);
-      // Under its key, by which the next try cancels what the service may still hold of it.
-      const { id: providerAssetId, name: fileName, thumbnailUrl } = row;
-      const facts = { providerAssetId, file, fileSize: file.size, localFilePath, thumbnailUrl };
-      uploadQueue.addToQueue({ source: DamType.LOCAL, fileName, status: "failed", ...facts });
-      showFileNotAdded();
-    });
+  await remove(row);
+  await uploadQueue.addFilesToQueue([file], localFilePath);
 }
