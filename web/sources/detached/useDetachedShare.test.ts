@@ -13,7 +13,8 @@ it.each([
   ["a sign-out in another window", "io server disconnect", false, 1],
   ["a node of the service that ends", "io server disconnect", true, 0],
   ["a lost network", "transport close", false, 0],
-])("tells %s from other ends of the connection", async (_what, reason, isSignedIn, calls) => {
+  ["a node that doesn't know the session yet", "io server disconnect", false, 0, "b"],
+])("tells %s from other ends of the connection", async (_what, reason, isSignedIn, calls, next = "") => {
   const session = vi.spyOn(authApi, "getMe");
   if (isSignedIn) session.mockResolvedValue({ id: "iris" } as SessionUser);
   else session.mockRejectedValue(testRefusal(401));
@@ -22,6 +23,7 @@ it.each([
   const leave = vi.fn();
   const unsubscribe = onSignedOut(leave);
   testSocket().lose(reason);
+  if (next) testSocket().open(next);
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(leave).toHaveBeenCalledTimes(calls);
   unsubscribe();

@@ -30,7 +30,8 @@ export function onSignedOut(listener: () => void): () => void {
     const check = async (reason: string) => {
       if (reason !== "io server disconnect") return;
       const user = await checkSession().catch(() => undefined);
-      if (user === null) listener();
+      // During a deployment, each new node can deny the session for a moment: a connection proves that it is there.
+      if (user === null && !socket.connected) listener();
     };
     socket.on("disconnect", check);
     return () => void socket.off("disconnect", check);
