@@ -1,21 +1,17 @@
 // @vitest-environment jsdom
 import { EventEmitter } from "node:events";
 import { expect, it, vi } from "vitest";
-import type { SourceAnnotations } from "../../api/annotationsApi";
 import { annotationsApi } from "../../api/annotationsApi";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
-import { heldRoomAtom } from "../../stores/activityState";
-import { sharedStore } from "../../stores/sharedStore";
-import { startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { toast } from "../../ui/toast";
 import type { NotesSocket } from "./saveDrawings";
 import { shareComments } from "./shareComments";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
-async function startSharing(annotations: SourceAnnotations["annotations"] = []) {
-  vi.spyOn(annotationsApi, "getSourceAnnotations").mockResolvedValue({ annotations, untimed: 0 });
+async function startSharing() {
+  vi.spyOn(annotationsApi, "getSourceAnnotations").mockResolvedValue({ annotations: [], untimed: 0 });
   const emitWithAck = vi.fn(async () => ({ ok: true }));
   const socket = Object.assign(new EventEmitter(), { connected: true, timeout: () => ({ emitWithAck }) });
   connectWebSocket("iris");
@@ -48,23 +44,3 @@ it("takes the comments from the room also when it ends during an outage", async 
   sharing.abort();
   expect(clear).toHaveBeenCalledWith({ roomId: "7" });
 });
-
-it.each([true, false])(
-  "viewers get the images of comments, unless the film is encrypted (%s)",
-  async (isEncrypted) => {
-    const fetchImage = vi
-      .spyOn(annotationsApi, "getSourceAnnotationAttachment")
-      .mockRejectedValue(new Error());
-    startProtectionRecord.write(isEncrypted ? "drm" : "");
-    sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
-    const attachments = [{ id: "still", name: "still.png", viewable: true }];
-    const { emitWithAck, sharing } = await startSharing([{ id: "1", mediaTimeSec: 2, attachments }]);
-    await new Promise((resolve) => setTimeout(resolve));
-    sharing.abort();
-    sharedStore.set(heldRoomAtom, null);
-    const published = { annotations: [{ attachments: [{ viewable: !isEncrypted }] }] };
-    expect(emitWithAck.mock.calls).toMatchObject([["source-annotations-publish", published]]);
-    expect(fetchImage).toHaveBeenCalledTimes(isEncrypted ? 0 : 1);
-    fetchImage.mockRestore();
-  },
-);

@@ -3,9 +3,7 @@ import { annotationsApi } from "../../api/annotationsApi";
 import { annotationAcks, SourceAnnotationsEvent } from "../../realtime/events/annotations";
 import { requestReply } from "../../realtime/requestReply";
 import { onEachConnection } from "../../realtime/socket";
-import { sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";
-import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { toast } from "../../ui/toast";
 import type { AnnotationTarget } from "./annotationTarget";
 import { requestErrorText } from "./noteErrors";
@@ -29,15 +27,6 @@ export const flattenViewableAttachments = ({ annotations }: Pick<SourceAnnotatio
       attachments.filter(({ viewable }) => viewable).map(({ id, name }) => ({ id, name, commentId })),
     )
     .slice(0, MAX_SHARED_IMAGES);
-
-/** Most are stills of the film, and viewers could save them: of an encrypted one they open only in the tool. */
-const withoutImages = ({ annotations, untimed }: SourceAnnotations): SourceAnnotations => ({
-  untimed,
-  annotations: annotations.map((comment) => ({
-    ...comment,
-    attachments: comment.attachments.map((attachment) => ({ ...attachment, viewable: false })),
-  })),
-});
 
 /** Keeps the tool's comments on a file, and their images, in the room until the signal ends it. */
 export function shareComments(
@@ -77,7 +66,6 @@ export function shareComments(
       return;
     }
     if (signal.aborted) return;
-    if (sharedStore.get(isPresentedWithDrmAtom)) comments = withoutImages(comments);
     const text = JSON.stringify(comments);
     if (text !== published) {
       const reply = await requestReply(
