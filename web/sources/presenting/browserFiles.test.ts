@@ -4,6 +4,7 @@ import { damApi } from "../../api/damApi";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore } from "../../stores/sharedStore";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { bufferBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, but ends no presentation of it (%s)", async (isStarted) => {
@@ -17,4 +18,12 @@ it.each([false, true])("uploads a file instead, but ends no presentation of it (
   expect(stop).toHaveBeenCalledTimes(isStarted ? 0 : 1);
   expect(sharedStore.get(localFileListAtom).files).toHaveLength(isStarted ? 1 : 0);
   browserFileList.clear();
+});
+
+it("uploads a file once for a double-click", async () => {
+  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  sharedStore.set(uploadQueueAtom, []);
+  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
+  await Promise.all([bufferBrowserFile(entry?.id ?? ""), bufferBrowserFile(entry?.id ?? "")]);
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
 });

@@ -110,7 +110,10 @@ async function addFilesToQueue(
       fresh.push(file);
     }
   }
-  return fresh.map((file) => {
+  // The first click of a double-click has queued it meanwhile.
+  const queued = new Set(sharedStore.get(uploadQueueAtom).map(({ file }) => file));
+  const added = fresh.filter((file) => !queued.has(file));
+  return added.map((file) => {
     const id = append({
       source: DamType.LOCAL,
       fileName: file.name,
