@@ -28,7 +28,7 @@ function openStage() {
 const points = [{ x: 0, y: 0, timestamp: 0 }];
 const marks = () => stage.strokes.getStrokes().map(({ id }) => id);
 
-it("shows what the same person draws on another device, and an echo once", () => {
+it("shows what the same person draws and clears on another device, and an echo once", () => {
   sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
   openStage();
   const own = stage.handleStrokeComplete({ points });
@@ -36,6 +36,8 @@ it("shows what the same person draws on another device, and an echo once", () =>
     socket.emit("draw-stroke", { streamId: "7", userId: "iris", stroke: { ...own, id } });
   }
   expect(marks()).toEqual([own.id, "elsewhere"]);
+  socket.emit("clear-all", { streamId: "7", initiatorId: "iris" });
+  expect(marks()).toEqual([]);
 });
 
 it.each(["switch-source", "dam-source-changed"])("%s takes the marks on the former source away", (change) => {

@@ -38,12 +38,12 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
     };
     const stops = [
       onEvents(socket, drawingEvents.toPage, {
-        // Also this person's own: they may have drawn them on another device. An echo replaces its stroke.
+        // Also this person's own: they may draw and clear on another device. An echo replaces its stroke.
         "draw-stroke": (message) => {
           if (isHere(message)) strokes.addStroke(message.stroke);
         },
         "clear-all": (message) => {
-          if (isHere(message) && message.initiatorId !== userId) strokes.clear();
+          if (isHere(message)) strokes.clear();
         },
         "sync-strokes": (message) => {
           if (!isHere(message)) return;
@@ -56,7 +56,7 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [socket, streamId, userId, strokes]);
+  }, [socket, streamId, strokes]);
 
   return useMemo(() => {
     const origin = { roomId: meetingId, userId, streamId: streamId ?? undefined };
