@@ -1,5 +1,4 @@
 // @vitest-environment jsdom
-// @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
@@ -37,6 +36,8 @@ test("an outage takes the mark from nobody who has one, and a refusal does", asy
   });
   for (const [status, expected] of [
     [503, { hasFailed: false, watermark: { bitmapContent: "image" } }],
+    // From a new node that doesn't know the session yet.
+    [401, { hasFailed: false, watermark: { bitmapContent: "image" } }],
     [403, { hasFailed: true, watermark: null }],
   ] as const) {
     request.mockRejectedValue(testRefusal(status));

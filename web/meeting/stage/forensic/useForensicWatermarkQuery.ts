@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import type { ForensicWatermark } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
-import { isOutage } from "../../../lib/retry";
+import { mayPass } from "../../../lib/retry";
 
 export interface DecodedWatermark extends ForensicWatermark {
   bitmapContent: ImageBitmap;
@@ -49,8 +49,8 @@ export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) 
     // The video can be watched in picture-in-picture while the page is hidden.
     refetchIntervalInBackground: true,
   });
-  // Whoever watches goes on with the former image during an outage: it still names them.
-  const isLost = error !== null && !(data && isOutage(error));
+  // Whoever watches goes on with the former image while the service is away or being renewed: it still names them.
+  const isLost = error !== null && !(data && mayPass(error));
   const hasFailed = isLost || (data === undefined && errorUpdateCount > 0);
   return { watermark: hasFailed ? null : (data ?? null), hasFailed };
 }
