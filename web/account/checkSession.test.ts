@@ -4,6 +4,7 @@ import { authApi } from "../api/authApi";
 import { ApiError } from "../api/errors";
 import { testRefusal } from "../api/testRefusal";
 import { setSessionBearer } from "../platform/sessionBearer";
+import { heldRoomAtom } from "../stores/activityState";
 import type { SessionUser } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { signedInMark } from "../stores/signedInMark";
@@ -60,6 +61,16 @@ test.each<
   await vi.advanceTimersByTimeAsync(100_000);
   expect(await outcome).toEqual([answer, at]);
   expect(signedInMark.isSet()).toBe(isSignedInHere && answer !== "nobody");
+});
+
+test("lets no node that doesn't know a presenter yet end what they present", async () => {
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+  answerUntil(11, DENIED);
+  const user = checkSession();
+  await vi.advanceTimersByTimeAsync(12_000);
+  await expect(user).resolves.toBe(IRIS);
+  expect(signedInMark.isSet()).toBe(true);
+  sharedStore.set(heldRoomAtom, null);
 });
 
 test("says after a minute that the service is silent, and asks at once when somebody wants it", async () => {

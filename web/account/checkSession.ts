@@ -7,6 +7,8 @@ import { mayPass } from "../lib/retry";
 import { untilAborted } from "../lib/untilAborted";
 import { getSessionBearer, isGuestBearer, sessionBearerEpoch } from "../platform/sessionBearer";
 import type { SessionUser } from "../stores/identityState";
+import { isPresentingAtom } from "../stores/presentation";
+import { NEW_NODE_MS } from "../stores/serviceDelays";
 import { atom, sharedStore } from "../stores/sharedStore";
 import { signedInMark } from "../stores/signedInMark";
 import { isSignOutUnsent } from "../stores/unsentSignOut";
@@ -18,6 +20,8 @@ import { askOutsideSignOut } from "./signingOut";
  * whose session has ended waits this long for the sign-in page.
  */
 const DENIED_DELAYS_MS = [2_000, 6_000];
+/** The sign-in page ends what this page presents. So a presenter waits until every node must know the session. */
+const PRESENTER_DENIED_DELAYS_MS = [NEW_NODE_MS / 6, NEW_NODE_MS / 3, NEW_NODE_MS / 2];
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 10_000;
 /** Somebody new gets the sign-in page also while the service is away. */
@@ -103,7 +107,8 @@ async function askUntilAnswered(signal: AbortSignal): Promise<SessionUser | null
 
     const failure = failureOf(error);
     if (failure === "unauthorized" || failure === "refused") {
-      const delayMs = isSignedInHere() ? DENIED_DELAYS_MS[denials] : undefined;
+      const delaysMs = sharedStore.get(isPresentingAtom) ? PRESENTER_DENIED_DELAYS_MS : DENIED_DELAYS_MS;
+      const delayMs = isSignedInHere() ? delaysMs[denials] : undefined;
       if (delayMs === undefined) {
         signedInMark.remove();
         return null;
