@@ -5,7 +5,6 @@ import { postToWindows } from "../../platform/windowChannel";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
-import { getSocket } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -21,7 +20,13 @@ import {
 } from "../detached/popupWindow";
 import { detachedMeetingIdAtom, isDetachedLiveAtom } from "../presenting/detachedPipeline";
 import { presentInstead } from "../presenting/presenting";
-import { focusOpenPopup, isSharingScreen, launched, warnAlreadySharing } from "./launchedWindow";
+import {
+  focusOpenPopup,
+  isSharingScreen,
+  launched,
+  registerLaunchedWindow,
+  warnAlreadySharing,
+} from "./launchedWindow";
 
 /** An old window in Teams gets this long to close. */
 const TEAMS_REOPEN_WAIT_MS = 2_000;
@@ -77,10 +82,9 @@ async function toggleBrowserBufferedShare(): Promise<void> {
   });
 }
 
-/** The service then tells the window when this page is gone. */
 function registerPopup(): void {
   launched.isOpen = true;
-  getSocket()?.emit("register-popup", {});
+  registerLaunchedWindow();
 }
 
 async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {

@@ -1,4 +1,5 @@
 import { isScreensharingAtom } from "../../publishing/whip/screenshareState";
+import { getSocket } from "../../realtime/socket";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { focusScreensharePopup } from "../detached/popupWindow";
@@ -10,6 +11,11 @@ export const launched = {
   /** Missing where the meeting client opened it. */
   handle: null as Window | null,
 };
+
+/** The service then tells the window when this page is gone, which it sees by the connection that registered. */
+export function registerLaunchedWindow(): void {
+  if (launched.isOpen) getSocket()?.emit("register-popup", {});
+}
 
 export function closeLaunchedWindow(): void {
   try {

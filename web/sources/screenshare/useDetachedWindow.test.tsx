@@ -1,7 +1,13 @@
 // @vitest-environment jsdom
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
+import { launched } from "./launchedWindow";
 import { useDetachedWindow } from "./useDetachedWindow";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -28,4 +34,19 @@ it.each([
   window.dispatchEvent(new Event("pagehide"));
   expect(posted).toEqual(messages);
   root.unmount();
+});
+
+it("registers its window with each connection, by which the service sees that the meeting is gone", () => {
+  connectWebSocket("iris");
+  const registered = vi.fn();
+  testSocket().on("register-popup", registered);
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(<Meeting />));
+  testSocket().open("1");
+  expect(registered).not.toHaveBeenCalled();
+  launched.isOpen = true;
+  testSocket().open("2");
+  expect(registered).toHaveBeenCalledOnce();
+  root.unmount();
+  disconnectWebSocket();
 });

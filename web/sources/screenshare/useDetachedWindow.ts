@@ -8,6 +8,7 @@ import {
 } from "../../policy/securityState";
 import { SCREENSHARE_FAILED } from "../../publishing/whip/screensharePipeline";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { onEachConnection } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -28,7 +29,7 @@ import {
   setDetachedCapture,
 } from "../presenting/detachedPipeline";
 import { presentInstead } from "../presenting/presenting";
-import { closeLaunchedWindow } from "./launchedWindow";
+import { closeLaunchedWindow, registerLaunchedWindow } from "./launchedWindow";
 
 /** Null until the workspace's rules are known: the first ones are no change. */
 const protectionAtom = atom((get) =>
@@ -61,6 +62,7 @@ function followDetachedWindow(meetingId: string): () => void {
   sharedStore.set(detachedMeetingIdAtom, meetingId);
   const ends = [
     keepAnnouncingMeetingAlive(meetingId),
+    onEachConnection(registerLaunchedWindow),
     subscribeHandoff(meetingId, {
       "capture-ready": ({ label = null, hasAudio, restore }) => {
         setDetachedCapture({ label, hasAudio });
