@@ -13,7 +13,8 @@ export function participantsPanel(page: Page) {
     },
     async close() {
       // A row that moves in the list takes its permissions along, and the Escape for them closes the panel.
-      await button("Close")
+      await page
+        .getByRole("button", { name: "Close", exact: true })
         .click({ timeout: 5_000 })
         .catch(() => {});
       await page.getByRole("heading", { name: "Participants" }).waitFor({ state: "detached" });
@@ -31,6 +32,7 @@ export function participantsPanel(page: Page) {
       await button(new RegExp(`^${permission}`)).click();
       await page.getByRole("menuitemradio", { name: audience }).click();
       await button("Save").click();
+      await page.getByRole("dialog", { name: "Participant permissions" }).waitFor({ state: "detached" });
     },
   };
 }
