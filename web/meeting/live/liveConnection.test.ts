@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testRefusal } from "../../api/testRefusal";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { GatewayRefusal } from "../../webrtc/janusMessages";
 import type { UnhealthyReason } from "./health";
@@ -55,7 +56,7 @@ afterEach(() => {
 
 async function open(
   prepare: (client: FakeClient) => void = silent,
-  { hasNoToken = false, canReceive = true, random = 0.5 } = {},
+  { tokenError = null as Error | null, canReceive = true, random = 0.5 } = {},
 ) {
   const built: FakeClient[] = [];
   /** Seconds after the start at which each attempt began. */
@@ -67,7 +68,7 @@ async function open(
     token: 0,
     pin: "1",
     refusal: null as Error | null,
-    hasNoToken,
+    tokenError,
     errors: [] as unknown[],
   };
   const connection = new LiveConnection<FakeClient>({
@@ -79,7 +80,7 @@ async function open(
       return client;
     },
     fetchToken: async () => {
-      if (state.hasNoToken) throw new Error("503");
+      if (state.tokenError) throw state.tokenError;
       return `token-${++state.token}`;
     },
     watch: async () => {
@@ -350,14 +351,20 @@ test("viewers of one gateway come back at different moments", async () => {
   ]);
 });
 
-test("joins a room once there is a token", async () => {
-  const { state, pass, rooms } = await open(silent, { hasNoToken: true });
-  expect([rooms(), state.errors]).toEqual([[], ["503"]]);
-  state.hasNoToken = false;
-  await pass(2);
-  expect([rooms(), state.errors]).toEqual([["1"], ["503", undefined]]);
+test("joins a room once there is a token, and reports only a failure that no retry can change", async () => {
+  const away = await open(silent, { tokenError: testRefusal(503) });
+  const refused = await open(silent, { tokenError: testRefusal(400) });
+  expect([away.state.errors, refused.state.errors]).toEqual([[], ["status 400"]]);
+  away.state.tokenError = null;
+  refused.state.tokenError = null;
+  await away.pass(2);
+  expect([away.rooms(), refused.rooms(), refused.state.errors]).toEqual([
+    ["1"],
+    ["1"],
+    ["status 400", undefined],
+  ]);
 
-  const other = await open(silent, { hasNoToken: true });
+  const other = await open(silent, { tokenError: testRefusal(400) });
   other.want({ streams: [{ ...stream("1"), streamType: "dam" }] });
-  expect(other.state.errors, "a file needs none").toEqual(["503", undefined]);
+  expect(other.state.errors, "a file needs none").toEqual(["status 400", undefined]);
 });

@@ -1,6 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { apiErrorStatus } from "../../api/errors";
+import { mayPass } from "../../lib/retry";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import { classifyJanusError } from "../../webrtc/janusHandle";
@@ -181,6 +182,8 @@ export class LiveConnection<Client extends ViewingClient> {
       firstPicture.failed(target.roomId, "auth_janus_failed", apiErrorStatus(error));
       this.retries.noteFailure(target.roomId, "got no token");
       this.armRetry();
+      // The error screen asks for a reload, which helps only against what no retry can change.
+      if (mayPass(error)) return;
       throw error;
     }
     // The target can have changed meanwhile; its own run then does the rest.
