@@ -27,3 +27,20 @@ it("uploads a file once for a double-click", async () => {
   await Promise.all([bufferBrowserFile(entry?.id ?? ""), bufferBrowserFile(entry?.id ?? "")]);
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
 });
+
+it.each([
+  ["is taken off the list once its upload is complete", "completed", 1],
+  ["is uploaded again once its upload has failed", "failed", 2],
+] as const)("a file that was presented while it was queued %s", async (_what, status, uploads) => {
+  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  sharedStore.set(uploadQueueAtom, []);
+  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
+  const buffered = bufferBrowserFile(entry?.id ?? "");
+  browserFileList.setPresenting(entry?.id ?? null);
+  await buffered;
+  browserFileList.setPresenting(null);
+  sharedStore.set(uploadQueueAtom, (queue) => queue.map((item) => ({ ...item, status })));
+  await bufferBrowserFile(entry?.id ?? "");
+  expect(sharedStore.get(localFileListAtom).files).toEqual([]);
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(uploads);
+});

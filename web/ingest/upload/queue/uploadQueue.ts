@@ -95,7 +95,10 @@ async function addPoster(id: string, file: File): Promise<void> {
   else uploadQueue.updateItem(id, { thumbnailUrl });
 }
 
-/** Skips files that the service is still processing. Rejects, adding nothing, when it can't be asked. */
+/**
+ * Returns the files with their items' ids, also those that were queued already. Skips files that the service is still
+ * processing. Rejects, adding nothing, when it can't be asked.
+ */
 async function addFilesToQueue(
   files: readonly File[],
   localFilePath?: string,
@@ -110,10 +113,12 @@ async function addFilesToQueue(
       fresh.push(file);
     }
   }
-  // The first click of a double-click has queued it meanwhile.
-  const queued = new Set(sharedStore.get(uploadQueueAtom).map(({ file }) => file));
-  const added = fresh.filter((file) => !queued.has(file));
-  return added.map((file) => {
+  return fresh.map((file) => {
+    // An earlier press has added it.
+    const queued = sharedStore
+      .get(uploadQueueAtom)
+      .find((item) => item.file === file && item.status !== "failed");
+    if (queued) return { id: queued.id, file };
     const id = append({
       source: DamType.LOCAL,
       fileName: file.name,
