@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import { SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -60,7 +61,8 @@ const times = (count: number, error: Error): Failure[] => Array.from({ length: c
 const outage = new HttpStatusError(503);
 const broken = new Error("FFmpeg remux failed");
 const stalledOn = (what: "encoding" | "uploading") => new UploadStalledError(180_000, `${what} segment 0`);
-const keyOutage = new DrmUploadError(undefined, { cause: outage });
+const withoutKey = (status: number) => new DrmUploadError(undefined, { cause: testRefusal(status) });
+const keyOutage = withoutKey(503);
 
 it.each<[string, Failure[], string]>([
   ["gives up on a refused file", [[new SourceAnalysisError(), 0]], "b@0"],
@@ -81,6 +83,14 @@ it.each<[string, Failure[], string]>([
       [keyOutage, 0],
     ],
     "a@1 a@3",
+  ],
+  [
+    "also when a new node doesn't know the session yet",
+    [
+      [outage, 2],
+      [withoutKey(401), 0],
+    ],
+    "a@0 a@1",
   ],
   ["gives up after five runs without a new segment", times(5, broken), "a@1 a@3 a@7 a@15 b@15"],
   ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91"],

@@ -1,6 +1,7 @@
 import { backoffMs } from "../../../lib/backoff";
 import { errorMessage } from "../../../lib/errorMessage";
 import { isVideoFileName } from "../../../lib/fileNames";
+import { mayPass } from "../../../lib/retry";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { preventFreezing } from "../../../platform/preventFreezing";
@@ -86,10 +87,10 @@ export class UploadQueueProcessor {
     const hasAdvanced = confirmedSegments > current.confirmedSegments;
     const isRestart = current.confirmedSegments > 0 || current.failedRuns > 0;
     // During the outage that caused this restart, a failed key request says nothing about the key.
-    const isKeyOutage = isRestart && error instanceof DrmUploadError && isOutage(error.cause);
+    const isKeyOutage = isRestart && error instanceof DrmUploadError && mayPass(error.cause);
     if (hasAdvanced) Object.assign(current, { confirmedSegments, failedRuns: 0, fruitlessRuns: 0 });
     else current.failedRuns += 1;
-    const isNoFaultOfFile = isOutage(error) || isKeyOutage || isStalledOnNetwork(error);
+    const isNoFaultOfFile = isOutage(isKeyOutage ? error.cause : error) || isStalledOnNetwork(error);
     if (!hasAdvanced && !isNoFaultOfFile) current.fruitlessRuns += 1;
 
     const hasFailed = (isPermanent(error) && !isKeyOutage) || current.fruitlessRuns >= MAX_FRUITLESS_RUNS;
