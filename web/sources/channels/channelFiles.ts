@@ -35,6 +35,7 @@ import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { selectDamFile } from "../files/damFileSelection";
+import { showFileNotAdded } from "../files/useLocalFileSelect";
 import type { ReadyItem } from "../rows/readyItem";
 import type { MediaPackageRowContext } from "../rows/readyItems";
 
@@ -114,6 +115,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   }
   await endPresentationOf(item);
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
+  else showFileNotAdded();
 }
 
 /** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */
