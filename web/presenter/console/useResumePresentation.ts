@@ -59,6 +59,8 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   hasTriedResume = true;
   const isComplete = await checkDamAssetCompleted(assetId, damType);
   const upload = isComplete ? null : await resumeBufferedUploadItem(assetId, damType);
+  // Something else may have been started meanwhile, which `stopOrphan` would end.
+  if (!ownSeat.isLeftover(listedPresentation(own))) return;
   // Nobody could finish or stop what the room shows.
   if (!isComplete && !upload) return stopOrphan(own);
   if (!ownSeat.resume("buffered", { sourceType: "desktop" })) return;
