@@ -87,6 +87,17 @@ it("stops the engine without waiting for a service that doesn't respond", async 
   expect(isWaiting()).toBe(false);
 });
 
+it("doesn't let a film play on for the presenter alone when its gateway is lost", async () => {
+  const { selectSource, startStreaming, stopStreaming, held, report, engineSource } = stage();
+  await selectSource({ type: "file", filePath: "/film.mp4" });
+  await startStreaming();
+  Object.assign(engineSource().playback ?? {}, { isPlaying: true, currentTime: 12 });
+  await report("disconnected");
+  held.lose();
+  await stopStreaming("connection-lost");
+  expect(engineSource().playback?.currentTime).toBe(0);
+});
+
 it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
   [
     "the engine's reason",

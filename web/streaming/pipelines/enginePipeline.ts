@@ -128,7 +128,9 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       }
       await stopEngine();
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
-      if (roomId && isFile) await rewindFile(deps.engine());
+      // A presentation that was lost has no room any more, and its film would play on for the presenter alone.
+      const isLost = endReason !== "stop" && endReason !== "switch";
+      if (isFile && (roomId || isLost)) await rewindFile(deps.engine());
     } finally {
       endUserStop();
     }
