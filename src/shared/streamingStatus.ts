@@ -1,4 +1,4 @@
-/** Also the end of a start that was stopped: the page keeps quiet about this text. */
+/** Also the result of a start that was stopped, which the page doesn't show. */
 export const JOIN_TIMEOUT_TEXT = "Timeout waiting for room join";
 
 export const CONNECTION_LOST_TEXT = "Connection to streaming server lost";

@@ -110,9 +110,9 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
     [],
   ],
   [
-    "nothing of a stop that came first",
+    "that the gateway doesn't respond",
     { publish: async () => ({ success: false, error: JOIN_TIMEOUT_TEXT }) },
-    [],
+    [`error: Failed to toggle stream: ${JOIN_TIMEOUT_TEXT}`],
   ],
   [
     "a lost answer",

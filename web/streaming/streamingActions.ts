@@ -1,4 +1,4 @@
-import { JOIN_TIMEOUT_TEXT, type StreamingStatus } from "../../src/shared/streamingStatus";
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
@@ -232,8 +232,7 @@ export type StreamingActions = ReturnType<typeof createStreamingActions>;
 const isWorthShowing = (error: unknown) =>
   !(error instanceof SurfacedStreamingError) &&
   !isCrossWorkspaceCancel(error) &&
-  !ROUTINE_RACES.test(errorMessage(error, "")) &&
-  !errorMessage(error, "").includes(JOIN_TIMEOUT_TEXT);
+  !ROUTINE_RACES.test(errorMessage(error, ""));
 
 /** The selection; for a local file that is to be buffered, its stored copy once that is playable. */
 function sourceToPresent(): SelectedSource | null {
