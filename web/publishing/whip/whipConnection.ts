@@ -3,6 +3,7 @@ import {
   waitForIceGathering,
 } from "../../analytics/connection-telemetry/waitForIceGathering";
 import { delay } from "../../lib/delay";
+import { retry } from "../../lib/retry";
 import {
   getScreenshareBitrateOverride,
   subscribeScreenshareBitrate,
@@ -60,7 +61,7 @@ const firstLive = (tracks: MediaStreamTrack[]) => tracks.find(({ readyState }) =
 
 /** Sends a capture to the media server. Resolves once media flows, or has had its time to. */
 export async function openWhipConnection(options: WhipConnectionOptions): Promise<WhipConnection> {
-  const { capture, iceServers, ingestUrl, serverAddress, signal } = options;
+  const { capture, iceServers, serverAddress, signal } = options;
   const browser = browserTraits();
   const video = firstLive(capture.getVideoTracks());
   if (!video) throw captureEnded();
@@ -106,7 +107,7 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   console.info(
     `[WhipScreenshare] ICE gather: ${gathering.end} after ${gathering.waitMs} ms, relay in offer: ${offersRelay ? "yes" : "no"}; ${hidden} mDNS candidates left out`,
   );
-  const answer = await postOffer(ingestUrl, withoutMdnsCandidates(local), signal);
+  const answer = await sendOffer(options, withoutMdnsCandidates(local));
   signal.throwIfAborted();
   const { sdp: answerSdp, usingGA } = filterWhipAnswerCandidates(answer, serverAddress);
   console.info(
@@ -188,6 +189,30 @@ const limitSender = (sender: ScreenshareSender, maxBitrate: number) =>
     parameters.degradationPreference = "maintain-resolution";
   });
 
+class OfferRefusal extends Error {
+  constructor(readonly status: number) {
+    super(`WHIP POST failed: ${status}`);
+  }
+}
+
+/** While the service is being renewed it takes no offer, and makes no cookie, without which it refuses one afterwards. */
+const AWAY: readonly number[] = [401, 403, 502, 503, 504];
+const isAway = (error: unknown) =>
+  error instanceof OfferRefusal ? AWAY.includes(error.status) : error instanceof TypeError;
+
+/** Returns the SDP answer. The seat is taken by now, so a service that is away for some seconds is waited for. */
+export const sendOffer = (
+  { ingestUrl, authorize, signal }: Pick<WhipConnectionOptions, "ingestUrl" | "authorize" | "signal">,
+  offer: string,
+): Promise<string> =>
+  retry(
+    async (attempt) => {
+      if (attempt > 0) await authorize();
+      return postOffer(ingestUrl, offer, signal);
+    },
+    { attempts: 4, delayMs: (attempt) => (attempt + 1) * 1_000, shouldRetry: isAway, signal },
+  );
+
 async function postOffer(url: string, body: string, signal: AbortSignal): Promise<string> {
   const timeout = AbortSignal.timeout(WHIP_POST_TIMEOUT_MS);
   try {
@@ -197,7 +222,7 @@ async function postOffer(url: string, body: string, signal: AbortSignal): Promis
       body,
       signal: AbortSignal.any([signal, timeout]),
     });
-    if (!response.ok) throw new Error(`WHIP POST failed: ${response.status}`);
+    if (!response.ok) throw new OfferRefusal(response.status);
     return await response.text();
   } catch (error) {
     if (timeout.aborted)
