@@ -247,6 +247,18 @@ it("frees the seat of a video that broke off, if nobody else has taken it in ten
   expect(page.log).toEqual(["release R c1"]);
 });
 
+it("ends a release that the stop of another page's presentation has made needless: the next start may get the room", async () => {
+  const page = openPage();
+  await page.present();
+  page.answers.push(503);
+  void page.release();
+  await page.pass(0);
+  await page.releaseListed("S");
+  await page.present();
+  await page.pass(5_000);
+  expect(page.log).not.toContain("release R c1");
+});
+
 it("a stop during the lock frees the seat that comes, unless another start waits for it", async () => {
   const grants: (() => void)[] = [];
   const lock = () =>

@@ -483,6 +483,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     /** Releases the seat of another page, which the presenter sees in the service's list and wants to end. */
     releaseListed(roomId: string): Promise<SeatRelease> {
       if (leftover?.roomId === roomId) leftover = null;
+      dropRelease();
       const until = now() + SEAT_LIFE_MS;
       // After an outage the room may be the next presentation's: this is not repeated then.
       const call = new AbortController();
