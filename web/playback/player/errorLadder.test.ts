@@ -75,11 +75,6 @@ test.each<[rule: string, error: Partial<ErrorData>, expected: string]>([
     keySystem(Detail.KEY_SYSTEM_SESSION_UPDATE_FAILED),
     "show This device can't play protected content. Try another browser or device., teardown",
   ],
-  [
-    "a license that doesn't come says so",
-    { ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED), response: { url: "", code: 500 } },
-    "show The protected video could not be unlocked. Check your connection and try again., teardown",
-  ],
 ])("%s", (_rule, error, expected) => expect(player().fail(error)).toBe(expected));
 
 test("media errors in quick succession climb the ladder; slower ones stay on its first rung", () => {
@@ -98,16 +93,23 @@ test("a reset re-creates the player at most every 15 s", () => {
   expect(outcomes).toEqual(["recreate", "recover", "recreate"]);
 });
 
-test("a refused license is requested once more, with a new cookie; a second refusal is final", () => {
+test.each([
+  [
+    "is refused, with a new cookie",
+    403,
+    "cookie a.m3u8, ",
+    "This protected video could not be licensed for this device.",
+  ],
+  [
+    "doesn't come",
+    500,
+    "",
+    "The protected video could not be unlocked. Check your connection and try again.",
+  ],
+])("a license is requested once more when it %s; a second failure is final", (_why, code, first, text) => {
   const { fail } = player();
-  const refusal = {
-    ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED),
-    response: { url: "", code: 403 },
-  };
-  expect([fail(refusal), fail(refusal)]).toEqual([
-    "cookie a.m3u8, recreate",
-    "cookie a.m3u8, show This protected video could not be licensed for this device., teardown",
-  ]);
+  const failure = { ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED), response: { url: "", code } };
+  expect([fail(failure), fail(failure)]).toEqual([`${first}recreate`, `${first}show ${text}, teardown`]);
 });
 
 test("a key that a new monitor restricts is tried once more", () => {

@@ -208,13 +208,14 @@ export class ErrorLadder {
   }
 
   /**
-   * hls.js asks for a license once. A refusal can be over as soon as the cookie or the event channel is renewed, and a
-   * key is restricted for a moment while a monitor that was plugged in negotiates its protection.
+   * hls.js asks for a license only at one moment. A refusal can be over as soon as the cookie or the event channel is
+   * renewed, an outage after a few seconds, and a key is restricted for a moment while a monitor that was plugged in
+   * negotiates its protection.
    */
   private retryLicense(error: ErrorData): boolean {
     const now = performance.now();
     const isRestricted = error.details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
-    if (!isRestricted && !isRefusedLicense(error)) return false;
+    if (!isRestricted && error.details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED) return false;
     if (now - this.lastLicenseRetryAt <= RECREATE_COOLDOWN_MS) return false;
     this.lastLicenseRetryAt = now;
     this.cancelRecovery();
