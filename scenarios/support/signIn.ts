@@ -9,11 +9,15 @@ export async function signIn(harness: Harness, person: BrowserContext, email: st
   assert.ok(answer.ok(), `${email} could not sign in: ${answer.status()}`);
   // A page that has seen them sign in doesn't take one node's refusal for the end of the session.
   if (harness.isRough) {
-    await person.addInitScript((origin) => {
-      // Empty documents have no storage.
-      if (window.origin !== origin || localStorage.getItem("had-session")) return;
-      for (const key of ["had-session", "tessavon-signed-in"]) localStorage.setItem(key, "true");
-    }, harness.origin);
+    const once = `had-session-${code}`;
+    await person.addInitScript(
+      ({ origin, once }) => {
+        // Empty documents have no storage.
+        if (window.origin !== origin || localStorage.getItem(once)) return;
+        for (const key of [once, "tessavon-signed-in"]) localStorage.setItem(key, "true");
+      },
+      { origin: harness.origin, once },
+    );
   }
 }
 
