@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
 import { promisify } from "node:util";
@@ -26,7 +26,8 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
   const all = [...(await Promise.all(folders.map((folder) => filesBelow(join(projectRoot, folder))))).flat()];
   for (const file of [...all, ...files.map((name) => join(projectRoot, name))]) {
     if (/\.test\.tsx?$/.test(file)) continue;
-    hash.update(file).update(await readFile(file));
+    // Every scenario starts with this, and over a thousand files `await readFile` takes ten times as long.
+    hash.update(file).update(readFileSync(file));
   }
   for (const [name, value] of Object.entries(process.env).sort()) {
     if (name.startsWith("VITE_") || name === "BUILD_ID") hash.update(`${name}=${value}`);
