@@ -94,22 +94,20 @@ test("a reset re-creates the player at most every 15 s", () => {
 });
 
 test.each([
+  ["refused to this device", 403, 1, "This protected video could not be licensed for this device."],
+  ["denied by a new node", 401, 4, "This protected video could not be licensed for this device."],
   [
-    "is refused, with a new cookie",
-    403,
-    "cookie a.m3u8, ",
-    "This protected video could not be licensed for this device.",
-  ],
-  [
-    "doesn't come",
-    500,
-    "",
+    "missing in an outage",
+    503,
+    4,
     "The protected video could not be unlocked. Check your connection and try again.",
   ],
-])("a license is requested once more when it %s; a second failure is final", (_why, code, first, text) => {
+])("a license that is %s is requested again before the viewer reads it", (_why, code, retries, text) => {
   const { fail } = player();
   const failure = { ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED), response: { url: "", code } };
-  expect([fail(failure), fail(failure)]).toEqual([`${first}recreate`, `${first}show ${text}, teardown`]);
+  const cookie = code < 500 ? "cookie a.m3u8, " : "";
+  const outcomes = Array.from({ length: retries + 1 }, () => fail(failure));
+  expect(outcomes).toEqual([...Array(retries).fill(`${cookie}recreate`), `${cookie}show ${text}, teardown`]);
 });
 
 test("a key that a new monitor restricts is tried once more", () => {

@@ -1,5 +1,6 @@
 import Hls, { type ErrorData } from "hls.js";
 import { reportedPath } from "../../platform/redactUrl";
+import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { ReadyState } from "../sync/bufferedRanges";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./drm/license";
 
@@ -60,6 +61,7 @@ export class ErrorLadder {
   private lastMediaErrorAt = NEVER;
   private lastResetRecreateAt = NEVER;
   private lastLicenseRetryAt = NEVER;
+  private licenseMissingSince = NEVER;
   private networkWindow: { url: string | undefined; startedAt: number; lastErrorAt: number } | undefined;
   private lastTracked: { detail: string; at: number } | undefined;
 
@@ -209,14 +211,16 @@ export class ErrorLadder {
 
   /**
    * hls.js asks for a license only at one moment. A refusal can be over as soon as the cookie or the event channel is
-   * renewed, an outage after a few seconds, and a key is restricted for a moment while a monitor that was plugged in
-   * negotiates its protection.
+   * renewed, and a key is restricted for a moment while a monitor that was plugged in negotiates its protection: one
+   * more try shows it. An outage, or a node that doesn't know the session yet, takes longer.
    */
-  private retryLicense(error: ErrorData): boolean {
+  private retryLicense({ details, response }: ErrorData): boolean {
+    const isRestricted = details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
+    if (!isRestricted && details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED) return false;
+    const patienceMs = isRestricted || response?.code === 403 ? 0 : NEW_NODE_MS;
     const now = performance.now();
-    const isRestricted = error.details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
-    if (!isRestricted && error.details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED) return false;
-    if (now - this.lastLicenseRetryAt <= RECREATE_COOLDOWN_MS) return false;
+    if (now - this.lastLicenseRetryAt > RECREATE_COOLDOWN_MS) this.licenseMissingSince = now;
+    else if (now - this.licenseMissingSince >= patienceMs) return false;
     this.lastLicenseRetryAt = now;
     this.cancelRecovery();
     this.recoveryTimeout = setTimeout(() => this.deps.onRequestRecreate(), NETWORK_RETRY_MS);
