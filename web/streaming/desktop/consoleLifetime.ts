@@ -7,13 +7,13 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../seat/ownSeat";
-import { isBufferedLiveAtom, isNativePublishActiveAtom } from "../store/liveState";
+import { isBufferedLiveAtom, isNativePublishActiveAtom, isScreenshareLiveAtom } from "../store/liveState";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
 
 /**
- * A computer that leaves its dock or changes its Wi-Fi is offline for some seconds, and the desktop app then publishes
- * again by itself. The service keeps the seat for half a minute.
+ * A computer that leaves its dock or changes its Wi-Fi is offline for some seconds. The desktop app then publishes again
+ * by itself, and a buffered screenshare goes on, or ends by itself. The service keeps the seat for half a minute.
  */
 const NETWORK_CHANGE_MS = 15_000;
 
@@ -40,7 +40,8 @@ export async function leaveWithTheApp(): Promise<void> {
 export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file or a scene from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom) || sharedStore.get(isMirisStreamingAtom)) return;
-  if (sharedStore.get(isNativePublishActiveAtom) && (await isOutageShort())) return;
+  const isSending = sharedStore.get(isNativePublishActiveAtom) || sharedStore.get(isScreenshareLiveAtom);
+  if (isSending && (await isOutageShort())) return;
   const isPublishing = sharedStore.get(isPresentingAtom);
   // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
