@@ -54,11 +54,15 @@ it("forgets a file that the service has removed", () => {
 });
 
 it.each([
-  ["goes on when only its copy for the other mode is removed", [{ assetId: "77" }], "1"],
-  ["ends with its own copy", [], null],
-])("a presented cloud file %s", async (_rule, prepared, roomId) => {
+  ["goes on when only its copy for the other mode is removed", async () => [{ assetId: "77" }], "1"],
+  ["goes on when the service doesn't say which copy is removed", () => Promise.reject(new Error("503")), "1"],
+  ["ends with its own copy", async () => [], null],
+])("a presented cloud file %s", async (_rule, getPrepared, roomId) => {
   vi.spyOn(toast, "warning").mockReturnValue();
-  const list = vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue(prepared as PreparedDamFile[]);
+  vi.spyOn(console, "error").mockReturnValue();
+  const list = vi
+    .spyOn(damApi, "getPreparedFiles")
+    .mockImplementation(getPrepared as () => Promise<PreparedDamFile[]>);
   setPublisherRoomId("1", { type: "dam", damFile: { assetId: "77", name: "a.mp4", damType: "box" } });
   socket.emit("dam-file-removed", { assetId: "77", damType: "box" });
   await vi.waitFor(() => expect(list).toHaveBeenCalledOnce());

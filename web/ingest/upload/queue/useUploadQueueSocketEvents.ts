@@ -100,7 +100,7 @@ function settleReset(occasion: string, reset: Promise<void>): void {
 /** The event names no copy: what viewers see goes on when a copy for the other mode is removed, or its preparation. */
 async function withdrawRemoved(assetId: string, damType: string | null | undefined): Promise<void> {
   if (isStorageProvider(damType)) {
-    const files = await retryPress(() => damApi.getPreparedFiles(damType, "s3")).catch(() => []);
+    const files = await retryPress(() => damApi.getPreparedFiles(damType, "s3"));
     if (files.some((file) => file.assetId === assetId)) return;
   }
   explainWithdrawal(isStoredFile(assetId));
