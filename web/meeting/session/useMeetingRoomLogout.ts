@@ -9,7 +9,7 @@ import { storeBufferedSource } from "../../streaming/store/publisherRecords";
 import { stopPresenting } from "../participants/stopPresenting";
 
 /** Signs out from the meeting; an own presentation ends first. */
-export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
+export function useMeetingRoomLogout(cleanupAllClients?: () => unknown) {
   const { logout, isLoading } = useLogout({ destroyJanusConnections: cleanupAllClients });
 
   const handleLogout = useCallback(async () => {

@@ -4,14 +4,18 @@ import { createMemoryRouter, RouterProvider } from "react-router";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
+import { heldRoomAtom } from "../../stores/activityState";
 import { currentIdentityAtom, guestCell, userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import "../../streaming/streaming";
 import { BlockScreen } from "./BlockScreen";
 
 it.each(["guest", "account"])("a refused %s is signed out before the sign-in page asks", async (who) => {
   vi.spyOn(meetingApi, "disconnect").mockResolvedValue();
   vi.spyOn(authApi, "clearGuestSession").mockResolvedValue();
   const logout = vi.spyOn(authApi, "logout").mockClear().mockResolvedValue();
+  const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
+  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered" });
   const ada = { id: "1", name: "Ada", email: "ada@acme.example" };
   if (who === "guest") sharedStore.set(guestCell, ada);
   else sharedStore.set(userCell, ada);
@@ -26,5 +30,6 @@ it.each(["guest", "account"])("a refused %s is signed out before the sign-in pag
   await vi.waitFor(() => expect(router.state.location.pathname).toBe("/login"));
   expect(sharedStore.get(currentIdentityAtom), "it would lead straight back").toBeNull();
   await vi.waitFor(() => expect(logout).toHaveBeenCalledTimes(who === "guest" ? 0 : 1));
+  expect(release, "another device presents that film").not.toHaveBeenCalled();
   root.unmount();
 });

@@ -1,5 +1,4 @@
 import { signInIntent } from "../../account/signInIntent";
-import { useLogout } from "../../account/useLogout";
 import { settings } from "../../platform/settings";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -8,6 +7,7 @@ import { StageNotice } from "../../ui/StageNotice";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
+import { useMeetingRoomLogout } from "../session/useMeetingRoomLogout";
 import { watchAgain } from "./watchAgain";
 
 /** Why the room on the stage may not be watched, and what would help. */
@@ -29,12 +29,12 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
 function useOtherSignIn(): () => Promise<void> {
   const { isGuest } = useMeetingIdentity();
   const signIn = useGuestSignIn();
-  const { logout } = useLogout();
+  const { handleLogout } = useMeetingRoomLogout();
   if (isGuest) return signIn;
   return () => {
     signInIntent.note();
     // The sign-in page would lead whoever is signed in straight back.
-    return logout();
+    return handleLogout();
   };
 }
 
