@@ -85,10 +85,6 @@ export class SegmentRefusedError extends MediaPackageError {
   }
 }
 
-/** Undefined when no response arrived. */
-export const mediaPackageStatus = (error: unknown): number | undefined =>
-  error instanceof MediaPackageError ? error.status : undefined;
-
 const PUT_ATTEMPTS = 3;
 const PREFETCHED_URLS = 12;
 

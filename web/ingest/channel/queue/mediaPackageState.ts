@@ -1,4 +1,5 @@
-import { mediaPackageApi, mediaPackageStatus } from "../../../api/mediaPackageApi";
+import { apiErrorStatus } from "../../../api/errors";
+import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
 import { deselectSource, isFileWith } from "../../../streaming/sources";
@@ -77,7 +78,7 @@ export async function releaseChannel(channelId: string): Promise<boolean> {
   try {
     await mediaPackageApi.releaseChannel(channelId);
   } catch (error) {
-    if (![404, 409].includes(mediaPackageStatus(error) ?? 0)) {
+    if (![404, 409].includes(apiErrorStatus(error) ?? 0)) {
       console.error(`[MediaPackage] releaseChannel failed for ${channelId}:`, error);
       return false;
     }
