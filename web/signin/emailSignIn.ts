@@ -7,7 +7,7 @@ import { isMeetOnSafari } from "../api/requestPlatform";
 import { desktopBridge } from "../platform/desktopBridge";
 import { setSessionBearer } from "../platform/sessionBearer";
 import type { SessionUser } from "../stores/identityState";
-import { fetchNewUser } from "./hosts/fetchNewUser";
+import { fetchNewUser } from "./fetchNewUser";
 import { requestedReturnPath, takeRememberedReturnPath } from "./returnPath";
 
 /** The connection of the address's domain; null when the address signs in with a code. */

@@ -7,7 +7,7 @@ import { desktopBridge } from "../platform/desktopBridge";
 import { getOperatingSystem } from "../platform/platform";
 import { welcomeUser } from "./emailSignIn";
 import { exchangeOAuthCodeOnce, isNewOAuthCode } from "./exchangeOAuthCode";
-import { fetchNewUser } from "./hosts/fetchNewUser";
+import { fetchNewUser } from "./fetchNewUser";
 import { takeRememberedReturnPath } from "./returnPath";
 
 /** Returns whether the code signed somebody in. */

@@ -10,10 +10,10 @@ import { isSafari, Platform } from "../../platform/platform";
 import { setSessionBearer } from "../../platform/sessionBearer";
 import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { fetchNewUser } from "../fetchNewUser";
 import { meetSignInUrl } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
 import { requestedReturnPath } from "../returnPath";
-import { fetchNewUser } from "./fetchNewUser";
 import { SafariPopupBlockedDialog } from "./SafariPopupBlockedDialog";
 
 /** Returns whether somebody is signed in. The session is kept as a bearer: the frame may get no cookies. */

@@ -18,10 +18,10 @@ import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { LoadingView } from "../../ui/LoadingView";
+import { fetchNewUser } from "../fetchNewUser";
 import { signInPath } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
 import { requestedReturnPath } from "../returnPath";
-import { fetchNewUser } from "./fetchNewUser";
 
 const platform = Platform.TEAMS;
 

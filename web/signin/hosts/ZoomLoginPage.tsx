@@ -21,9 +21,9 @@ import {
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { LoadingView } from "../../ui/LoadingView";
+import { fetchNewUser } from "../fetchNewUser";
 import { signInPath } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
-import { fetchNewUser } from "./fetchNewUser";
 import { decideAuthorization, newZoomAttempt, type ZoomAttempt } from "./zoomAuthorization";
 
 const platform = Platform.ZOOM;

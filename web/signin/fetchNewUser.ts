@@ -1,6 +1,6 @@
-import { authApi } from "../../api/authApi";
-import { retryWithDelays } from "../../lib/retry";
-import type { SessionUser } from "../../stores/identityState";
+import { authApi } from "../api/authApi";
+import { retryWithDelays } from "../lib/retry";
+import type { SessionUser } from "../stores/identityState";
 
 /** Longer than a node needs to learn of a session. */
 const RETRY_DELAYS_MS = [500, 1_000, 2_000];
