@@ -9,6 +9,7 @@ import type { StorageProvider } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
 import { ProviderIcon } from "../../ui/ProviderIcon";
 import { Spinner } from "../../ui/Spinner";
+import { usePointedAt } from "../../ui/usePointedAt";
 import { DAMBrowser, EmptyNote } from "./browser/DAMBrowser";
 import type { ProviderAuth } from "./connection/useDAMProviderAuth";
 import { preparationModeAtom, usePreparedFiles } from "./preparation/preparedFiles";
@@ -60,7 +61,7 @@ function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
   const { data: files = NO_FILES } = usePreparedFiles(damType);
   const preparedFileIds = useMemo(() => idsOf(files), [files]);
   // A file that becomes ready moves up, and all others with it: not while the pointer is on one of them.
-  const [isPointedAt, setPointedAt] = useState(false);
+  const { isPointedAt, pointer } = usePointedAt();
   const [readyFiles, setReadyFiles] = useState(files);
   if (readyFiles !== files && (!isPointedAt || readyFiles === NO_FILES)) setReadyFiles(files);
   const hiddenFileIds = useMemo(() => idsOf(isInMeeting ? NO_FILES : readyFiles), [isInMeeting, readyFiles]);
@@ -76,7 +77,7 @@ function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
         damType={damType}
         preparedFileIds={preparedFileIds}
         hiddenFileIds={hiddenFileIds}
-        onPointedAt={setPointedAt}
+        pointer={pointer}
         isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
       />
     </>

@@ -8,6 +8,7 @@ import { Button } from "../../../ui/Button";
 import { LoadMoreSentinel, useGrowingList } from "../../../ui/growingList";
 import { Spinner } from "../../../ui/Spinner";
 import { useFallbackFocus } from "../../../ui/useFallbackFocus";
+import type { usePointedAt } from "../../../ui/usePointedAt";
 import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPreparation";
 import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
 import { DamFileActions } from "./DamFileActions";
@@ -23,7 +24,8 @@ interface DAMBrowserProps {
   preparedFileIds: ReadonlySet<string>;
   /** Those that stand in a list of their own; any other has a check mark here. */
   hiddenFileIds: ReadonlySet<string>;
-  onPointedAt(isPointedAt: boolean): void;
+  /** Tells the caller that the pointer is on the list. */
+  pointer: ReturnType<typeof usePointedAt>["pointer"];
   isQueueFull: boolean;
 }
 
@@ -31,7 +33,7 @@ const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
 export function DAMBrowser(props: DAMBrowserProps) {
-  const { damType, preparedFileIds, hiddenFileIds, onPointedAt, isQueueFull } = props;
+  const { damType, preparedFileIds, hiddenFileIds, pointer, isQueueFull } = props;
   const [navigation] = useState(() => new DamNavigation(damType));
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
@@ -58,13 +60,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   }
 
   return (
-    <section
-      aria-label="Files"
-      className="flex min-h-60 flex-1 flex-col gap-1"
-      // React misses the enter event of an element that appears under the pointer.
-      onPointerOver={() => onPointedAt(true)}
-      onPointerLeave={() => onPointedAt(false)}
-    >
+    <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1" {...pointer}>
       <DamBrowserToolbar
         breadcrumbs={place.breadcrumbs}
         onJump={(index) => void navigation.jumpTo(index)}
@@ -117,7 +113,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   );
 }
 
-interface DamItemListProps extends Omit<DAMBrowserProps, "hiddenFileIds" | "onPointedAt"> {
+interface DamItemListProps extends Omit<DAMBrowserProps, "hiddenFileIds" | "pointer"> {
   items: readonly DamItem[];
   displayMode: DamDisplayMode;
   isInFolder: boolean;
