@@ -98,7 +98,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     requests.set(delayMs, setTimeout(requestList, delayMs));
   };
 
-  /** Each list starts the attempts to reach a presentation anew, and viewers stay with one that they wanted, or that is the only one. */
+  /**
+   * Viewers stay with a presentation that they wanted, or that is the only one. Each list starts the attempts to reach it
+   * anew.
+   */
   const pollWhileUnreachable = () => {
     const { dead, shown } = sharedStore.get(stageRoomAtom);
     const isAwaited = shown !== null && dead.includes(shown.presenterId);

@@ -10,9 +10,15 @@ interface Notice {
 /** What was told of single streams a moment ago, which a full list may not know yet. */
 export function createRecentNotices() {
   const byRoom = new Map<string, Notice>();
-  /** Started rooms whose end was told, perhaps of the stream before, and when: only a list can tell. */
+  /**
+   * By room: when the end of a stream was told that had just started. The notice can mean the stream before it, so the
+   * next list decides.
+   */
   const inDoubt = new Map<string, number>();
-  /** By the latest notice a list has told, and so has the notice of a start that the list already knew. */
+  /**
+   * Only until no notice can be late any more. By then a list has decided, and viewers must not join anew when the same
+   * start is told once more.
+   */
   const isInDoubt = (roomId: string) => {
     const since = inDoubt.get(roomId);
     return since !== undefined && performance.now() - since < LONGEST_NOTICE_LAG_MS;
