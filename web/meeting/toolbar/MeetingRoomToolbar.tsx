@@ -137,10 +137,10 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
             title="View participants"
             aria-label={[
               "View participants",
-              participantCount || [],
-              isControlRequested ? "playback control requested" : [],
+              participantCount,
+              isControlRequested && "playback control requested",
             ]
-              .flat()
+              .filter(Boolean)
               .join(", ")}
           >
             <Users size={20} strokeWidth={1.75} />

@@ -207,7 +207,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   }
 
   function disposeOnUnmount(): void {
-    const isPresenting = attempt?.roomId;
+    const isPresenting = Boolean(attempt?.roomId);
     picker.supersede();
     stopInFlight = null;
     teardown();
