@@ -56,13 +56,13 @@ function mayRunTwice(request: ApiRequest | undefined): boolean {
   return method === "POST" ? REPEATABLE_POSTS.includes(path) : method !== "PATCH";
 }
 
-/** They say nothing of a password, nor of a session elsewhere: whoever is signed in gets a response. */
-const FOR_WHO_IS_SIGNED_IN = ["/auth/janus", "/auth/dam/status"];
+/** Below "/auth/", only these check nothing but the page's session. Others check a password, or a provider's session. */
+const SESSION_PATHS = ["/auth/janus", "/auth/dam/status"];
 
 /** Whether a 401 is about this page's own session, not about a password or the session at a storage provider. */
 function isAboutSession(request: ApiRequest | undefined): boolean {
   const path = request?.path ?? "";
-  if (path.startsWith("/auth/")) return FOR_WHO_IS_SIGNED_IN.includes(path);
+  if (path.startsWith("/auth/")) return SESSION_PATHS.includes(path);
   // Everything else there needs no scene account.
   if (path.startsWith("/miris/assets")) return false;
   return (request?.headers["x-dam-type"] ?? "local") === "local";

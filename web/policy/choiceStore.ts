@@ -37,27 +37,27 @@ const NO_WORKSPACE = "";
 /** The remembered workspace counts until the list has loaded, which may never happen. */
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
-const dropOffEverywhere = new Set<() => void>();
+const offChoiceCleaners = new Set<() => void>();
 provideSignOutCleaner("protectionChoices", () => {
-  for (const drop of dropOffEverywhere) drop();
+  for (const clean of offChoiceCleaners) clean();
 });
 
 export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceStore {
   const choices = atom(readChoiceMap(key));
   const legacyChoice = readLegacyChoiceFlag(legacyKey);
 
-  const withoutOff = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
+  const withoutOffChoices = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
     Object.fromEntries(Object.entries(map).filter(([slug, choice]) => choice || !isForgotten(slug)));
-  const dropOff = (isForgotten: (slug: string) => boolean, isForgottenHere = isForgotten) => {
-    sharedStore.set(choices, (map) => withoutOff(map, isForgottenHere));
-    browserStorage.write(key, JSON.stringify(withoutOff(readChoiceMap(key), isForgotten)));
+  const forgetOffChoices = (isForgotten: (slug: string) => boolean, isForgottenHere = isForgotten) => {
+    sharedStore.set(choices, (map) => withoutOffChoices(map, isForgottenHere));
+    browserStorage.write(key, JSON.stringify(withoutOffChoices(readChoiceMap(key), isForgotten)));
   };
   // The next person at this browser decides for themselves what goes out unprotected.
-  dropOffEverywhere.add(() => dropOff(() => true));
+  offChoiceCleaners.add(() => forgetOffChoices(() => true));
   // A link, or the meeting that opened this window, chooses before the page knows its user.
   const chosenHere = new Set<string>();
   onNextUser(() =>
-    dropOff(
+    forgetOffChoices(
       () => true,
       (slug) => !chosenHere.has(slug),
     ),
@@ -87,7 +87,7 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
     },
     forgetOff() {
       const current = sharedStore.get(slugAtom);
-      dropOff((slug) => slug === current);
+      forgetOffChoices((slug) => slug === current);
     },
   };
 }

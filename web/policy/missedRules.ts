@@ -26,7 +26,7 @@ export const followMissedRules = (): (() => void) =>
     if (missed) void askAnew(signal);
   });
 
-/** At once, other than what is only shown: until the answer comes, a film could go out without its protection. */
+/** At once, unlike `onMissedEvents`: until the response comes, a film could go out without its protection. */
 async function askAnew(signal: AbortSignal): Promise<void> {
   const slug = sharedStore.get(currentWorkspaceSlugAtom);
   if (!slug) return;

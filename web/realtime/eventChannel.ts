@@ -26,7 +26,10 @@ const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 5000;
 /** A service that is not ready yet can accept a connection and dismiss it at once. */
 const LASTING_MS = 10_000;
-/** Who waits longer than this for the page's first connection has loaded what may be outdated by then. */
+/**
+ * When the page's first connection comes this soon after a listener has subscribed, the listener has missed nothing.
+ * Later, what it has loaded meanwhile may be outdated.
+ */
 const PROMPT_MS = 2_000;
 
 const meetingOf = (query?: ChannelQuery) =>

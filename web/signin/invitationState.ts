@@ -16,7 +16,7 @@ interface InvitationFacts {
   /** There is no preview, as the service could not be asked. */
   isUnreachable: boolean;
   preview: InvitationPreview | undefined;
-  /** Of the person who is signed in; "unknown" and "silent" while the service has not said, or not for long. */
+  /** Who is signed in. "unknown" until the service has said, and "silent" once that has taken long. */
   session: { email: string } | "unknown" | "silent" | null;
 }
 

@@ -16,7 +16,7 @@ export interface WatermarkedStream {
   stop(): void;
 }
 
-/** This browser lets no page at the frames of a live track, whatever it is called. */
+/** This browser gives pages no access to the frames of a live track, which its name doesn't tell. */
 export class NoFrameAccessError extends Error {}
 
 function firstAnswer(worker: Worker): Promise<WatermarkWorkerAnswer> {
