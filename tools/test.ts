@@ -52,8 +52,8 @@ async function buildAll(): Promise<string | undefined> {
 }
 
 async function runUnits(): Promise<boolean> {
-  // They leave room for the scenarios beside them.
-  const options = ["--maxWorkers=50%", "--silent=passed-only", "--reporter=dot"];
+  // They leave room for the scenarios beside them. With twice as many workers they take nearly as long.
+  const options = ["--maxWorkers=25%", "--silent=passed-only", "--reporter=dot"];
   const vitest = ["node_modules/vitest/vitest.mjs", "run", ...options];
   const outcome = await runApart(vitest, { limitMs: UNITS_LIMIT_MS });
   tell("unit tests", outcome);
@@ -111,7 +111,7 @@ const [check, player] = await Promise.all([
 tell("types, lint and format", check);
 let unitsPassed = false;
 const units: Job = {
-  cores: USED_CORES / 2,
+  cores: USED_CORES / 4,
   run: async () => {
     unitsPassed = await runUnits();
   },
