@@ -1,5 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
 import { atom } from "../stores/sharedStore";
+import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
 import {
   DEFAULT_FILE_BUFFER_MODE,
   DEFAULT_SCREENSHARE_BUFFER_MODE,
@@ -10,14 +11,12 @@ import {
 } from "./bufferModes";
 import { drmActiveAtom, forensicActiveAtom, protectionSyncedAtom } from "./securityState";
 
-export const BUFFER_MODE_STORAGE_KEY = "tessavon-buffer-mode";
-
 /** The query that caches what the service has saved for the person. */
 export const BUFFER_PREFERENCES_QUERY_KEY = ["user", "buffer-preferences"] as const;
 
 /** What this browser last chose. */
 export function readStoredFileBufferMode(): FileBufferMode | null {
-  return normalizeStoredFileBufferMode(browserStorage.read(BUFFER_MODE_STORAGE_KEY));
+  return normalizeStoredFileBufferMode(browserStorage.read(FILE_BUFFER_MODE_KEY));
 }
 
 export const localFileBufferModeAtom = atom<FileBufferMode>(

@@ -3,6 +3,7 @@ import { usersApi } from "../api/usersApi";
 import { browserStorage } from "../platform/browserStorage";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
 import {
   FILE_BUFFER_MODES,
   type FileBufferMode,
@@ -10,7 +11,6 @@ import {
   type ScreenshareBufferMode,
 } from "./bufferModes";
 import {
-  BUFFER_MODE_STORAGE_KEY,
   BUFFER_PREFERENCES_QUERY_KEY,
   fileBufferModeAtom,
   localFileBufferModeAtom,
@@ -46,7 +46,7 @@ function setFileBufferMode(mode: FileBufferMode): void {
   }
   sharedStore.set(userFileBufferModeAtom, mode);
   sharedStore.set(localFileBufferModeAtom, mode);
-  browserStorage.write(BUFFER_MODE_STORAGE_KEY, mode);
+  browserStorage.write(FILE_BUFFER_MODE_KEY, mode);
   void savePreference({ fileBufferMode: fileBufferModeToServer(mode) });
 }
 

@@ -2,9 +2,16 @@ import { browserStorage } from "../platform/browserStorage";
 import { userAtom } from "./identityState";
 import { atom, followAtom, sharedStore } from "./sharedStore";
 import { runSignOutCleaners } from "./signOutCleaners";
-import { DAM_NAV_STATE_KEYS } from "./vocabulary";
+import {
+  DAM_NAV_STATE_KEYS,
+  FILE_BUFFER_MODE_KEY,
+  NOTES_TO_TOOL_KEY,
+  NOTES_TO_VIEWERS_KEY,
+} from "./vocabulary";
 
 const KEY = "tessavon-last-user";
+/** Folders bear the names of clients and films, and choices decide who gets to see a film and its notes. */
+const PERSONAL_KEYS = [...DAM_NAV_STATE_KEYS, FILE_BUFFER_MODE_KEY, NOTES_TO_TOOL_KEY, NOTES_TO_VIEWERS_KEY];
 let lastUserId = browserStorage.read(KEY);
 /** What this page holds in memory is its last user's. */
 let hasHadUser = false;
@@ -18,8 +25,8 @@ followAtom(userAtom, (user) => {
   if (user.id === lastUserId) return;
   if (hadUser) runSignOutCleaners();
   if (lastUserId !== null) {
-    // Folders bear the names of clients and films. The panel that shows them may not be loaded in this page.
-    for (const key of DAM_NAV_STATE_KEYS) browserStorage.write(key, null);
+    // Here, as the code that reads them may not be loaded in this page.
+    for (const key of PERSONAL_KEYS) browserStorage.write(key, null);
     sharedStore.set(takeoversAtom, (count) => count + 1);
   }
   lastUserId = user.id;

@@ -1,11 +1,17 @@
 import { useQuery } from "@tanstack/react-query";
 import { annotationsApi } from "../../api/annotationsApi";
 import { browserStorage } from "../../platform/browserStorage";
+import { onNextUser } from "../../stores/formerUser";
 import { userAtom } from "../../stores/identityState";
 import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import type { SelectedSource } from "../../stores/selectedSource";
-import { atom, useAtomValue } from "../../stores/sharedStore";
-import { type AnnotationProvider, isAnnotationProvider } from "../../stores/vocabulary";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import {
+  type AnnotationProvider,
+  isAnnotationProvider,
+  NOTES_TO_TOOL_KEY,
+  NOTES_TO_VIEWERS_KEY,
+} from "../../stores/vocabulary";
 
 /** The review tool's file that the presenter shows. */
 export interface AnnotationTarget {
@@ -31,6 +37,7 @@ export const shownAnnotationTargetAtom = atom((get) => annotationTargetOf(get(sh
 /** A switch that this browser remembers, for every provider and workspace. */
 function storedSwitch(key: string) {
   const cell = atom(browserStorage.read(key) === "true");
+  onNextUser(() => sharedStore.set(cell, false));
   return atom(
     (get) => get(cell),
     (_get, set, isOn: boolean) => {
@@ -40,8 +47,8 @@ function storedSwitch(key: string) {
   );
 }
 
-export const annotationWritebackEnabledAtom = storedSwitch("annotation-writeback-enabled");
-export const sourceAnnotationsEnabledAtom = storedSwitch("source-annotations-enabled");
+export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY);
+export const sourceAnnotationsEnabledAtom = storedSwitch(NOTES_TO_VIEWERS_KEY);
 
 /** Whether the service exchanges notes with review tools. Asked once in the page's life. */
 export function useAnnotationWritebackAvailable(): boolean {
