@@ -1,8 +1,15 @@
 import { touchLivePublishes } from "../analytics/livePublishes";
 import { keepScreenOn } from "../platform/keepScreenOn";
-import { preventFreezing } from "../platform/preventFreezing";
+import { isTaskRunning, preventFreezing } from "../platform/preventFreezing";
+import { currentUserIdAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
 import { publisherHeartbeatTicker } from "./heartbeat";
 import { getSocket, onEachConnection } from "./socket";
+
+const taskName = () => `publisher-heartbeat:${sharedStore.get(currentUserIdAtom)}`;
+
+/** Whether a page of this browser sends the account's heartbeats. */
+export const arePublisherHeartbeatsSent = () => isTaskRunning(taskName());
 
 /**
  * Sends the heartbeat that keeps the publisher seat, and calls back after each one. Returns the function that ends it.
@@ -28,7 +35,7 @@ export function sendPublisherHeartbeats(onSent: () => void): () => void {
     onEachConnection(({ id }) => {
       if (id !== heardOn) beat();
     }),
-    preventFreezing(),
+    preventFreezing(taskName()),
     keepScreenOn(),
   ];
   return () => ends.forEach((end) => void end());

@@ -3,6 +3,7 @@ import { isDrmAsset } from "../../analytics/drmAssets";
 import { resumeLivePublish } from "../../analytics/livePublishes";
 import { drmActiveAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
+import { arePublisherHeartbeatsSent } from "../../realtime/publisherHeartbeat";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { isSameSource, type SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -29,8 +30,12 @@ export function createOwnFileLink() {
 
   /** An upload that was cut off with the page before can't be finished, so its seat isn't kept. */
   const resume = async (roomId: string, assetId: string, damType: DamType) => {
+    // A duplicated tab starts with a copy of what the first one stored, and that one still presents.
+    const isDuplicate = await arePublisherHeartbeatsSent();
     const isComplete = await checkDamAssetCompleted(assetId, damType);
-    if (!isComplete || !ownSeat.resume("buffered", { sourceType: "meeting-room" })) return;
+    if (!isComplete) return;
+    if (isDuplicate) return noteFinished(roomId);
+    if (!ownSeat.resume("buffered", { sourceType: "meeting-room" })) return;
     const record = ownSeat.record();
     if (record) showHeldRoom(record, { type: "dam", damFile: restoreFile(assetId, damType) });
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));

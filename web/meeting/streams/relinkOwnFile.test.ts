@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { afterEach, expect, it, vi } from "vitest";
+import type { StreamEntry } from "../../realtime/events/streams";
+import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
+import { meetingDamAssetIdAtom } from "../../stores/activityState";
+import { userCell } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { ownSeat } from "../../streaming/seat/ownSeat";
+import { createOwnFileLink } from "./relinkOwnFile";
+
+vi.hoisted(() => {
+  const stored = { roomId: "5", sources: [{ streamType: "dam", assetId: "film" }], connections: ["c0"] };
+  sessionStorage.setItem("publisher-seat", JSON.stringify(stored));
+});
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const film = {
+  roomId: "5",
+  userId: "me",
+  userName: "Me",
+  streamType: "dam",
+  damMetadata: { assetId: "film", damType: "box" },
+} as StreamEntry;
+
+it("leaves a film to the tab that this one was duplicated from, and takes it up once that tab has gone", async () => {
+  const held = new Set<{ name: string }>();
+  const locks = {
+    async request(name: string, run: () => Promise<void>) {
+      const lock = { name };
+      held.add(lock);
+      await run();
+      held.delete(lock);
+    },
+    query: async () => ({ held: [...held] }),
+  };
+  vi.stubGlobal("navigator", { locks });
+  sharedStore.set(userCell, { id: "me", email: "" });
+  const endFirstTab = sendPublisherHeartbeats(() => {});
+  const { follow } = createOwnFileLink();
+  follow(film);
+  await vi.waitFor(() => expect(sharedStore.get(meetingDamAssetIdAtom), "it is shown here too").toBe("film"));
+  expect(ownSeat.record()).toBeNull();
+  endFirstTab();
+  await vi.waitFor(() => expect(held.size).toBe(0));
+  follow(film);
+  await vi.waitFor(() => expect(ownSeat.record()?.roomId).toBe("5"));
+});
