@@ -94,20 +94,15 @@ test("a reset re-creates the player at most every 15 s", () => {
 });
 
 test.each([
-  ["refused to this device", 403, 1, "This protected video could not be licensed for this device."],
-  ["denied by a new node", 401, 4, "This protected video could not be licensed for this device."],
-  [
-    "missing in an outage",
-    503,
-    4,
-    "The protected video could not be unlocked. Check your connection and try again.",
-  ],
-])("a license that is %s is requested again before the viewer reads it", (_why, code, retries, text) => {
+  [403, "cookie a.m3u8, ", "This protected video could not be licensed for this device."],
+  [503, "", "The protected video could not be unlocked. Check your connection and try again."],
+])("a license is requested again until every node must know the viewer (%i)", (code, cookie, text) => {
   const { fail } = player();
   const failure = { ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED), response: { url: "", code } };
-  const cookie = code < 500 ? "cookie a.m3u8, " : "";
-  const outcomes = Array.from({ length: retries + 1 }, () => fail(failure));
-  expect(outcomes).toEqual([...Array(retries).fill(`${cookie}recreate`), `${cookie}show ${text}, teardown`]);
+  expect([0, 3, 6, 9, 12].map(() => fail(failure))).toEqual([
+    ...Array(4).fill(`${cookie}recreate`),
+    `${cookie}show ${text}, teardown`,
+  ]);
 });
 
 test("a key that a new monitor restricts is tried once more", () => {

@@ -210,14 +210,14 @@ export class ErrorLadder {
   }
 
   /**
-   * hls.js asks for a license only at one moment. A refusal can be over as soon as the cookie or the event channel is
-   * renewed, and a key is restricted for a moment while a monitor that was plugged in negotiates its protection: one
-   * more try shows it. An outage, or a node that doesn't know the session yet, takes longer.
+   * hls.js asks for a license only at one moment. The service may be away just then, or a new node not know the session
+   * or the presentation yet. And a key is restricted for a moment while a monitor that was plugged in negotiates its
+   * protection.
    */
-  private retryLicense({ details, response }: ErrorData): boolean {
+  private retryLicense({ details }: ErrorData): boolean {
     const isRestricted = details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
     if (!isRestricted && details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED) return false;
-    const patienceMs = isRestricted || response?.code === 403 ? 0 : NEW_NODE_MS;
+    const patienceMs = isRestricted ? 0 : NEW_NODE_MS;
     const now = performance.now();
     if (now - this.lastLicenseRetryAt > RECREATE_COOLDOWN_MS) this.licenseMissingSince = now;
     else if (now - this.licenseMissingSince >= patienceMs) return false;
