@@ -61,6 +61,10 @@ export function createStreamWatch(deps: StreamWatchDeps) {
     return answer;
   };
 
+  const rejectAll = (reason: string) => {
+    for (const roomId of [...pending.keys()]) finish(roomId, ({ reject }) => reject(new Error(reason)));
+  };
+
   return {
     watchStream(roomId: string, deviceType?: string, operatingSystem?: string): Promise<WatchAnswer> {
       const request = { roomId, deviceType, operatingSystem };
@@ -86,10 +90,8 @@ export function createStreamWatch(deps: StreamWatchDeps) {
     takeRefusal: (roomId: string | null | undefined, error: string, code?: string | null) =>
       finish(roomId, ({ reject }) => reject(new WatchStreamError(error, code))),
 
-    close() {
-      for (const roomId of [...pending.keys()]) {
-        finish(roomId, ({ reject }) => reject(new Error("Component unmounted")));
-      }
-    },
+    /** The responses would have come over the connection that has ended. */
+    noteChannelLost: () => rejectAll("WebSocket not connected"),
+    close: () => rejectAll("Component unmounted"),
   };
 }

@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
-import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { openStreamsConnection } from "./streamsConnection";
 
@@ -51,4 +51,17 @@ test("a film that follows a live presentation in its room waits for its own resp
   const next = watch();
   testSocket().emit("stream-ready", film);
   expect(await next).toBe("dam");
+});
+
+test("nobody waits for a response that was lost with its connection", async () => {
+  const connection = openStreamsConnection("m");
+  onTestFinished(connection.close);
+  connectWebSocket("iris");
+  testSocket().open("a");
+  testSocket().emit("streams-sync", { type: "full", streams: [] });
+  await vi.waitFor(() => expect(sharedStore.get(stageRoomAtom).isCurrent).toBe(true));
+  const onRejected = vi.fn();
+  connection.watchStream("1").catch(onRejected);
+  testSocket().lose();
+  await vi.waitFor(() => expect(onRejected).toHaveBeenCalled());
 });

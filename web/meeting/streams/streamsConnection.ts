@@ -108,7 +108,10 @@ export function openStreamsConnection(meetingId: string) {
   });
 
   const stopFollowing = onEachConnection(({ signal }) => {
-    signal.addEventListener("abort", streams.noteChannelLost);
+    signal.addEventListener("abort", () => {
+      streams.noteChannelLost();
+      watch.noteChannelLost();
+    });
     const isFirst = isWaitingForList();
     // A text watermark may have been switched on during the interruption.
     if (!isFirst) requestList();
@@ -125,11 +128,11 @@ export function openStreamsConnection(meetingId: string) {
     removeStream: streams.removeStream,
     reportNoPublisher: (roomId: string) => void getSocket()?.emit("report-no-publisher", { roomId }),
     close() {
+      watch.close();
       stopFollowing();
       unsubscribe();
       clearTimeout(requestTimer);
       setGuestAccessRefusedHandler(null);
-      watch.close();
       forgetPlaybackStates();
       streams.close();
     },
