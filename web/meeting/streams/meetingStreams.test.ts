@@ -164,6 +164,20 @@ test.each<[notice: string, tell: (streams: Streams) => unknown, left: string[]]>
   expect(shown(), "by then the list is right").toEqual(["ann:1"]);
 });
 
+test.each<[what: string, next: Partial<StreamEntry>]>([
+  ["a film", { streamType: "dam" }],
+  ["a window that is marked", { forensicWatermarkEnabled: true }],
+])("%s isn't taken for the stream before in its room when a list comes late", async (_what, next) => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ben]);
+  await streams.takeStarted({ ...ben, ...next });
+  await streams.takeFullList([ben]);
+  expect(sharedStore.get(streamsAtom)).toMatchObject([next]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(streams.requestList).toHaveBeenCalledOnce();
+});
+
 test("a late end of the stream before, in the same room, leaves the next one alone, and lists decide", async () => {
   const streams = openStreams();
   close = streams.close;

@@ -7,6 +7,12 @@ interface Notice {
   entry: StreamEntry | undefined;
 }
 
+/** They stay as they are during a presentation. */
+const FIXED_FIELDS = ["roomId", "userId", "streamType", "forensicWatermarkEnabled"] as const;
+
+const isSamePresentation = (one: StreamEntry, other: StreamEntry) =>
+  FIXED_FIELDS.every((field) => (one[field] ?? false) === (other[field] ?? false));
+
 /** What was told of single streams a moment ago, which a full list may not know yet. */
 export function createRecentNotices() {
   const byRoom = new Map<string, Notice>();
@@ -52,12 +58,13 @@ export function createRecentNotices() {
     /** The list as it must be by now; the same array when no notice contradicts it. */
     correct(entries: StreamEntry[]): StreamEntry[] {
       const notices = new Map([...recent()].filter(([roomId]) => !isInDoubt(roomId)));
-      const listed = new Set(entries.map(({ roomId }) => roomId));
+      // A list can still have the presentation before, in the same room.
       const started = [...notices.values()].flatMap(({ entry }) =>
-        entry && !listed.has(entry.roomId) ? [entry] : [],
+        entry && !entries.some((listed) => isSamePresentation(listed, entry)) ? [entry] : [],
       );
       const isOutdated = ({ roomId, userId }: StreamEntry) =>
-        (notices.has(roomId) && !notices.get(roomId)?.entry) || started.some((one) => one.userId === userId);
+        (notices.has(roomId) && !notices.get(roomId)?.entry) ||
+        started.some((one) => one.userId === userId || one.roomId === roomId);
       if (started.length === 0 && !entries.some(isOutdated)) return entries;
       return [...entries.filter((entry) => !isOutdated(entry)), ...started];
     },
