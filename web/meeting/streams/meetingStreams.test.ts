@@ -311,11 +311,15 @@ test("a presentation that was given up returns if the service still lists it lat
   expect(streams.requestList).toHaveBeenCalledOnce();
 });
 
-test("a presentation whose room a node of the service didn't know comes back to the stage with the next list", async () => {
+test.each([
+  ["a node of the service didn't know", () => {}],
+  ["had ended before", (streams: Streams) => streams.takeStopped("1", "ann")],
+])("a presentation whose room %s comes back to the stage with the next list", async (_why, tell) => {
   const streams = openStreams();
   close = streams.close;
   await streams.takeFullList([ann, ben]);
   streams.removeGoneRoom("1");
+  tell(streams);
   await streams.takeStarted(ann);
   expect([shown(), active()]).toEqual([["ben:2"], "2"]);
   await vi.advanceTimersByTimeAsync(4000);

@@ -202,7 +202,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const { roomId, userId } = entry;
     if (list().staleRooms.includes(roomId)) {
       console.warn("[useStreams] Ignoring stream-started for stale room:", roomId);
-      // The presenter may have returned to the same room, which only a fresh list reveals.
+      // The presenter may have returned to the same room, which only a fresh list reveals. The end that was told before
+      // must not take them off that list.
+      recent.noteStart(entry);
       requestListSoon();
       return;
     }
