@@ -1,5 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
-import { atom } from "../stores/sharedStore";
+import { onNextUser } from "../stores/formerUser";
+import { atom, sharedStore } from "../stores/sharedStore";
 import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
 import {
   DEFAULT_FILE_BUFFER_MODE,
@@ -19,9 +20,14 @@ export function readStoredFileBufferMode(): FileBufferMode | null {
   return normalizeStoredFileBufferMode(browserStorage.read(FILE_BUFFER_MODE_KEY));
 }
 
-export const localFileBufferModeAtom = atom<FileBufferMode>(
-  readStoredFileBufferMode() ?? DEFAULT_FILE_BUFFER_MODE,
-);
+const modeAtLoad = readStoredFileBufferMode();
+export const localFileBufferModeAtom = atom<FileBufferMode>(modeAtLoad ?? DEFAULT_FILE_BUFFER_MODE);
+onNextUser(() => {
+  // A link's mode, which is set before the page knows its user, stays.
+  if (sharedStore.get(localFileBufferModeAtom) === modeAtLoad) {
+    sharedStore.set(localFileBufferModeAtom, DEFAULT_FILE_BUFFER_MODE);
+  }
+});
 
 // The person's saved choices, then the workspace's defaults; null until they are known.
 export const userFileBufferModeAtom = atom<FileBufferMode | null>(null);
