@@ -105,6 +105,13 @@ test.each([
   ]);
 });
 
+test("a license server that fails slowly is told to the viewer, too", () => {
+  const { fail } = player();
+  const failure = keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED);
+  expect(fail(failure, 30_000)).toBe("recreate");
+  expect(fail(failure)).toMatch(/^show The protected video could not be unlocked/);
+});
+
 test("a key that a new monitor restricts is tried once more", () => {
   const { fail } = player();
   const restricted = keySystem(Detail.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED);

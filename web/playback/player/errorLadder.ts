@@ -19,6 +19,8 @@ const END_OF_STREAM_PROBE_MS = 4000;
 /** A media error within this time of the previous one climbs to the next rung. */
 const MEDIA_ERROR_SERIES_MS = 3000;
 const RECREATE_COOLDOWN_MS = 15_000;
+/** Longer than a proxy waits for a license server that doesn't respond. */
+const LICENSE_SERIES_MS = 60_000;
 const ERROR_TRACKING_COOLDOWN_MS = 30_000;
 
 const { ErrorDetails, ErrorTypes } = Hls;
@@ -60,8 +62,7 @@ export class ErrorLadder {
   private mediaErrorRecoveryStep = 0;
   private lastMediaErrorAt = NEVER;
   private lastResetRecreateAt = NEVER;
-  private lastLicenseRetryAt = NEVER;
-  private licenseMissingSince = NEVER;
+  private licenseSeries: { url: string | undefined; startedAt: number; lastRetryAt: number } | undefined;
   private networkWindow: { url: string | undefined; startedAt: number; lastErrorAt: number } | undefined;
   private lastTracked: { detail: string; at: number } | undefined;
 
@@ -217,11 +218,16 @@ export class ErrorLadder {
   private retryLicense({ details }: ErrorData): boolean {
     const isRestricted = details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
     if (!isRestricted && details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED) return false;
-    const patienceMs = isRestricted ? 0 : NEW_NODE_MS;
+    const [patienceMs, seriesMs] = isRestricted
+      ? [0, RECREATE_COOLDOWN_MS]
+      : [NEW_NODE_MS, LICENSE_SERIES_MS];
     const now = performance.now();
-    if (now - this.lastLicenseRetryAt > RECREATE_COOLDOWN_MS) this.licenseMissingSince = now;
-    else if (now - this.licenseMissingSince >= patienceMs) return false;
-    this.lastLicenseRetryAt = now;
+    const url = this.deps.getCurrentManifestUrl();
+    const series = this.licenseSeries;
+    if (!series || series.url !== url || now - series.lastRetryAt > seriesMs) {
+      this.licenseSeries = { url, startedAt: now, lastRetryAt: now };
+    } else if (now - series.startedAt >= patienceMs) return false;
+    else series.lastRetryAt = now;
     this.cancelRecovery();
     this.recoveryTimeout = setTimeout(() => this.deps.onRequestRecreate(), NETWORK_RETRY_MS);
     return true;

@@ -25,6 +25,11 @@ const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
 export const manifestLoadPolicy = (forensic: boolean): LoadPolicy =>
   forensic ? FORENSIC_MANIFEST_LOAD_POLICY : Hls.DefaultConfig.manifestLoadPolicy;
 
+/** `ErrorLadder` repeats license requests, with pauses. hls.js would send eight more at once before it reports a failure. */
+export const LICENSE_LOAD_POLICY: LoadPolicy = {
+  default: { ...Hls.DefaultConfig.keyLoadPolicy.default, errorRetry: null },
+};
+
 const COMMON: Partial<HlsConfig> = {
   enableWorker: true,
   // The ES module build has no worker of its own, and would demux on the main thread.

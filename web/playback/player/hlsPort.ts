@@ -16,7 +16,7 @@ import {
   type PlaybackErrorType,
 } from "./errorLadder";
 import { watchFrozenPlayhead } from "./frozenPlayhead";
-import { bufferedConfig, lowLatencyConfig, manifestLoadPolicy } from "./hlsConfig";
+import { bufferedConfig, LICENSE_LOAD_POLICY, lowLatencyConfig, manifestLoadPolicy } from "./hlsConfig";
 import { attachLiveEdgeController } from "./liveEdge";
 import { withWindow } from "./loader/rewritePlaylist";
 import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/deliveryQos";
@@ -322,6 +322,7 @@ function buildConfig(
   return {
     ...base,
     ...keySystems,
+    keyLoadPolicy: LICENSE_LOAD_POLICY,
     licenseXhrSetup(request, ...rest) {
       onLicenseRequest(request);
       return keySystems.licenseXhrSetup?.call(this, request, ...rest);
