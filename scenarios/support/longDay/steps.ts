@@ -1,6 +1,6 @@
 import { PNG } from "pngjs";
 import { LIVE_PRESENTERS } from "../../../local/service/presenters/livePresenters";
-import { pause, until } from "../expect";
+import { PATIENCE_MS, pause, until } from "../expect";
 import { shiftClock } from "../harness";
 import { clickOverlayControl, drawLine, isMagenta, pickUpPen } from "../stagePixels";
 import { ADMIN, BROWSER_PRESENTER, type Day, FIREFOX_VIEWER, MEETING, PRESENTER } from "./openDay";
@@ -8,6 +8,7 @@ import { SOURCES, type SourceName } from "./sources";
 
 /** Of the pixels of a screenshot. */
 const SAMPLE_EVERY = 7;
+const STROKE_LIFE_MS = 10_000;
 
 type Random = () => number;
 
@@ -76,6 +77,7 @@ async function everybodySees(
   viewers: Partial<Day["viewers"]>,
   what: string,
   isThere: (colours: Rgb[]) => boolean,
+  withinMs = PATIENCE_MS,
 ): Promise<void> {
   await Promise.all(
     Object.entries(viewers).map(([name, viewer]) =>
@@ -89,7 +91,7 @@ async function everybodySees(
           }
           return isThere(colours);
         },
-        { everyMs: 500 },
+        { everyMs: 500, withinMs },
       ),
     ),
   );
@@ -100,11 +102,22 @@ async function draw(day: Day): Promise<void> {
   // Firefox can't mark the file's frames, and shows neither it nor what is drawn on it.
   const watching = day.live === "marked file" ? { chromium: viewers.chromium } : viewers;
   await pickUpPen(chromium);
-  await drawLine(chromium, [0.2, 0.35], [0.7, 0.5]);
-  await everybodySees(watching, "the line", (colours) => colours.some(isMagenta));
-  await clickOverlayControl(chromium, (options) =>
-    chromium.getByRole("button", { name: "Stop drawing" }).click(options),
-  );
+  try {
+    for (let attempt = 1; ; attempt++) {
+      await drawLine(chromium, [0.2, 0.35], [0.7, 0.5]);
+      try {
+        await everybodySees(watching, "the line", (colours) => colours.some(isMagenta), STROKE_LIFE_MS);
+        break;
+      } catch (error) {
+        // What is drawn without a connection stays with the person who draws.
+        if (attempt === 6) throw error;
+      }
+    }
+  } finally {
+    await clickOverlayControl(chromium, (options) =>
+      chromium.getByRole("button", { name: "Stop drawing" }).click(options),
+    );
+  }
   await everybodySees(watching, "no line any more", (colours) => !colours.some(isMagenta));
 }
 
