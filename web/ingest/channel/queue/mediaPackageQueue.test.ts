@@ -123,11 +123,12 @@ test("the desktop app's presenter is told when the service has lost the channel 
 });
 
 test.each([
-  [1, ["a ready"]],
-  [2, []],
-])("after %d conflicts of a claim the list is %j", async (conflicts, items) => {
-  for (let count = 0; count < conflicts; count++) {
-    vi.mocked(mediaPackageApi.claimChannel).mockRejectedValueOnce(refusal(409));
+  ["one conflict", [409], ["a ready"]],
+  ["two conflicts", [409, 409], []],
+  ["a node that didn't know the session", [401], ["a ready"]],
+])("after %s of a claim the list is right", async (_what, refusals, items) => {
+  for (const status of refusals) {
+    vi.mocked(mediaPackageApi.claimChannel).mockRejectedValueOnce(refusal(status));
   }
   await add("a");
   await expectState(items, items.length);

@@ -7,6 +7,7 @@ import {
 } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
+import { retryPress } from "../../../lib/retry";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { desktopBridge } from "../../../platform/desktopBridge";
@@ -252,10 +253,11 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
     segmentSeconds: useDrm ? await predictSegmentSeconds(file).catch(() => undefined) : undefined,
   };
   // Without the signal: the service would make the channel all the same, and only its reply says which to release.
-  const claimOnce = () => {
-    signal.throwIfAborted();
-    return mediaPackageApi.claimChannel(claim);
-  };
+  const claimOnce = () =>
+    retryPress(() => {
+      signal.throwIfAborted();
+      return mediaPackageApi.claimChannel(claim);
+    }, signal);
   try {
     const channel = await claimOnce().catch(async (error: unknown) => {
       if (!isConflict(error)) throw error;
