@@ -74,6 +74,7 @@ export function InviteMembersDialog({
     <PortalDialog
       title="Invite a team member"
       description="Enter their email and role, and we'll send them an invite link."
+      isFilled={field.chips.length > 0 || field.text !== ""}
       onClose={onClose}
     >
       <div className="flex flex-col gap-2">
