@@ -1,5 +1,5 @@
 import { detectPlatform } from "../platform/platform";
-import { buildLoginRedirectUrl } from "../platform/routePaths";
+import { buildLoginRedirectUrl, LOGIN_ROUTES } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
@@ -30,7 +30,7 @@ function reloadForSomeoneElse(userId: string): boolean {
 function leaveForSignIn(): boolean {
   // The page that was refused may have gone to a sign-in page of its own meanwhile. Leaving would end what this page
   // presents, which goes on without the session.
-  if (sharedStore.get(isPresentingAtom) || window.location.pathname.includes("login")) return false;
+  if (sharedStore.get(isPresentingAtom) || LOGIN_ROUTES.includes(window.location.pathname)) return false;
   // "Back" must not show the refused page again, perhaps with what it held.
   window.location.replace(buildLoginRedirectUrl(detectPlatform(), window.location));
   return true;

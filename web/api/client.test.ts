@@ -74,7 +74,7 @@ test.each<[why: string, path: string, page: string, bearer: string | null, answe
   await fail(path);
   expect(probe).not.toHaveBeenCalled();
   answerTo = () => ({ status: 401 });
-  window.history.replaceState(null, "", "/home");
+  window.history.replaceState(null, "", "/portal/analogindustries");
   setSessionBearer(null);
   await fail("/workspaces");
   expect(probe).toHaveBeenCalledTimes(1);

@@ -3,6 +3,7 @@ import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
 import { detectPlatform, Platform } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
+import { LOGIN_ROUTES } from "../platform/routePaths";
 import {
   getSessionBearer,
   sessionBearerEpoch,
@@ -30,15 +31,13 @@ export interface Refusal {
   platform: Platform;
 }
 
-const isSignInPage = (path: string) => path.includes("login");
-
 /** Whether a refused request may mean that the person was signed out, and not only that this request is not theirs. */
 function mayBeSignedOut(refusal: Refusal): boolean {
   const { status, code, requestPath, pagePath, hasBearer, platform } = refusal;
   if (status !== 401 && status !== 403) return false;
   if (code === "guest_access_disabled") return false;
   if (requestPath.includes("/users/me") || requestPath.includes("/auth/")) return false;
-  if (isSignInPage(pagePath) || pagePath === "/error") return false;
+  if (LOGIN_ROUTES.includes(pagePath) || pagePath === "/error") return false;
   return !hasBearer && platform === Platform.WEB;
 }
 
