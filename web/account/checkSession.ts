@@ -11,8 +11,7 @@ import { isPresentingAtom } from "../stores/presentation";
 import { NEW_NODE_MS } from "../stores/serviceDelays";
 import { atom, sharedStore } from "../stores/sharedStore";
 import { signedInMark } from "../stores/signedInMark";
-import { isSignOutUnsent } from "../stores/unsentSignOut";
-import { endServiceSession } from "./endServiceSession";
+import { sendUnsentSignOut } from "./endServiceSession";
 import { askOutsideSignOut } from "./signingOut";
 
 /**
@@ -127,12 +126,7 @@ async function askUntilAnswered(signal: AbortSignal): Promise<SessionUser | null
 
 function askOnce(signal: AbortSignal): Promise<SessionUser> {
   return askOutsideSignOut(async () => {
-    if (isSignOutUnsent()) {
-      await endServiceSession().catch((error: unknown) => {
-        // Asking now could bring back the person who has signed out.
-        if (isSignOutUnsent()) throw error;
-      });
-    }
+    await sendUnsentSignOut();
     return authApi.getMe(signal);
   });
 }

@@ -18,6 +18,17 @@ export async function endServiceSession(credentials?: Record<string, string>): P
   }
 }
 
+/**
+ * Before a request to which the browser's cookie would still answer for the former user. Rejects while the service
+ * hasn't heard of the sign-out.
+ */
+export async function sendUnsentSignOut(): Promise<void> {
+  if (!isSignOutUnsent()) return;
+  await endServiceSession().catch((error: unknown) => {
+    if (isSignOutUnsent()) throw error;
+  });
+}
+
 /** Before a sign-in that leaves the page: what is unsent would otherwise end the new session on the way back. */
 export async function settleUnsentSignOut(): Promise<void> {
   await signOutSettled();

@@ -16,6 +16,7 @@ import {
 } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { signedInMark } from "../stores/signedInMark";
+import { sendUnsentSignOut } from "./endServiceSession";
 
 export const GUEST_INFO_KEY = "guest-info";
 
@@ -63,6 +64,7 @@ function openGuestSession(guest: GuestIdentity): Promise<boolean> {
   const { id, name, email } = guest;
   const request = async () => {
     try {
+      await sendUnsentSignOut();
       await authApi.loginAsGuest({ name, email, guestId: id });
     } catch (error) {
       console.error("[guest] failed to mint guest session", error);
