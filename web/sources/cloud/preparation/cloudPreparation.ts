@@ -7,6 +7,7 @@ import { isUnauthorizedError } from "../../../api/errors";
 import { syncMediaPackageChannels } from "../../../ingest/channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
+import { retryPress } from "../../../lib/retry";
 import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
@@ -43,9 +44,9 @@ async function resolveDownloadUrl(
   const isBox = damType === "box";
   const label = CLOUD_PROVIDERS[damType].label;
   try {
-    const { url } = await (isBox
-      ? damApi.getBoxDownloadUrl(assetId)
-      : damApi.getAssetUrl(damType, assetId, accountId));
+    const { url } = await retryPress(() =>
+      isBox ? damApi.getBoxDownloadUrl(assetId) : damApi.getAssetUrl(damType, assetId, accountId),
+    );
     if (!url) console.error("[DAMBrowser] Cannot prepare file: missing URL");
     return url || null;
   } catch (error) {
