@@ -10,6 +10,7 @@ export { Menu } from "./system/menu";
 export { nativeImage } from "./system/nativeImage";
 export { net } from "./system/net";
 export { powerSaveBlocker } from "./system/powerSaveBlocker";
+export { screen } from "./system/screen";
 export { session } from "./system/session";
 export { shell } from "./system/shell";
 export { systemPreferences } from "./system/systemPreferences";

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from "electron";
+import { type BrowserWindow, screen } from "electron";
 import { WindowDimensions } from "../core/constants";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { AppState } from "../core/state";
@@ -14,7 +14,12 @@ export function collapseMainWindow(collapsed: boolean): { success: boolean; defe
   return { success: true };
 }
 
+/** At the right edge of its screen the window widens to the left, and narrows back to that edge. */
 function setWidth(window: BrowserWindow, width: number): void {
   const bounds = window.getBounds();
-  if (bounds.width !== width) window.setBounds({ ...bounds, width }, false);
+  if (bounds.width === width) return;
+  const { workArea } = screen.getDisplayMatching(bounds);
+  const rightEdge = workArea.x + workArea.width;
+  const isAtEdge = bounds.x + Math.max(bounds.width, width) >= rightEdge;
+  window.setBounds({ ...bounds, x: isAtEdge ? rightEdge - width : bounds.x, width }, false);
 }
