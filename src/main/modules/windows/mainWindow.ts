@@ -1,5 +1,6 @@
 import { app, BrowserWindow, type WebContents } from "electron";
 import { LaunchFlag } from "../../../shared/launchFlags";
+import { isTrustedUrl } from "../../../shared/trustedUrl";
 import type { AppConfig } from "../core/appConfig";
 import { Timing, WindowDimensions } from "../core/constants";
 import { createLogger } from "../core/logging";
@@ -101,11 +102,19 @@ function followPage(window: BrowserWindow, config: AppConfig, startUrl: string):
     if (isRepeated) showOfflinePage(window);
     else window.loadURL(startUrl).catch(() => {});
   });
-  webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
-    if (!isMainFrame || code === ERR_ABORTED || url.startsWith("file:")) return;
+  const replaceFailedPage = (url: string, code: number, description: string): void => {
     const address = withoutSecrets(url);
     log.warn(`Main window failed to load "${address}" (${code} ${description}), showing offline page`);
     showOfflinePage(window);
+  };
+  webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
+    if (!isMainFrame || code === ERR_ABORTED || url.startsWith("file:")) return;
+    replaceFailedPage(url, code, description);
+  });
+  // A web server's error page counts as loaded, and has neither a title bar nor a retry. With a 4xx status, a
+  // firewall may ask whether to go on, and some servers send the application itself.
+  webContents.on("did-navigate", (_event, url, status, statusText) => {
+    if (status >= 500 && isTrustedUrl(url, startUrl)) replaceFailedPage(url, status, statusText);
   });
   webContents.on("did-finish-load", () => {
     if (!config.appName || window.isDestroyed()) return;
