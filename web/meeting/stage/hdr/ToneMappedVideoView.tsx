@@ -13,16 +13,21 @@ export function useToneMapReport(isActive: boolean): void {
   }, [isActive]);
 }
 
-interface ToneMappedVideoViewProps {
+/** Converts a frame that was copied from the element, in its canvas. */
+export type ToneMapStill = (still: HTMLCanvasElement) => void;
+
+export interface ToneMappedVideoViewProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   hdr: HdrSource;
+  /** Receives the conversion for what lies over this view. */
+  toneMapStillRef: RefObject<ToneMapStill | null>;
 }
 
 /**
  * Covers the stage's video with its frames in SDR. The element keeps its size underneath, so the overlays keep
  * their geometry, and it shows unconverted whenever the canvas can't be drawn.
  */
-export function ToneMappedVideoView({ videoRef, hdr }: ToneMappedVideoViewProps) {
+export function ToneMappedVideoView({ videoRef, hdr, toneMapStillRef }: ToneMappedVideoViewProps) {
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const [isDrawn, setDrawn] = useState(false);
   useToneMapReport(isDrawn);
@@ -38,13 +43,23 @@ export function ToneMappedVideoView({ videoRef, hdr }: ToneMappedVideoViewProps)
     let renderer = createToneMapRenderer(canvas, hdr);
     if (!renderer) return;
     let request: number;
-    const draw = () => setDrawn(renderer?.draw(video, video.videoWidth, video.videoHeight) ?? false);
+    const draw = (): boolean => {
+      const isNowDrawn = renderer?.draw(video, video.videoWidth, video.videoHeight) ?? false;
+      setDrawn(isNowDrawn);
+      return isNowDrawn;
+    };
     const follow = () => {
       request = video.requestVideoFrameCallback(follow);
       draw();
     };
     // At once: a paused file presents no further frame.
     follow();
+    toneMapStillRef.current = (still) => {
+      // A still beside an unconverted live picture stays unconverted too.
+      if (!draw() || !renderer?.draw(still, still.width, still.height)) return;
+      still.getContext("2d")?.drawImage(canvas, 0, 0);
+      draw();
+    };
 
     const mounted = new AbortController();
     const on = (type: string, listener: (event: Event) => void) =>
@@ -60,11 +75,12 @@ export function ToneMappedVideoView({ videoRef, hdr }: ToneMappedVideoViewProps)
     });
     return () => {
       mounted.abort();
+      toneMapStillRef.current = null;
       video.cancelVideoFrameCallback(request);
       renderer?.dispose();
       setDrawn(false);
     };
-  }, [videoRef, hdr]);
+  }, [videoRef, hdr, toneMapStillRef]);
 
   return (
     <canvas

@@ -5,7 +5,7 @@ const TAG = "[HDR-TONEMAP]";
 const QUAD = [-1, -1, 0, 1, 1, -1, 1, 1, -1, 1, 0, 0, 1, 1, 1, 0];
 const VERTEX_BYTES = 16;
 
-type Frame = HTMLVideoElement | VideoFrame;
+type Frame = HTMLVideoElement | HTMLCanvasElement | VideoFrame;
 
 export interface ToneMapRenderer {
   /** Returns whether the canvas now holds the converted frame. */

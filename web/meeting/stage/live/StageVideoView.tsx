@@ -3,7 +3,7 @@ import { captureRoomThumbnailLoop } from "../../../overlays/previewThumbnail";
 import { needsOwnHdrConversion } from "../../../platform/hdrConversion";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { ForensicVideoView } from "../forensic/ForensicVideoView";
-import { ToneMappedVideoView } from "../hdr/ToneMappedVideoView";
+import { ToneMappedVideoView, type ToneMappedVideoViewProps } from "../hdr/ToneMappedVideoView";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "./WebRTCVideoView";
 
 interface StageVideoViewProps extends WebRTCVideoViewProps {
@@ -11,6 +11,7 @@ interface StageVideoViewProps extends WebRTCVideoViewProps {
   /** The stream's entry in the meeting's list. */
   entry: StreamEntry;
   onPlaybackFailedChange: (hasFailed: boolean) => void;
+  toneMapStillRef: ToneMappedVideoViewProps["toneMapStillRef"];
 }
 
 /**
@@ -18,7 +19,13 @@ interface StageVideoViewProps extends WebRTCVideoViewProps {
  * are apart so that an element that held a bare stream is never used for a marked one. Where the browser
  * doesn't convert HDR, the marking worker does, or else a canvas over the video.
  */
-export function StageVideoView({ meetingId, entry, onPlaybackFailedChange, ...view }: StageVideoViewProps) {
+export function StageVideoView({
+  meetingId,
+  entry,
+  onPlaybackFailedChange,
+  toneMapStillRef,
+  ...view
+}: StageVideoViewProps) {
   const { roomId, forensicWatermarkEnabled, colorTransfer: transfer, hdrPeakNits } = entry;
   const { videoRef } = view;
   const hdr = useMemo(
@@ -42,7 +49,7 @@ export function StageVideoView({ meetingId, entry, onPlaybackFailedChange, ...vi
   return (
     <>
       <WebRTCVideoView {...view} />
-      {hdr && <ToneMappedVideoView videoRef={videoRef} hdr={hdr} />}
+      {hdr && <ToneMappedVideoView videoRef={videoRef} hdr={hdr} toneMapStillRef={toneMapStillRef} />}
     </>
   );
 }

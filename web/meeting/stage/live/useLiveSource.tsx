@@ -67,6 +67,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
           meetingId={meetingId}
           entry={stream}
           onPlaybackFailedChange={noteRefused}
+          toneMapStillRef={file.toneMapStillRef}
         />
         {file.view}
       </>

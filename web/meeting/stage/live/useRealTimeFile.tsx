@@ -1,10 +1,11 @@
-import { useMemo } from "react";
+import { useMemo, useRef } from "react";
 import { capturePressedImage, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
 import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePausedFrameOverlay";
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { useOnDemand } from "../../../ui/onDemand";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
+import type { ToneMapStill } from "../hdr/ToneMappedVideoView";
 import { usePlaybackClientKind } from "../playbackClientKind";
 import type { PausedFrameControls, StageSourceInput } from "../stageSource";
 
@@ -20,11 +21,13 @@ export function useRealTimeFile(
   const followed = useAtomValue(webrtcFilePlaybackStateAtom);
   const playback =
     reported && (followed?.roomId === roomId ? { ...followed, duration: reported.duration } : reported);
+  const toneMapStillRef = useRef<ToneMapStill>(null);
   const { overlay, pausedCanvasRef } = usePausedFrameOverlay({
     videoRef,
     client,
     videoReady: hasPicture,
     playback,
+    toneMapStillRef,
   });
 
   const pausedFrame = useMemo<PausedFrameControls>(
@@ -68,5 +71,6 @@ export function useRealTimeFile(
     isSeeking: playback?.isBuffering === true,
     isPaused: playback?.isPlaying === false,
     pausedFrame,
+    toneMapStillRef,
   };
 }

@@ -12,6 +12,7 @@ const buffering: Step = (overlay) => overlay.followPlayback({ isPlaying: false, 
 const enter: Step = (overlay) => overlay.enterPausedOverlay();
 const step: Step = (overlay) => overlay.freezeForStep();
 const seek: Step = (overlay) => overlay.exitPausedOverlay({ seek: true });
+const refresh: Step = (overlay) => overlay.refreshPausedOverlay();
 const uncover: Step = (overlay) => overlay.refreshPausedOverlay({ uncover: true });
 const wait = (ms: number) => () => vi.advanceTimersByTime(ms);
 
@@ -29,17 +30,30 @@ it.each<[rule: string, steps: Step[], isVisible: boolean]>([
     [enter, paused, uncover, playing, wait(300)],
     false,
   ],
-])("%s", (_rule, steps, isVisible) => {
+])("%s", (_rule, steps, isVisible) => expect(!run(steps).canvas.hidden).toBe(isVisible));
+
+it.each<[way: string, steps: Step[]]>([
+  ["the element's frame", [enter]],
+  ["the press picture", [(overlay) => overlay.enterPausedOverlay(document.createElement("canvas"))]],
+  ["a refresh", [enter, refresh]],
+  ["an uncovered refresh", [enter, uncover, wait(300)]],
+])("%s is shown in the stage's colours", (_way, steps) => {
+  expect(run(steps).calls.slice(-2)).toEqual(["copy", "match colours"]);
+});
+
+function run(steps: Step[]) {
+  const calls: string[] = [];
   const canvas = Object.assign(document.createElement("canvas"), {
     hidden: true,
-    getContext: () => ({ drawImage() {} }),
+    getContext: () => ({ drawImage: () => calls.push("copy") }),
   });
   const video = { videoWidth: 640, videoHeight: 360 } as HTMLVideoElement;
   const overlay = createPausedFrameOverlay({
     getVideo: () => video,
     getCanvas: () => canvas,
+    matchColours: () => calls.push("match colours"),
     describeFrame: () => "",
   });
-  for (const run of steps) run(overlay);
-  expect(!canvas.hidden).toBe(isVisible);
-});
+  for (const step of steps) step(overlay);
+  return { canvas, calls };
+}

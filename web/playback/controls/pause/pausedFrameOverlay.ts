@@ -7,6 +7,8 @@ const UNCOVERED_REFRESH_MS = 300;
 interface OverlayDeps {
   getVideo(): HTMLVideoElement | null;
   getCanvas(): HTMLCanvasElement | null;
+  /** Gives a copied picture the colours that the stage shows the element's frames in. */
+  matchColours(canvas: HTMLCanvasElement): void;
   /** The element's current frame, for the log. */
   describeFrame(): string | undefined;
 }
@@ -15,7 +17,7 @@ interface OverlayDeps {
  * Holds the paused picture of a real-time file over the element, which keeps receiving frames until the
  * presenter's player has followed.
  */
-export function createPausedFrameOverlay({ getVideo, getCanvas, describeFrame }: OverlayDeps) {
+export function createPausedFrameOverlay({ getVideo, getCanvas, matchColours, describeFrame }: OverlayDeps) {
   /** The overlay is meant to be up, even while it is uncovered for a refresh. */
   let isEntered = false;
   let wasPlaying: boolean | undefined;
@@ -57,6 +59,7 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, describeFrame }:
       ? copyFrameToCanvas(image, image.width, image.height, canvas)
       : copyElement(video, canvas);
     if (!isPainted) return false;
+    matchColours(canvas);
     isEntered = true;
     setVisible(true);
     log(`painted (${what}${image ? ", the press picture" : ""})`);

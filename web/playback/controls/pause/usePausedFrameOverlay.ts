@@ -11,23 +11,32 @@ interface PausedFrameOverlayInput {
   videoReady: boolean;
   /** Null unless the room shows a real-time file. */
   playback: Pick<RoomPlaybackState, "isPlaying" | "isBuffering" | "duration"> | null;
+  /** Converts a copied picture in place. Null while the stage shows the element's frames as they are. */
+  toneMapStillRef: RefObject<((still: HTMLCanvasElement) => void) | null>;
 }
 
 /** Returns the overlay, and the ref for a `hidden` canvas that lies over the element. */
-export function usePausedFrameOverlay({ videoRef, client, videoReady, playback }: PausedFrameOverlayInput) {
+export function usePausedFrameOverlay({
+  videoRef,
+  client,
+  videoReady,
+  playback,
+  toneMapStillRef,
+}: PausedFrameOverlayInput) {
   const pausedCanvasRef = useRef<HTMLCanvasElement>(null);
   const overlay = useMemo(
     () =>
       createPausedFrameOverlay({
         getVideo: () => videoRef.current,
         getCanvas: () => pausedCanvasRef.current,
+        matchColours: (canvas) => toneMapStillRef.current?.(canvas),
         describeFrame: () =>
           currentElementFramePts(
             videoRef.current,
             playbackRegistry.displayedFrames[client?.roomId ?? ""],
           )?.toFixed(3),
       }),
-    [videoRef, client],
+    [videoRef, client, toneMapStillRef],
   );
 
   const isFile = playback !== null;
