@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import Hls, { type FragLoadedData, type Level, type ManifestParsedData } from "hls.js";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { apiClient } from "../api/client";
+import { resetPlaybackAuth } from "../api/playbackAuth";
 import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
 import { DAMClient, type DAMStreamData } from "./sync/damClient";
 import { getMediaOffset, setMediaOffset } from "./sync/timeMapping";
@@ -141,6 +142,25 @@ test("direct playback gives the element the URL, and names the room safely", asy
   ]);
   player.closePath();
   expect(video.getAttribute("src")).toBeNull();
+});
+
+test("a directly played file whose media cookie was replaced goes on with a new one", async () => {
+  onTestFinished(resetPlaybackAuth);
+  const grant = { expiresAt: Date.now() + 3_600_000, resourcePaths: ["/dam/*"] };
+  const mint = vi.mocked(apiClient.post).mockResolvedValue({ data: grant } as never);
+  const { video, state, player } = mount(fileClient({ mode: "direct-playback" }));
+  await pass();
+  const fail = async () => {
+    mint.mockClear();
+    video.dispatchEvent(new Event("error"));
+    await pass();
+    return [mint.mock.calls.length, video.hasAttribute("src"), state.error];
+  };
+  expect(await fail()).toEqual([1, true, null]);
+  expect(await fail()).toEqual([0, true, "Playback error."]);
+  player.retry();
+  await pass();
+  expect(await fail()).toEqual([1, true, null]);
 });
 
 test("a re-creation that finds nothing buffered is tried once more, past the cache", async () => {

@@ -38,6 +38,8 @@ const END_MARGIN_SECONDS = 0.25;
 const START_HOLE_SECONDS = 0.05;
 const SLOW_START_MS = 10_000;
 const EMPTY_RECREATION_RETRY_MS = 3000;
+/** A source that fails again this soon after it got a new media cookie fails for another reason. */
+const COOKIE_RENEWAL_COOLDOWN_MS = 15_000;
 
 export interface StreamPlayerState {
   /** Changes with every new or re-attached hls.js instance. */
@@ -93,6 +95,7 @@ export class StreamPlayer {
   private path = new AbortController();
   private hasSnappedToBuffer = false;
   private nativeRestarts = 0;
+  private cookieRenewedAt = Number.NEGATIVE_INFINITY;
   private slowStartTimer: ReturnType<typeof setTimeout> | undefined;
   private recreationRetryTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -184,6 +187,7 @@ export class StreamPlayer {
   /** The viewer pressed "Retry". */
   retry(): void {
     clearPlaybackCookieBackoff(this.source?.url);
+    this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
     this.restart();
   }
 
@@ -259,12 +263,27 @@ export class StreamPlayer {
       video.removeAttribute("src");
       video.load();
     });
-    video.addEventListener("error", () => this.deps.onChange({ error: PLAYBACK_ERROR_TEXT }), { signal });
+    video.addEventListener("error", () => void this.recoverDirect(url, signal), { signal });
     void ensurePlaybackCookie({ targetUrl: url }).then(() => {
       if (signal.aborted) return;
       video.src = withViewerParams(url);
       video.load();
     });
+  }
+
+  /**
+   * The element's requests carry nothing but the browser's one media cookie, which a list of files or another tab may
+   * have replaced. The element doesn't say whether it was refused.
+   */
+  private async recoverDirect(url: string, signal: AbortSignal): Promise<void> {
+    const now = performance.now();
+    if (now - this.cookieRenewedAt < COOKIE_RENEWAL_COOLDOWN_MS) {
+      this.deps.onChange({ error: PLAYBACK_ERROR_TEXT });
+      return;
+    }
+    this.cookieRenewedAt = now;
+    await ensurePlaybackCookie({ targetUrl: url, force: true });
+    if (!signal.aborted) this.restart();
   }
 
   private playWithHls(source: Source): void {
