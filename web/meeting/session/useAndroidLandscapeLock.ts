@@ -41,6 +41,8 @@ export interface LandscapeView {
   screenHeight: number;
   /** Of the visual viewport, where the browser reports it. */
   visibleHeight?: number;
+  /** A text field has the focus. */
+  isTyping?: boolean;
 }
 
 /** The height to hold the page at while an Android phone lies on its side; null when nothing is to be held. */
@@ -48,7 +50,8 @@ export function lockedHeightPx(view: LandscapeView): number | null {
   const { innerWidth, innerHeight, orientationType } = view;
   const isLandscape = orientationType ? orientationType.startsWith("landscape") : innerWidth > innerHeight;
   if (!isLandscape || !/android/i.test(view.userAgent)) return null;
-  const visible = Math.round(view.visibleHeight ?? 0);
+  // The keyboard takes most of the visible height, and the field that is typed into would be cut off with the rest.
+  const visible = view.isTyping ? 0 : Math.round(view.visibleHeight ?? 0);
   if (visible > 0) return visible;
   const aspect = innerWidth / innerHeight;
   const isNearlySquare = aspect > NEARLY_SQUARE.above && aspect < NEARLY_SQUARE.below;
@@ -118,6 +121,7 @@ function applyLock(): void {
     screenWidth: window.screen.width,
     screenHeight: window.screen.height,
     visibleHeight: window.visualViewport?.height,
+    isTyping: document.activeElement?.matches("input, textarea"),
   });
   if (height === null) release();
   else lock(height);
