@@ -5,12 +5,18 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** Steps through 10 s at 25 fps, on a player that never reports a new position. Returns the frames sent. */
-function framesSent(position: number, direction: StepDirection, count: number, everyMs = 50): number[] {
+function framesSent(
+  position: number,
+  direction: StepDirection,
+  count: number,
+  everyMs = 50,
+  duration = 10,
+): number[] {
   const sent: number[] = [];
   const stepper = createFrameStepper();
   const send = (target: number) => sent.push(Math.floor(target * 25 + 0.01));
   for (let index = 0; index < count; index++) {
-    stepper.step(direction, { duration: 10, position, frameDuration: () => 0.04, send });
+    stepper.step(direction, { duration, position, frameDuration: () => 0.04, send });
     vi.advanceTimersByTime(everyMs);
   }
   vi.runAllTimers();
@@ -22,5 +28,6 @@ it.each<[rule: string, steps: Parameters<typeof framesSent>, sent: number[]]>([
   ["a slow step starts from the player's position", [0.02, "forward", 2, 300], [1, 1]],
   ["the first frame is the limit", [0, "backward", 1], [0]],
   ["the last frame is the limit", [9.98, "forward", 1], [249]],
+  ["also of a duration that was rounded down", [9.94, "forward", 1, 50, 9.9995], [249]],
   ["a step back from the end leaves the last frame", [10, "backward", 1], [248]],
 ])("%s", (_rule, steps, sent) => expect(framesSent(...steps)).toEqual(sent));

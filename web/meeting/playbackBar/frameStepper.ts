@@ -1,4 +1,4 @@
-import { clamp } from "../../lib/numbers";
+import { clampBeforeEnd } from "../../playback/sync/frameMath";
 
 /** A step this soon after the last one starts from its target: the player isn't there yet. */
 const STEP_CHAIN_WINDOW_MS = 300;
@@ -29,8 +29,8 @@ export function createFrameStepper() {
       const position = chainedTo ?? player.position;
       const frame = player.frameDuration(position, chainedTo !== undefined);
       // At the end of the file the position lies past the last frame, which is the one on screen.
-      const from = Math.min(position, duration - frame / 2);
-      const target = clamp(from + (direction === "forward" ? frame : -frame), 0, duration - frame);
+      const from = clampBeforeEnd(position, duration, frame);
+      const target = clampBeforeEnd(from + (direction === "forward" ? frame : -frame), duration, frame);
       last = { target, atMs: nowMs };
 
       const send = () => {
