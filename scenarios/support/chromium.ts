@@ -21,10 +21,10 @@ const DISABLED_FEATURES = [
 ];
 
 /**
- * The headless program ends a page whose WebAssembly reaches outside of its memory. Other browsers throw an error, which
- * the application answers with a fresh FFmpeg; with checks in the code the headless program does so, too.
+ * A WebAssembly access outside of its memory throws an error, which the application answers with a fresh FFmpeg. The
+ * headless program knows only with its crash reporter that this is no crash, and otherwise ends the page.
  */
-const CHECKED_WEBASSEMBLY = "--js-flags=--wasm-enforce-bounds-checks";
+const CRASH_REPORTER = "--enable-crash-reporter";
 
 /** Without `capture` a page that captures gets an error. */
 export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): Promise<Browser> {
@@ -56,7 +56,7 @@ export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): 
 }
 
 function captureSwitches(capture: Capture | undefined): string[] {
-  if (!capture) return ["--use-fake-ui-for-media-stream", CHECKED_WEBASSEMBLY];
+  if (!capture) return ["--use-fake-ui-for-media-stream", CRASH_REPORTER];
   return "tab" in capture
     ? [`--auto-select-tab-capture-source-by-title=${capture.tab}`]
     : ["--auto-select-desktop-capture-source=Entire screen"];
