@@ -127,18 +127,6 @@ export function apiErrorMessage(error: unknown): string | undefined {
   return typeof text === "string" && text ? text : undefined;
 }
 
-const WITHOUT_SERVICE: readonly (number | undefined)[] = [502, 503, 504];
-
-/**
- * For the publisher seat during a deployment: a load balancer had no service to ask, or a node that doesn't know the
- * session yet.
- */
-export function isServiceAway(error: unknown): boolean {
-  if (WITHOUT_SERVICE.includes(apiErrorStatus(error))) return apiErrorCode(error) === undefined;
-  const path = isApiError(error) ? error.request?.path : undefined;
-  return failureOf(error) === "unauthorized" && path !== undefined && path.endsWith("-publisher-seat");
-}
-
 /** A firewall's page in place of the service's response: it says nothing about the session or the caller's rights. */
 export const isWafBlock = (error: unknown): boolean => failureOf(error) === "blocked";
 

@@ -10,6 +10,9 @@ export const NOTICE_LAG_MS = 5_000;
 /** By then a node that has just started knows all sessions and presentations, and its refusals have arrived. */
 export const NEW_NODE_MS = 12_000;
 
+/** The service frees a seat without a heartbeat by then. */
+export const SEAT_LIFE_MS = 30_000;
+
 /**
  * Whoever stops, or signs out, waits this long for the release of the seat, which goes on by itself. A service that is
  * silent must not keep a video or a session going.

@@ -144,7 +144,10 @@ it.each<[refusal: string, error: unknown, told: string[]]>([
   ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
 ])("reports a seat refused %s once", async (_refusal, error, told) => {
   const { toggleStreaming, log } = stage({ lockSeat: () => Promise.reject(error) });
-  await toggleStreaming();
+  const toggled = toggleStreaming();
+  // By then each node knows the session.
+  await vi.advanceTimersByTimeAsync(6_000);
+  await toggled;
   expect(log).toEqual(told);
   expect(isWaiting()).toBe(false);
 });

@@ -2,8 +2,8 @@ import { heldRoomAtom } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
-import type { SeatRecord } from "./heldSeat";
 import { ownSeat } from "./ownSeat";
+import type { SeatRecord } from "./seatRecord";
 
 /** From now on the page counts as presenting there. `source` is what was selected for it. */
 export const showHeldRoom = ({ roomId, pipeline }: SeatRecord, source?: SelectedSource): void =>

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
-import { createHeldSeat, type HeldSeatDeps, type ListedSource, type StoredSeat } from "./heldSeat";
+import { createHeldSeat, type HeldSeatDeps } from "./heldSeat";
+import type { ListedSource, StoredSeat } from "./seatRecord";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -1,66 +1,35 @@
-import { apiErrorStatus, isApiError, isForbiddenOrNotFound, isServiceAway } from "../../api/errors";
 import type { PublisherSeat } from "../../api/meetingApi";
-import { delay } from "../../lib/delay";
-import { streamNameFromFile } from "../../lib/fileNames";
 import { retryWithDelays } from "../../lib/retry";
-import { STREAM_MODE_OF } from "../../stores/activityState";
-import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
-import { LONGEST_NOTICE_LAG_MS, NEW_NODE_MS, NOTICE_LAG_MS } from "../../stores/serviceDelays";
-import { StreamMode } from "../../stores/vocabulary";
+import type { PipelineName } from "../../stores/selectedSource";
+import { LONGEST_NOTICE_LAG_MS, NEW_NODE_MS, NOTICE_LAG_MS, SEAT_LIFE_MS } from "../../stores/serviceDelays";
+import { DEPLOYMENT_DELAYS_MS, isDeploying } from "./deployment";
+import {
+  isListedAs,
+  isSameKind,
+  isSameSource,
+  type ListedPresentation,
+  type ListedSource,
+  type SeatRecord,
+  type StoredSeat,
+} from "./seatRecord";
+import { createSeatReleases, type SeatRelease, type SeatReleasesDeps } from "./seatReleases";
 
 /*
  * An account has one publisher's seat, and the same room can be given to its next presentation, on this device or on
  * another one. The service's notices come late, twice and out of order, and name only the room. So only a decision of
- * the presenter releases the seat, and names the connections that it was held over; and while a presentation is young,
- * what sounds like its end is checked against the service's list.
+ * the presenter releases the seat; and while a presentation is young, what sounds like its end is checked against the
+ * service's list.
  */
 
 const ASK_AFTER_MS = 4_000;
 const REFUSALS_APART_MS = 15_000;
-/** The service frees a seat without a heartbeat by then. */
-const SEAT_LIFE_MS = 30_000;
-const LONGEST_RELEASE_MS = 10_000;
-/** For the few seconds of a deployment. */
-const DEPLOYMENT_DELAYS_MS = [1_000, 2_000, 3_000];
+/** After a reload, a node may not know the seat at first. */
+const RESUME_LISTS_MS = [500, 4_000, 8_000, 12_000, 16_000];
 const ANNOUNCEMENTS = 6;
 const ANNOUNCED_LIST_MS = 1_000;
 const ANNOUNCE_AGAIN_MS = 5_000;
-/** After a reload, a node may not know the seat at first. */
-const RESUME_LISTS_MS = [500, 4_000, 8_000, 12_000, 16_000];
 /** A lost presentation goes on at the service until its seat is released, and a notice of it can come late. */
 const FORMER_ROOM_MS = LONGEST_NOTICE_LAG_MS + NOTICE_LAG_MS;
-
-/** What the service's list says of a presentation. */
-export interface ListedSource {
-  streamType?: StreamMode;
-  /** Of a file or scene. */
-  assetId?: string | null;
-}
-
-export const listedSourceOf = (pipeline: PipelineName, source: SelectedSource | undefined): ListedSource => ({
-  streamType: STREAM_MODE_OF[pipeline],
-  assetId: source?.damFile?.assetId ?? source?.mirisAssetUuid?.trim(),
-});
-
-/** The account's own entry in the list. */
-export interface ListedPresentation extends ListedSource {
-  roomId: string;
-}
-
-/** What the next page of this tab, or the next launch, has to know. */
-export interface StoredSeat {
-  roomId: string;
-  /** The one that is shown; a second while the service hasn't confirmed a switch to it. */
-  sources: ListedSource[];
-  /** Over which the presentation was announced, or its heartbeat sent; the newest last. */
-  connections: string[];
-  /** It has ended, and its seat is not known to be free. */
-  isStopped?: boolean;
-}
-
-export interface SeatRecord extends Readonly<StoredSeat> {
-  readonly pipeline: PipelineName;
-}
 
 export interface SeatEnd {
   record: SeatRecord;
@@ -71,20 +40,8 @@ export interface SeatEnd {
   isExplanation?: boolean;
 }
 
-export interface SeatRelease {
-  /** What kept the seat from being freed. Null also when it is another device's by now. */
-  failure: unknown;
-  /** This request has freed it. */
-  isFreed?: boolean;
-}
-
-export interface HeldSeatDeps<Request, Announcement> {
-  now?: () => number;
-  /** The id of the event channel's connection; undefined while there is none. */
-  connection: () => string | undefined;
+export interface HeldSeatDeps<Request, Announcement> extends SeatReleasesDeps {
   lock: (request: Request, signal: AbortSignal) => Promise<PublisherSeat>;
-  /** Without a connection it frees the seat of any device that presents in the room. */
-  release: (seat: { roomId: string; connection?: string; isUnloading: boolean }) => Promise<void>;
   /** Sends heartbeats, the first one at once, and calls back after each. Returns the function that ends them. */
   keepBeating: (onBeat: () => void) => () => void;
   /** Sends "publisher-ready". */
@@ -93,7 +50,6 @@ export interface HeldSeatDeps<Request, Announcement> {
   askForList: () => void;
   /** Tells the other windows of this browser that they have lost the seat. */
   claim: () => void;
-  storage: { read: () => StoredSeat | null; write: (seat: StoredSeat | null) => void };
   /** This page holds the seat no more, whoever has it now. */
   onGone: (record: SeatRecord) => void;
   /** The service, or another window, has ended the presentation: nothing more may be sent. */
@@ -121,31 +77,6 @@ interface Held<Announcement> extends SeatRecord {
   timers: Set<ReturnType<typeof setTimeout>>;
 }
 
-interface PendingRelease extends Omit<StoredSeat, "connections"> {
-  connections: (string | undefined)[];
-  until: number;
-  /** Not to be released before. */
-  from: number;
-  /** The video broke off, and no notice has said why. */
-  lost?: SeatRecord;
-  /** An earlier page has ended it, perhaps long ago: only a list tells whether the seat is still taken. */
-  isOfFormerPage?: boolean;
-  /** Aborted when a start makes the release needless, and harmful. */
-  call: AbortController;
-}
-
-const isSameKind = (one: ListedSource, other: ListedSource) =>
-  (one.streamType ?? StreamMode.WebRTC) === (other.streamType ?? StreamMode.WebRTC);
-
-const isSameSource = (one: ListedSource, other: ListedSource = {}) => {
-  const isOtherAsset =
-    one.assetId && other.assetId && streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
-  return isSameKind(one, other) && !isOtherAsset;
-};
-
-const isListedAs = ({ roomId, sources }: Omit<StoredSeat, "connections">, entry: ListedPresentation) =>
-  entry.roomId === roomId && sources.some((source) => isSameSource(source, entry));
-
 /**
  * The service may call a file otherwise than this page. Another device can only have replaced it if a notice said so,
  * or could not arrive.
@@ -153,42 +84,29 @@ const isListedAs = ({ roomId, sources }: Omit<StoredSeat, "connections">, entry:
 const isRenamed = ({ roomId, sources, doubt, mayHaveMissed }: Held<unknown>, entry: ListedPresentation) =>
   entry.roomId === roomId && !doubt && !mayHaveMissed && sources.some((source) => isSameKind(source, entry));
 
-const mayPass = (error: unknown) =>
-  isServiceAway(error) || (isApiError(error) && apiErrorStatus(error) === undefined);
-
 /** The page's record of the seat that it holds, whatever it presents. Nobody else takes, keeps or releases one. */
 export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request, Announcement>) {
   const { now = Date.now, storage } = deps;
+  const releases = createSeatReleases(deps);
   let held: Held<Announcement> | null = null;
   let endBeats = () => {};
   let nextAnnouncement: ReturnType<typeof setTimeout> | undefined;
   let starting: AbortSignal | null = null;
-  let releasing: Promise<unknown> | null = null;
-  const stored = storage.read();
-  /** What the page before this one presented, until this one presents something itself. */
-  let leftover = stored?.isStopped ? null : stored;
-  let pendingRelease = stored?.isStopped ? releaseForFormerPage(stored) : null;
   let former = { roomId: "", until: 0 };
-  // Without a heartbeat the seat has lapsed by then.
-  if (leftover) {
+  /** What the page before this one presented, until this one presents something itself. */
+  let leftover: StoredSeat | null = null;
+
+  const stored = storage.read();
+  if (stored?.isStopped) releases.releaseIfListed(stored);
+  else if (stored) {
+    leftover = stored;
+    // Without a heartbeat the seat has lapsed by then.
     setTimeout(() => {
       if (!leftover) return;
       leftover = null;
       // The next page would take what another device presents in that room for its own.
       storage.write(null);
     }, SEAT_LIFE_MS);
-  }
-
-  function releaseForFormerPage(seat: StoredSeat): PendingRelease {
-    const pending = {
-      ...seat,
-      from: now(),
-      until: now() + SEAT_LIFE_MS,
-      isOfFormerPage: true,
-      call: new AbortController(),
-    };
-    setTimeout(() => dropRelease(pending), SEAT_LIFE_MS);
-    return pending;
   }
 
   const isStarting = () => starting !== null && !starting.aborted;
@@ -204,8 +122,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     return timer;
   }
 
-  const store = ({ roomId, sources, connections }: StoredSeat, isStopped?: boolean) =>
-    storage.write({ roomId, sources, connections, isStopped });
+  const store = ({ roomId, sources, connections }: StoredSeat) =>
+    storage.write({ roomId, sources, connections });
 
   function noteConnection(record: Held<Announcement>): void {
     const connection = deps.connection();
@@ -260,83 +178,6 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     if (record) deps.onEnd({ record, how, reason });
   }
 
-  // ---- releases
-
-  /** For the page's own seat. It is stored, so that the next page can go on. */
-  function planRelease(
-    { roomId, sources, connections }: StoredSeat,
-    beatAt: number,
-    delayMs = 0,
-  ): PendingRelease {
-    pendingRelease = {
-      roomId,
-      sources,
-      connections: [...connections],
-      until: beatAt + SEAT_LIFE_MS,
-      from: now() + delayMs,
-      call: new AbortController(),
-    };
-    store({ roomId, sources, connections }, true);
-    return pendingRelease;
-  }
-
-  function dropRelease(pending: PendingRelease | null = pendingRelease): void {
-    if (!pending) return;
-    pending.call.abort();
-    if (pendingRelease !== pending) return;
-    pendingRelease = null;
-    storage.write(null);
-  }
-
-  async function sendRelease(pending: PendingRelease, isUnloading: boolean): Promise<SeatRelease> {
-    const { roomId, connections } = pending;
-    const { signal } = pending.call;
-    if (connections.length === 0) {
-      const current = deps.connection();
-      // The next connection brings it up again: without one, the request would free the seat of any device.
-      if (!current) return { failure: null };
-      connections.push(current);
-    }
-    const isDue = () => !signal.aborted && now() <= pending.until;
-    let failure: unknown = null;
-    for (const pauseMs of [...DEPLOYMENT_DELAYS_MS, 0]) {
-      for (const connection of connections.toReversed()) {
-        if (!isDue()) return { failure: signal.aborted ? null : failure };
-        failure = await deps.release({ roomId, connection, isUnloading }).then(
-          () => null,
-          (error: unknown) => error,
-        );
-        if (apiErrorStatus(failure) !== 403) break;
-      }
-      if (!failure || isForbiddenOrNotFound(failure)) {
-        dropRelease(pending);
-        return { failure: null, isFreed: !failure };
-      }
-      if (isUnloading || !mayPass(failure) || pauseMs === 0) break;
-      await delay(pauseMs, signal).catch(() => {});
-    }
-    return { failure: signal.aborted ? null : failure };
-  }
-
-  function startRelease(pending: PendingRelease, isUnloading = false): Promise<SeatRelease> {
-    // The notice that follows tells of this release.
-    pending.lost = undefined;
-    const run = sendRelease(pending, isUnloading).then((release) => {
-      if (releasing === run) releasing = null;
-      return release;
-    });
-    releasing = run;
-    return run;
-  }
-
-  /** Once more, over a connection that has come back. */
-  function resumeRelease(): void {
-    if (!pendingRelease || pendingRelease.isOfFormerPage || now() < pendingRelease.from || isStarting())
-      return;
-    if (releasing) void releasing.then(resumeRelease);
-    else void startRelease(pendingRelease);
-  }
-
   // ---- what the service says
 
   function ask(record: Held<Announcement>): void {
@@ -359,8 +200,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   function takeEnd(roomId: string, how: SeatEnd["how"], cause?: string): void {
-    const lost = pendingRelease?.roomId === roomId ? pendingRelease.lost : undefined;
-    if (lost || how === "superseded") dropRelease(pendingRelease?.roomId === roomId ? pendingRelease : null);
+    const lost = releases.takeEnd(roomId, how === "superseded");
     if (lost) deps.onEnd({ record: lost, how, reason: cause, isExplanation: true });
     if (held?.roomId !== roomId) return;
     if (cause || !isYoung(held)) end(how, cause);
@@ -373,8 +213,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
   function takeEntry(entry: ListedPresentation): void {
     if (!held) {
-      if (pendingRelease?.isOfFormerPage && isListedAs(pendingRelease, entry) && !releasing && !isStarting())
-        void startRelease(pendingRelease);
+      if (!isStarting()) releases.takeEntry(entry);
       return;
     }
     const { roomId, sources, listedAs } = held;
@@ -425,10 +264,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     ): Promise<PublisherSeat> {
       starting = signal;
       letGo();
-      dropRelease();
-      if (releasing) await Promise.race([releasing, delay(LONGEST_RELEASE_MS, signal)]);
+      const cleared = releases.clear(signal);
+      if (cleared) await cleared;
       const lock = () => deps.lock(request, signal);
-      const locked = retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isServiceAway);
+      const locked = retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isDeploying);
       const seat = await locked.catch((error: unknown) => {
         if (starting === signal) starting = null;
         throw error;
@@ -437,7 +276,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       const taken = { roomId: String(seat.video_room_id ?? ""), sources: [source], connections: [] };
       if (signal.aborted) {
         // The next start replaces the seat, and a release could free that one's.
-        if (starting === signal && taken.roomId) void startRelease(planRelease(taken, now()));
+        if (starting === signal && taken.roomId) void releases.release({ ...taken, pipeline, beatAt: now() });
         throw signal.reason;
       }
       starting = null;
@@ -477,19 +316,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
     async release({ isUnloading = false } = {}): Promise<SeatRelease> {
       const record = letGo();
-      return record ? startRelease(planRelease(record, record.beatAt), isUnloading) : { failure: null };
+      return record ? releases.release(record, isUnloading) : { failure: null };
     },
 
     /** Releases the seat of another page, which the presenter sees in the service's list and wants to end. */
     releaseListed(roomId: string): Promise<SeatRelease> {
       if (leftover?.roomId === roomId) leftover = null;
-      dropRelease();
-      const until = now() + SEAT_LIFE_MS;
-      // After an outage the room may be the next presentation's: this is not repeated then.
-      const call = new AbortController();
-      const from = Number.POSITIVE_INFINITY;
-      pendingRelease = { roomId, sources: [], connections: [undefined], until, from, call };
-      return startRelease(pendingRelease);
+      return releases.releaseListed(roomId);
     },
 
     /**
@@ -502,13 +335,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
         return true;
       }
       const record = letGo();
-      if (!record) return false;
-      // By then it is told if another device has taken the seat over, and that was why.
-      const pending = planRelease(record, record.beatAt, LONGEST_NOTICE_LAG_MS);
-      pending.lost = record;
-      setTimeout(() => {
-        if (pendingRelease === pending && !releasing) void startRelease(pending);
-      }, LONGEST_NOTICE_LAG_MS);
+      if (record) releases.releaseLost(record);
       return false;
     },
 
@@ -518,9 +345,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     hasLeftover: (): boolean => leftover !== null,
     /** Whether the service still lists what the page before this one presented. */
     isLeftover: (entry: ListedPresentation): boolean => leftover !== null && isListedAs(leftover, entry),
-    /** Whether the service still lists what has ended here. */
-    isStopped: (entry: ListedPresentation): boolean =>
-      pendingRelease !== null && now() <= pendingRelease.until && isListedAs(pendingRelease, entry),
+    isStopped: releases.isStopped,
 
     /** Goes on with what the page before this one presented. Returns whether there was anything. */
     resume(pipeline: PipelineName, announcement: Announcement): boolean {
@@ -531,9 +356,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     },
     /** It isn't taken up again. Its seat is released if the service still lists it. */
     abandon(): void {
-      if (!leftover) return;
-      store(leftover, true);
-      pendingRelease = releaseForFormerPage(leftover);
+      if (leftover) releases.releaseIfListed(leftover);
       leftover = null;
     },
 
@@ -545,11 +368,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
         held.refusedAt = 0;
         held.mayHaveMissed = true;
         announceAgain(held);
-      } else resumeRelease();
-      if (!leftover && !pendingRelease?.isOfFormerPage) return;
-      for (const delayMs of RESUME_LISTS_MS) {
-        setTimeout(() => (leftover || pendingRelease?.isOfFormerPage) && deps.askForList(), delayMs);
-      }
+      } else releases.resend();
+      const isListNeeded = () => leftover !== null || releases.isListNeeded();
+      if (!isListNeeded()) return;
+      for (const delayMs of RESUME_LISTS_MS) setTimeout(() => isListNeeded() && deps.askForList(), delayMs);
     },
     /** "stream-started", or the own entry of a list. */
     takeEntry,
@@ -571,7 +393,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     },
     /** Another window of this browser has taken the seat. */
     takeClaim(): void {
-      dropRelease();
+      releases.drop();
       end("claimed");
     },
     /** Whether "stream-started" tells of this page, or late of its presentation before. */

@@ -17,15 +17,10 @@ import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
 import { pendingStopRecord } from "../store/publisherRecords";
-import {
-  createHeldSeat,
-  type ListedPresentation,
-  listedSourceOf,
-  type SeatEnd,
-  type StoredSeat,
-} from "./heldSeat";
+import { createHeldSeat, type SeatEnd } from "./heldSeat";
 import { lockPublisherSeat } from "./lockPublisherSeat";
 import { announceScreenshareClaim, onForeignClaim } from "./seatClaims";
+import { type ListedPresentation, listedSourceOf, type StoredSeat } from "./seatRecord";
 import { showSeatEnd } from "./showSeatEnd";
 
 const SEAT_KEY = "publisher-seat";

@@ -17,7 +17,9 @@ import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
-import { type HeldSeat, listedSourceOf, type SeatRecord, type SeatRelease } from "./heldSeat";
+import type { HeldSeat } from "./heldSeat";
+import { listedSourceOf, type SeatRecord } from "./seatRecord";
+import type { SeatRelease } from "./seatReleases";
 
 export interface SeatDeps {
   /** The page's record of its seat. */

@@ -12,7 +12,8 @@ import { ApiError } from "../../api/errors";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { createHeldSeat, type HeldSeat, type ListedSource, type StoredSeat } from "./heldSeat";
+import { createHeldSeat, type HeldSeat } from "./heldSeat";
+import type { ListedSource, StoredSeat } from "./seatRecord";
 
 /*
  * A person with two devices, and a second window on the first, does a few things at random. Each page holds its seat by

@@ -1,0 +1,50 @@
+import { streamNameFromFile } from "../../lib/fileNames";
+import { STREAM_MODE_OF } from "../../stores/activityState";
+import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
+import { StreamMode } from "../../stores/vocabulary";
+
+/** What the service's list says of a presentation. */
+export interface ListedSource {
+  streamType?: StreamMode;
+  /** Of a file or scene. */
+  assetId?: string | null;
+}
+
+export const listedSourceOf = (pipeline: PipelineName, source: SelectedSource | undefined): ListedSource => ({
+  streamType: STREAM_MODE_OF[pipeline],
+  assetId: source?.damFile?.assetId ?? source?.mirisAssetUuid?.trim(),
+});
+
+/** The account's own entry in the list. */
+export interface ListedPresentation extends ListedSource {
+  roomId: string;
+}
+
+/** What the next page of this tab, or the next launch, has to know. */
+export interface StoredSeat {
+  roomId: string;
+  /** The one that is shown; a second while the service hasn't confirmed a switch to it. */
+  sources: ListedSource[];
+  /** Over which the presentation was announced, or its heartbeat sent; the newest last. */
+  connections: string[];
+  /** It has ended, and its seat is not known to be free. */
+  isStopped?: boolean;
+}
+
+export interface SeatRecord extends Readonly<StoredSeat> {
+  readonly pipeline: PipelineName;
+}
+
+export const isSameKind = (one: ListedSource, other: ListedSource) =>
+  (one.streamType ?? StreamMode.WebRTC) === (other.streamType ?? StreamMode.WebRTC);
+
+export const isSameSource = (one: ListedSource, other: ListedSource = {}) => {
+  const isOtherAsset =
+    one.assetId && other.assetId && streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
+  return isSameKind(one, other) && !isOtherAsset;
+};
+
+export const isListedAs = (
+  { roomId, sources }: Pick<StoredSeat, "roomId" | "sources">,
+  entry: ListedPresentation,
+) => entry.roomId === roomId && sources.some((source) => isSameSource(source, entry));
