@@ -8,7 +8,7 @@ import { isPresentingAtom, presentationAtom, presentedSourceAtom } from "../stor
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
-import { isFileWith, switchInRoom } from "./sources";
+import { isFileWithKey, switchInRoom } from "./sources";
 import { isBufferedLiveAtom } from "./store/liveState";
 import { createTestStreaming } from "./testStreaming";
 
@@ -148,7 +148,7 @@ async function play(seed: number) {
       if (film === undefined) return;
       steps.push(`remove ${film}`);
       gone.add(film);
-      void streaming.withdraw(isFileWith((key) => key === film));
+      void streaming.withdraw(isFileWithKey(film));
     },
     close() {
       const id = pick(WINDOWS);

@@ -8,7 +8,7 @@ import { sharedStore } from "../stores/sharedStore";
 import { StreamMode } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
 import type { SelectionRequest } from "./selectSource";
-import { isFileWith, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
+import { isFileWithKey, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
 import { setPublisherRoomId, setSelectedSource } from "./store/presentationSetters";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
@@ -19,7 +19,6 @@ const film = (assetId: string): SelectionRequest => ({
   type: "dam",
   damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
 });
-const isFilm = (assetId: string) => isFileWith((key) => key === assetId);
 const selected = () => sharedStore.get(selectedSourceAtom);
 const presented = () => sharedStore.get(presentedSourceAtom);
 const phase = () => sharedStore.get(presentationAtom).phase;
@@ -49,7 +48,7 @@ it.each([true, false])(
     await selectSource(film("a"));
     const started = toggleStreaming();
     if (isTaken) await settle();
-    const withdrawn = withdraw(isFilm("a"));
+    const withdrawn = withdraw(isFileWithKey("a"));
     grantSeat();
     await Promise.all([started, withdrawn]);
     await settle();
@@ -65,7 +64,7 @@ it.each<[outcome: string, windowId: number, shown: object | null]>([
   const { selectSource, withdraw } = await presenting(film("a"));
   const switched = selectSource({ type: "window", windowId });
   while (phase() !== "switching") await Promise.resolve();
-  await Promise.all([switched, withdraw(isFilm("a"))]);
+  await Promise.all([switched, withdraw(isFileWithKey("a"))]);
   expect([presented(), selected()]).toEqual([shown, shown].map((one) => one && expect.objectContaining(one)));
 });
 
@@ -74,7 +73,7 @@ it.each(["confirm", "refuse"] as const)(
   async (answer) => {
     const { withdraw, log } = await presenting(film("a"));
     const change = switchInRoom(film("b"));
-    const withdrawn = withdraw(isFilm("a"));
+    const withdrawn = withdraw(isFileWithKey("a"));
     await settle();
     expect(log).toEqual([]);
     change[answer]();
@@ -132,7 +131,7 @@ it("a film that is taken up again after a reload leaves a newer choice alone", (
   const { log } = createTestStreaming();
   setSelectedSource(film("new"));
   resumeSource("1", film("a"));
-  refineSource(isFilm("a"), { thumbnailUrl: "/a.jpg" });
+  refineSource(isFileWithKey("a"), { thumbnailUrl: "/a.jpg" });
   expect(log).toEqual([]);
   expect([selected(), presented()]).toEqual([film("new"), { ...film("a"), thumbnailUrl: "/a.jpg" }]);
 });

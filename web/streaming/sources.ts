@@ -37,6 +37,8 @@ export const isFileWith =
   ({ damFile, filePath }) =>
     [damFile?.assetId, filePath].some((key) => key !== undefined && isKey(key));
 
+export const isFileWithKey = (key: string): SourceTest => isFileWith((one) => one === key);
+
 /** A real-time file stands in for its buffered copy until viewers can load that. */
 function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): boolean {
   const name = selected.type === "file" ? baseFileName(selected.filePath) : null;

@@ -2,7 +2,7 @@ import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock"
 import { presentedSourceAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { followAtom } from "../../stores/sharedStore";
-import { explainWithdrawal, isFileWith } from "../../streaming/sources";
+import { explainWithdrawal, isFileWithKey } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
 
 /** A long timer can be late by the time that the computer has slept. */
@@ -19,8 +19,8 @@ export function withdrawExpiredFiles(): () => void {
     const unsubscribe = followAtom(sourceAtom, (source) => {
       clearTimeout(timer);
       const { assetId, expiresAt } = source?.damFile ?? {};
-      if (!expiresAt) return;
-      const isExpired = isFileWith((key) => key === assetId);
+      if (!assetId || !expiresAt) return;
+      const isExpired = isFileWithKey(assetId);
       const check = () => {
         // By this computer's clock, if that is a day ahead, a file that was just uploaded would be gone.
         const restMs = isServerClockSynced() ? expiresAt - serverNow() : CLOCK_WAIT_MS;

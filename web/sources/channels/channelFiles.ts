@@ -30,7 +30,7 @@ import {
   mediaPackageQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { isFileWith, isSourceInUse } from "../../streaming/sources";
+import { isFileWithKey, isSourceInUse } from "../../streaming/sources";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -101,7 +101,7 @@ export async function removeChannelFile(row: ReadyItem): Promise<void> {
 
 /** To be called before a release, so that viewers hear of the end before their segments vanish. */
 async function endPresentationOf({ channelId }: MediaPackageItem): Promise<void> {
-  if (channelId) await streaming.withdraw(isFileWith((key) => key === channelId));
+  if (channelId) await streaming.withdraw(isFileWithKey(channelId));
 }
 
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
@@ -120,7 +120,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
 
 /** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */
 export function removeUnprotectedChannelWork(): void {
-  const isInUse = (channelId: string) => isSourceInUse(isFileWith((key) => key === channelId));
+  const isInUse = (channelId: string) => isSourceInUse(isFileWithKey(channelId));
   const isUnprotected = ({ status, channelId }: MediaPackageItem) =>
     (status === "claiming" || status === "queued" || status === "ingesting") &&
     !(channelId && (isDrmMediaPackageAsset(channelId) || isInUse(channelId)));

@@ -8,7 +8,7 @@ import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { deselectSource, explainWithdrawal, isFileWith } from "../../streaming/sources";
+import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -78,7 +78,7 @@ export async function loadLocalFiles(): Promise<void> {
   // A file that was just queued is not at the service yet.
   const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
   if (known.some((key) => isSameStorageKey(key, selected))) return;
-  const isLost = isFileWith((key) => key === selected);
+  const isLost = isFileWithKey(selected);
   // The list is of one workspace. What a meeting presents may have been started in another one.
   if (!desktopBridge()) return deselectSource(isLost);
   explainWithdrawal(isLost);

@@ -2,7 +2,7 @@ import { apiErrorStatus } from "../../../api/errors";
 import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
-import { deselectSource, isFileWith } from "../../../streaming/sources";
+import { deselectSource, isFileWithKey } from "../../../streaming/sources";
 
 /** How many channels the service holds for this user; null until the first sync. */
 export const mediaPackageChannelCountAtom = atom<number | null>(null);
@@ -65,7 +65,7 @@ export async function releaseItemChannel(id: string): Promise<boolean> {
 }
 
 async function release(id: string, channelId: string): Promise<boolean> {
-  deselectSource(isFileWith((key) => key === channelId));
+  deselectSource(isFileWithKey(channelId));
   if (!(await releaseChannel(channelId))) return false;
   adjustMediaPackageChannelCount(-1);
   updateMediaPackageItem(id, { channelId: undefined });

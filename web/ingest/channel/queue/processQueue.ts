@@ -16,7 +16,7 @@ import {
 } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
-import { isFileWith, isSourceInUse } from "../../../streaming/sources";
+import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import type { Degradation, PipelineCallbacks, PipelineProgress } from "../pipeline/PipelineRun";
 import { processFile } from "../pipeline/processFile";
@@ -136,7 +136,7 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     }
     updateItem({ status: "error", error: errorMessage(error) });
     // The room plays on what was pushed. The presenter gives the channel back by removing the file.
-    if (!isSourceInUse(isFileWith((key) => key === channelId))) await releaseItemChannel(id);
+    if (!isSourceInUse(isFileWithKey(channelId))) await releaseItemChannel(id);
   } finally {
     sink.close();
     resetMediaPackageProgress();

@@ -17,7 +17,7 @@ import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQue
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 import { dropWatermarkOfSource } from "../../../streaming/setWatermark";
-import { isFileWith } from "../../../streaming/sources";
+import { isFileWithKey } from "../../../streaming/sources";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
@@ -137,7 +137,7 @@ export async function cancelPreparation(damType: StorageProvider, assetId: strin
 export async function removePreparedFile(copy: PreparedCopy): Promise<void> {
   const { damType, assetId } = copy;
   const isChannel = Boolean(copy.mediaPackageChannelId);
-  const isWithdrawn = await streaming.withdraw(isFileWith((key) => key === presentedIdOf(copy)));
+  const isWithdrawn = await streaming.withdraw(isFileWithKey(presentedIdOf(copy)));
   if (isWithdrawn) dropWatermarkOfSource();
   const restore = hidePreparedFile(copy);
   losingCopy.add(assetId);
