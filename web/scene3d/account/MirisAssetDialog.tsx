@@ -163,6 +163,8 @@ function AssetForm(props: AssetFormProps) {
             placeholder="Search assets…"
             value={list.searchQuery}
             onChange={(event) => list.setSearchQuery(event.target.value)}
+            // Enter would confirm the asset that was chosen before.
+            onKeyDown={(event) => event.key === "Enter" && event.preventDefault()}
           />
           <AssetList list={list} selectedId={selectedId} onSelect={setSelectedId} />
         </div>
