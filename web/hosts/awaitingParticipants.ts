@@ -1,20 +1,18 @@
 import type { AwaitingParticipant } from "../api/meetingApi";
+import { matchesSearch } from "../lib/matchesSearch";
 import { type Atom, atom, sharedStore } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 
 export const awaitingParticipantsAtom = atom<AwaitingParticipant[]>([]);
 export const awaitingParticipantCountAtom = atom((get) => get(awaitingParticipantsAtom).length);
 
-const comparable = (text: string) => text.toLowerCase().trim();
 const filteredAtoms = new Map<string, Atom<AwaitingParticipant[]>>();
 
 export function filteredAwaitingParticipantsAtom(search: string): Atom<AwaitingParticipant[]> {
   const known = filteredAtoms.get(search);
   if (known) return known;
   const filtered = atom((get) =>
-    get(awaitingParticipantsAtom).filter(({ screenName }) =>
-      comparable(screenName).includes(comparable(search)),
-    ),
+    get(awaitingParticipantsAtom).filter(({ screenName }) => matchesSearch(screenName, search)),
   );
   filteredAtoms.set(search, filtered);
   return filtered;

@@ -1,4 +1,5 @@
 import type { ListedParticipant } from "../../api/meetingApi";
+import { matchesSearch } from "../../lib/matchesSearch";
 import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 
@@ -51,9 +52,7 @@ export const participantsPanelOpenAtom = atom(false);
 export const viewerTotalAtom = atom((get) => get(participantTotalsAtom).viewer);
 export const awaitingTotalAtom = atom((get) => get(participantTotalsAtom).awaiting);
 
-const comparable = (text: string) => text.toLowerCase().trim();
-const matches = ({ name }: ParticipantRecord, search: string) =>
-  Boolean(name) && comparable(name ?? "").includes(comparable(search));
+const matches = ({ name }: ParticipantRecord, search: string) => Boolean(name) && matchesSearch(name, search);
 
 /** One atom a search text, so that a component that renders again reads the same one. */
 function bySearch(read: (search: string) => Atom<ParticipantRecord[]>) {

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useRemoveSsoDomain, useUpdateSsoDomain } from "../../account/workspaceQueries";
 import type { SsoDomain, SsoDomainChange } from "../../api/workspacesApi";
+import { matchesSearch } from "../../lib/matchesSearch";
 import { Button } from "../../ui/Button";
 import { SearchInput } from "../../ui/SearchInput";
 import { Toggle } from "../../ui/Toggle";
@@ -45,7 +46,7 @@ interface SsoDomainsCardProps {
 export function SsoDomainsCard({ slug, domains, canManage }: SsoDomainsCardProps) {
   const [search, setSearch] = useState("");
   const [isAdding, setAdding] = useState(false);
-  const shown = domains.filter(({ domain }) => domain.includes(search.trim().toLowerCase()));
+  const shown = domains.filter(({ domain }) => matchesSearch(domain, search));
   const isEmpty = domains.length === 0;
   const addButton = (variant: "primary" | "outline") =>
     canManage && (

@@ -3,6 +3,7 @@ import { useSearchParams } from "react-router";
 import { isMemberBlocked } from "../../account/orgAccess";
 import { useMembers } from "../../account/workspaceQueries";
 import type { WorkspaceMember } from "../../api/workspacesApi";
+import { matchesSearch } from "../../lib/matchesSearch";
 import { Button } from "../../ui/Button";
 import { useGrowingList } from "../../ui/growingList";
 import { SearchInput } from "../../ui/SearchInput";
@@ -48,9 +49,9 @@ export default function WorkspaceMembersPage() {
 
   const members = useMemo(() => listing.data?.members.toSorted(ownerFirstThenOldest) ?? [], [listing.data]);
   // The field follows each key at once, the list of a large company a moment later.
-  const query = useDeferredValue(search.trim().toLowerCase());
+  const query = useDeferredValue(search.trim());
   const matching = members.filter(({ name, email }) =>
-    [name, email].some((text) => text?.toLowerCase().includes(query)),
+    [name, email].some((text) => matchesSearch(text, query)),
   );
   const active = matching.filter((member) => !isMemberBlocked(member));
   const { count, hasMore, showMore } = useGrowingList(active.length, query, ROWS_AT_ONCE);

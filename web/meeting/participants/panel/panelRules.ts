@@ -1,4 +1,5 @@
 import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/meetingApi";
+import { matchesSearch } from "../../../lib/matchesSearch";
 import { DeviceType } from "../../../platform/platform";
 import { StreamMode } from "../../../stores/vocabulary";
 import { regionDisplayName } from "../../../webrtc/janusRegion";
@@ -95,9 +96,7 @@ export function viewerSections({
   connectedViewerCount,
 }: ViewerFacts) {
   const text = search.trim();
-  const lost = notConnected
-    .map(([record]) => record)
-    .filter(({ name }) => name?.toLowerCase().includes(text.toLowerCase()));
+  const lost = notConnected.map(([record]) => record).filter(({ name }) => matchesSearch(name, text));
   const lostIds = new Set(lost.map(({ id }) => id));
   const viewers = loaded.filter(({ id }) => !lostIds.has(id));
   let viewerCount = viewers.length;

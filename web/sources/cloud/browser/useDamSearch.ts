@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { DamItem } from "../../../api/damApi";
+import { matchesSearch } from "../../../lib/matchesSearch";
 import { useUnmountSignal } from "../../../ui/useUnmountSignal";
 
 const FILTER_DELAY_MS = 300;
@@ -14,7 +15,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
   const unmountSignal = useUnmountSignal();
 
   useEffect(() => {
-    const timer = setTimeout(() => setFilter(query.trim().toLowerCase()), query ? FILTER_DELAY_MS : 0);
+    const timer = setTimeout(() => setFilter(query.trim()), query ? FILTER_DELAY_MS : 0);
     return () => clearTimeout(timer);
   }, [query]);
 
@@ -38,7 +39,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
     },
     /** The matching items; null when nothing is being searched for. */
     filterItems: (items: readonly DamItem[]): readonly DamItem[] | null =>
-      isSearching && filter ? items.filter(({ name }) => name.toLowerCase().includes(filter)) : null,
+      isSearching && filter ? items.filter(({ name }) => matchesSearch(name, filter)) : null,
   };
 }
 
