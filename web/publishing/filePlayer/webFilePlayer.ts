@@ -16,6 +16,7 @@ import {
   type FramePath,
   mountOffscreenToPreventSuspend,
 } from "./framePath";
+import { mixableChannels } from "./mixableChannels";
 import { readFrameRate } from "./readFrameRate";
 import { watchAudioSilence } from "./watchAudioSilence";
 import { WebCodecsFrameSource } from "./webCodecsFrameSource";
@@ -83,7 +84,10 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     signal.throwIfAborted();
     this.framePath = frameSource;
     this.fileFps = fileFps;
-    if (!this.sourceMedia) void readSourceMedia(file).then((media) => media && onSourceMedia(media));
+    // The stream's audio depends on the number of channels.
+    const media = this.sourceMedia ? null : await readSourceMedia(file);
+    signal.throwIfAborted();
+    if (media) onSourceMedia(media);
   }
 
   buildStream(): MediaStream {
@@ -199,7 +203,8 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
   private buildAudioTracks(): MediaStreamTrack[] {
     const context = new AudioContext();
     this.audioContext = context;
-    const source = context.createMediaElementSource(this.video);
+    const { sourceAudioChannels } = this.sourceMedia ?? {};
+    const source = mixableChannels(context.createMediaElementSource(this.video), sourceAudioChannels);
     const destination = context.createMediaStreamDestination();
     source.connect(destination);
     const header = this.audioHeader;
