@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile } from "../../../local/media/testFilm";
+import { runFfmpeg, words } from "../../../local/media/runFfmpeg";
+import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile, VP9 } from "../../../local/media/testFilm";
 import { readMovie } from "../container/parseMoov";
 import { seekableFile } from "./seekableFile";
 
@@ -18,4 +19,14 @@ test("players are offered only the keyframes of an open-GOP film on which they c
 test("a film that players can start on each keyframe of isn't copied", async () => {
   const film = await testFilmFile("a.mp4", { seconds: 2 });
   expect(await seekableFile(film)).toBe(film);
+});
+
+test("a recording without a duration gets one, and nothing in it moves", async () => {
+  const options = { seconds: 2, video: VP9, audio: "-c:a libopus", container: "-live 1" };
+  const recording = await testFilmFile("a.webm", options);
+  const copy = await seekableFile(recording);
+  const input = [new Uint8Array(await copy.arrayBuffer())];
+  const args = words("-show_entries format=duration -of csv=p=0 -");
+  expect(Number(await runFfmpeg(args, { program: "ffprobe", input }))).toBeCloseTo(2, 1);
+  expect(copy.size).toBe(recording.size);
 });

@@ -1,22 +1,31 @@
 import { isWebKitNotChrome } from "../../platform/platform";
 import { childBoxes, findBox, handlerTypeOf, rootBox, viewOf } from "../container/boxes";
+import { isEbmlMagic } from "../container/ebml";
 import { parseMoov } from "../container/parseMoov";
 import { readMoov, scanTopLevelAtoms } from "../container/scanTopLevelAtoms";
+import { readRange } from "../container/sourceFile";
 import { canStartOnKeyframes, findIdrFrames } from "./h264RandomAccess";
+import { withStatedDuration } from "./withStatedDuration";
 
 const copies = new WeakMap<File, Promise<File>>();
 
 /**
  * The file for a player that seeks in it. Chromium starts on any frame that is listed as a keyframe, and stops with a
  * decoding error where an open GOP refers to frames before it. So the copy of such a file lists only its IDR frames; it
- * shares the media data, and no offset moves. Any other file is returned as it is. Never rejects.
+ * shares the media data, and no offset moves. A WebM recording gets its duration. Any other file is returned as it is.
+ * Never rejects.
  */
 export function seekableFile(file: File): Promise<File> {
   const known = copies.get(file);
   if (known) return known;
-  const copy = isWebKitNotChrome() ? Promise.resolve(file) : listOnlyIdrFrames(file).catch(() => file);
+  const copy = makeSeekable(file).catch(() => file);
   copies.set(file, copy);
   return copy;
+}
+
+async function makeSeekable(file: File): Promise<File> {
+  if (isEbmlMagic(await readRange(file, 0, 4))) return withStatedDuration(file);
+  return isWebKitNotChrome() ? file : listOnlyIdrFrames(file);
 }
 
 async function listOnlyIdrFrames(file: File): Promise<File> {
