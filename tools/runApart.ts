@@ -66,19 +66,22 @@ async function sweep(folder: string): Promise<string[]> {
  * Runs a script of the project with a process group and a temporary folder of its own. Afterwards both are
  * gone, also when the script crashed or hung.
  */
-export async function runApart(args: string[], { limitMs }: { limitMs: number }): Promise<Outcome> {
+export async function runApart(
+  args: string[],
+  { limitMs, isShown = false }: { limitMs: number; isShown?: boolean },
+): Promise<Outcome> {
   if (isEnding) return { passed: false, exitCode: null, hitLimit: false, seconds: 0, output: "" };
   const startedAt = Date.now();
   const folder = await mkdtemp(join(tmpdir(), "run-"));
   const child = spawn(process.execPath, args, {
     cwd: projectRoot,
     detached: true,
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: ["ignore", isShown ? "inherit" : "pipe", isShown ? "inherit" : "pipe"],
     env: { ...environment, TMPDIR: folder },
   });
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding("utf8").on("data", (text: string) => {
+    stream?.setEncoding("utf8").on("data", (text: string) => {
       output += text;
     });
   }
