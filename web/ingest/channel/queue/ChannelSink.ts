@@ -60,9 +60,7 @@ export class ChannelSink implements PipelineSink {
   }
 
   async setSegmentDuration(seconds: number): Promise<number | undefined> {
-    const { segmentDurationSeconds } = await this.outlastOutage(() =>
-      mediaPackageApi.setSegmentDuration(this.deps.channelId, seconds),
-    );
+    const { segmentDurationSeconds } = await mediaPackageApi.setSegmentDuration(this.deps.channelId, seconds);
     this.restartArming();
     if (segmentDurationSeconds) this.deps.updateItem({ originSegmentSeconds: segmentDurationSeconds });
     return segmentDurationSeconds;
@@ -129,7 +127,7 @@ export class ChannelSink implements PipelineSink {
   }
 
   /** Repeats a request while the service can't be reached: one lost push would void everything pushed so far. */
-  private async outlastOutage<Answer>(request: () => Promise<Answer>): Promise<Answer> {
+  private async outlastOutage(request: () => Promise<unknown>): Promise<void> {
     const { signal, onActivity } = this.deps;
     let failedAt: number | undefined;
     let outageMs = 0;
@@ -141,7 +139,8 @@ export class ChannelSink implements PipelineSink {
         if (performance.now() - startedAt < OUTAGE.limitMs) onActivity();
       }, ACTIVITY_MS);
       try {
-        return await request();
+        await request();
+        return;
       } catch (error) {
         const now = performance.now();
         // On some systems this clock goes on while a laptop sleeps, which then has had no chance to try.
