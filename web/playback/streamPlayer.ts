@@ -38,8 +38,8 @@ const END_MARGIN_SECONDS = 0.25;
 const START_HOLE_SECONDS = 0.05;
 const SLOW_START_MS = 10_000;
 const EMPTY_RECREATION_RETRY_MS = 3000;
-/** A source that fails again this soon after it got a new media cookie fails for another reason. */
-const COOKIE_RENEWAL_COOLDOWN_MS = 15_000;
+/** A source that fails again this soon after it got a new media cookie fails for another reason, such as a slow 504. */
+const COOKIE_RENEWAL_COOLDOWN_MS = 60_000;
 
 export interface StreamPlayerState {
   /** Changes with every new or re-attached hls.js instance. */
@@ -276,13 +276,12 @@ export class StreamPlayer {
    * have replaced. The element doesn't say whether it was refused.
    */
   private async recoverDirect(url: string, signal: AbortSignal): Promise<void> {
-    const now = performance.now();
-    if (now - this.cookieRenewedAt < COOKIE_RENEWAL_COOLDOWN_MS) {
+    if (performance.now() - this.cookieRenewedAt < COOKIE_RENEWAL_COOLDOWN_MS) {
       this.deps.onChange({ error: PLAYBACK_ERROR_TEXT });
       return;
     }
-    this.cookieRenewedAt = now;
     await ensurePlaybackCookie({ targetUrl: url, force: true });
+    this.cookieRenewedAt = performance.now();
     if (!signal.aborted) this.restart();
   }
 

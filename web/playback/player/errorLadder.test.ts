@@ -103,6 +103,7 @@ test.each([
     ...Array(4).fill(`${cookie}recreate`),
     `${cookie}show ${text}, teardown`,
   ]);
+  expect(fail(failure), "after a press on Retry").toBe(`${cookie}recreate`);
 });
 
 test("a license server that fails slowly is told to the viewer, too", () => {

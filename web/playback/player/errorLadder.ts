@@ -20,7 +20,7 @@ const END_OF_STREAM_PROBE_MS = 4000;
 const MEDIA_ERROR_SERIES_MS = 3000;
 const RECREATE_COOLDOWN_MS = 15_000;
 /** Longer than a proxy waits for a license server that doesn't respond. */
-const LICENSE_SERIES_MS = 60_000;
+const LICENSE_SERIES_MS = 90_000;
 const ERROR_TRACKING_COOLDOWN_MS = 30_000;
 
 const { ErrorDetails, ErrorTypes } = Hls;
@@ -226,8 +226,11 @@ export class ErrorLadder {
     const series = this.licenseSeries;
     if (!series || series.url !== url || now - series.lastRetryAt > seriesMs) {
       this.licenseSeries = { url, startedAt: now, lastRetryAt: now };
-    } else if (now - series.startedAt >= patienceMs) return false;
-    else series.lastRetryAt = now;
+    } else if (now - series.startedAt >= patienceMs) {
+      // The viewer reads it, and their "Retry" begins a new series.
+      this.licenseSeries = undefined;
+      return false;
+    } else series.lastRetryAt = now;
     this.cancelRecovery();
     this.recoveryTimeout = setTimeout(() => this.deps.onRequestRecreate(), NETWORK_RETRY_MS);
     return true;

@@ -25,9 +25,15 @@ const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
 export const manifestLoadPolicy = (forensic: boolean): LoadPolicy =>
   forensic ? FORENSIC_MANIFEST_LOAD_POLICY : Hls.DefaultConfig.manifestLoadPolicy;
 
-/** `ErrorLadder` repeats license requests, with pauses. hls.js would send eight more at once before it reports a failure. */
+/**
+ * `ErrorLadder` repeats license requests, with pauses and a new player. Before that one more try, which may reach
+ * another node; by default hls.js would send eight at once.
+ */
 export const LICENSE_LOAD_POLICY: LoadPolicy = {
-  default: { ...Hls.DefaultConfig.keyLoadPolicy.default, errorRetry: null },
+  default: {
+    ...Hls.DefaultConfig.keyLoadPolicy.default,
+    errorRetry: { maxNumRetry: 1, retryDelayMs: 0, maxRetryDelayMs: 0 },
+  },
 };
 
 const COMMON: Partial<HlsConfig> = {
