@@ -145,7 +145,7 @@ it.each<[refusal: string, error: unknown, told: string[]]>([
 ])("reports a seat refused %s once", async (_refusal, error, told) => {
   const { toggleStreaming, log } = stage({ lockSeat: () => Promise.reject(error) });
   const toggled = toggleStreaming();
-  // By then each node knows the session.
+  // The last retry comes by then.
   await vi.advanceTimersByTimeAsync(6_000);
   await toggled;
   expect(log).toEqual(told);

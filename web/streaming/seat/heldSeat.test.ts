@@ -345,6 +345,15 @@ it.each<[whose: string, entry: typeof OWN | typeof OTHER, released: string[]]>([
   expect(openPage({}, page.page.stored).isStopped(entry)).toBe(false);
 });
 
+it("stays stored when the former page's film is given up while the new seat is awaited", async () => {
+  const page = openPage({}, LEFT);
+  const taken = page.present(SCREEN);
+  page.abandon();
+  await taken;
+  await page.pass(31_000);
+  expect(page.page.stored?.sources).toEqual([SCREEN.source]);
+});
+
 it("knows a late notice of its own presentation before from one of another device", async () => {
   const page = openPage();
   await page.present();

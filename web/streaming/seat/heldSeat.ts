@@ -97,7 +97,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   let leftover: StoredSeat | null = null;
 
   const stored = storage.read();
-  if (stored?.isStopped) releases.releaseIfListed(stored);
+  if (stored?.isStopped) releases.releaseLeftover(stored);
   else if (stored) {
     leftover = stored;
     // Without a heartbeat the seat has lapsed by then.
@@ -281,6 +281,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       }
       starting = null;
       if (!taken.roomId) return seat;
+      // The lock has ended whatever the account presented, also what was given up meanwhile.
+      releases.drop();
       hold(taken, pipeline);
       deps.claim();
       return seat;
@@ -356,7 +358,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     },
     /** It isn't taken up again. Its seat is released if the service still lists it. */
     abandon(): void {
-      if (leftover) releases.releaseIfListed(leftover);
+      if (leftover) releases.releaseLeftover(leftover);
       leftover = null;
     },
 

@@ -44,7 +44,7 @@ type SeatToFree =
 type PendingRelease = SeatToFree & {
   /** The service has freed the seat by then. */
   until: number;
-  call: AbortController;
+  lifetime: AbortController;
 };
 
 /**
@@ -56,13 +56,13 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
   let sending: Promise<SeatRelease> | null = null;
 
   function plan(seatToFree: SeatToFree, beatAt = now()): PendingRelease {
-    pending = { ...seatToFree, until: beatAt + SEAT_LIFE_MS, call: new AbortController() };
+    pending = { ...seatToFree, until: beatAt + SEAT_LIFE_MS, lifetime: new AbortController() };
     return pending;
   }
 
   function drop(): void {
     if (!pending) return;
-    pending.call.abort();
+    pending.lifetime.abort();
     pending = null;
     storage.write(null);
   }
@@ -81,7 +81,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
 
   async function request(release: PendingRelease, isUnloading: boolean): Promise<SeatRelease> {
     const { roomId } = release.seat;
-    const { signal } = release.call;
+    const { signal } = release.lifetime;
     const connections = connectionsOf(release);
     // The next connection brings it up again: without one, the request would free the seat of any device.
     if (connections.length === 0) return { failure: null };
@@ -149,7 +149,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
       }, LONGEST_NOTICE_LAG_MS);
     },
     /** What the page before this one has left behind. */
-    releaseIfListed(seat: StoredSeat): void {
+    releaseLeftover(seat: StoredSeat): void {
       if (!seat.isStopped) store(seat);
       const release = plan({ page: "former", seat });
       setTimeout(() => release === pending && drop(), SEAT_LIFE_MS);
