@@ -86,7 +86,8 @@ it.each([true, false])("hears of a removal before its reply (cancelled: %s)", as
 });
 
 it("offers to connect again when a file can't be prepared because the provider's token has ended", async () => {
-  vi.spyOn(damApi, "getBoxDownloadUrl").mockRejectedValueOnce(testRefusal(401));
+  const refusal = testRefusal(401, {}, {}, { headers: { "x-dam-type": "box" } });
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockRejectedValueOnce(refusal);
   vi.spyOn(console, "error").mockReturnValue();
   connectWebSocket("mara");
   await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
