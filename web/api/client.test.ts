@@ -3,8 +3,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
 import { toast } from "../ui/toast";
 import { authApi } from "./authApi";
-import { apiClient, provideSessionProbe } from "./client";
-import { ApiError } from "./errors";
+import { apiClient, provideSessionCheck, provideSessionProbe } from "./client";
+import { ApiError, apiErrorStatus } from "./errors";
 import type { ApiRequest } from "./http";
 
 interface Answer {
@@ -78,6 +78,24 @@ test.each<[why: string, path: string, page: string, bearer: string | null, answe
   setSessionBearer(null);
   await fail("/workspaces");
   expect(probe).toHaveBeenCalledTimes(1);
+});
+
+const BOX = { headers: { "x-dam-type": "box" } };
+
+test.each<[what: string, path: string, statuses: number[], user: object | null | Error, outcome: number[]]>([
+  ["a node that knew nobody yet", "/auth/dam/refresh", [401, 200], { id: "iris" }, [200, 2]],
+  ["a session that has ended at the provider", "/dam/me", [401, 401, 200], { id: "iris" }, [401, 2]],
+  ["somebody who was signed out", "/dam/me", [401, 200], null, [401, 1]],
+  ["a service that is away by now", "/dam/me", [401, 502], new Error("silent"), [502, 2]],
+  ["a request that may have been carried out", "/dam/me", [502, 200], { id: "iris" }, [502, 1]],
+])("a provider's 401 counts once the person is known: %s", async (_what, path, statuses, user, outcome) => {
+  provideSessionCheck(async () => {
+    if (user instanceof Error) throw user;
+    return user;
+  });
+  answerTo = () => ({ status: statuses[requests.length - 1] });
+  const status = await apiClient.get(path, BOX).then((response) => response.status, apiErrorStatus);
+  expect([status, requests.length]).toEqual(outcome);
 });
 
 test.each([false, true])(

@@ -10,9 +10,10 @@ import {
   sessionBearerHeaders,
   setSessionBearer,
 } from "../platform/sessionBearer";
+import { NEW_NODE_MS } from "../stores/serviceDelays";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
-import { type ApiError, apiErrorCode, isApiError, isWafBlock } from "./errors";
+import { type ApiError, apiErrorCode, isApiError, isProviderRefusal, isWafBlock } from "./errors";
 import { type ApiRequest, type ApiResponse, sendRequest } from "./http";
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -52,6 +53,13 @@ let probeSession = (): void => {};
 /** `probe` is called when a refusal may mean that the person was signed out. */
 export function provideSessionProbe(probe: () => void): void {
   probeSession = probe;
+}
+
+let checkSession: (signal: AbortSignal) => Promise<object | null> = async () => null;
+
+/** `check` resolves with who is signed in, or with null when nobody is. */
+export function provideSessionCheck(check: typeof checkSession): void {
+  checkSession = check;
 }
 
 /** Since the last response that came through. */
@@ -95,7 +103,7 @@ function handleFailure(error: ApiError, request: ApiRequest): void {
 
 export type RequestOptions = Partial<Omit<ApiRequest, "method" | "path">>;
 
-async function send(
+async function sendOnce(
   method: ApiRequest["method"],
   path: string,
   { headers, ...options }: RequestOptions = {},
@@ -122,6 +130,22 @@ async function send(
   } catch (error) {
     if (isApiError(error)) handleFailure(error, request);
     throw error;
+  }
+}
+
+/**
+ * A provider's 401 counts only if it comes again once the service knows who is signed in: a node that has just started
+ * refuses everybody, and the session at the provider would be taken for ended.
+ */
+async function send(...args: Parameters<typeof sendOnce>): Promise<ApiResponse> {
+  try {
+    return await sendOnce(...args);
+  } catch (error) {
+    if (!isProviderRefusal(error)) throw error;
+    // If the service is away by now, the second request says so.
+    const user = await checkSession(AbortSignal.timeout(NEW_NODE_MS)).catch(() => undefined);
+    if (user === null) throw error;
+    return sendOnce(...args);
   }
 }
 

@@ -56,17 +56,21 @@ function mayRunTwice(request: ApiRequest | undefined): boolean {
   return method === "POST" ? REPEATABLE_POSTS.includes(path) : method !== "PATCH";
 }
 
-/** Below "/auth/", only these check nothing but the page's session. Others check a password, or a provider's session. */
+/** Below "/auth/", only these check nothing but the page's session. */
 const SESSION_PATHS = ["/auth/janus", "/auth/dam/status"];
+/** These need a provider's session without naming the provider. Other requests for scenes need no scene account. */
+const PROVIDER_PATHS = ["/auth/dam/exchange", "/miris/assets"];
 
-/** Whether a 401 is about this page's own session, not about a password or the session at a storage provider. */
-function isAboutSession(request: ApiRequest | undefined): boolean {
-  const path = request?.path ?? "";
-  if (path.startsWith("/auth/")) return SESSION_PATHS.includes(path);
-  // Everything else there needs no scene account.
-  if (path.startsWith("/miris/assets")) return false;
-  return (request?.headers["x-dam-type"] ?? "local") === "local";
+/** What a 401 refuses: the page's own session, the one at a provider, or a password. */
+function credentialOf(request: ApiRequest | undefined): "session" | "provider" | "password" {
+  const { path = "", headers = {} } = request ?? {};
+  if (SESSION_PATHS.includes(path)) return "session";
+  if (PROVIDER_PATHS.some((start) => path.startsWith(start))) return "provider";
+  if ((headers["x-dam-type"] ?? "local") !== "local") return "provider";
+  return path.startsWith("/auth/") ? "password" : "session";
 }
+
+const isAboutSession = (request: ApiRequest | undefined) => credentialOf(request) === "session";
 
 export type Failure =
   /** Nobody has answered for the service: it is being renewed, or the network is down. */
@@ -132,6 +136,10 @@ export const isWafBlock = (error: unknown): boolean => failureOf(error) === "blo
 
 /** Who asks isn't signed in, here or at the storage provider that the request was for. */
 export const isUnauthorizedError = (error: unknown): boolean => failureOf(error) === "unauthorized";
+
+/** A 401 to a request for a storage provider. A node that has just started gives the same to everybody. */
+export const isProviderRefusal = (error: unknown): boolean =>
+  isApiError(error) && isUnauthorizedError(error) && credentialOf(error.request) === "provider";
 
 /** The service itself has answered that this isn't there, or not for this person. */
 export function isForbiddenOrNotFound(error: unknown): boolean {

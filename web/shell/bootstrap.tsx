@@ -1,9 +1,10 @@
 import { Fragment, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { createBrowserRouter } from "react-router";
+import { checkSession } from "../account/checkSession";
 import { probeSession } from "../account/sessionProbe";
 import { mixpanelService } from "../analytics/service";
-import { provideSessionProbe } from "../api/client";
+import { provideSessionCheck, provideSessionProbe } from "../api/client";
 import { bootLoader } from "../platform/bootLoader";
 import { startCrashReports } from "../platform/crashReports";
 import { probeWebglWhenIdle } from "../platform/platform";
@@ -24,6 +25,7 @@ const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
 followTranslations();
 provideSessionProbe(() => void probeSession());
+provideSessionCheck(checkSession);
 // While one works on the code, React repeats renders and effects, so that those that can't bear it show.
 const Mode = import.meta.env.DEV ? StrictMode : Fragment;
 createRoot(root).render(
