@@ -6,7 +6,8 @@ export async function chooseSetting(page: Page, name: RegExp, choice: RegExp | s
   // Integrations say "Connect to your account".
   const account = page.getByRole("button", { name: "Account", exact: true });
   await clickOverlayControl(page, (options) => account.click(options));
-  await page.getByRole("menuitem", { name: "Settings" }).click();
+  // By the keyboard: a notice that stays may lie over the menu.
+  await page.getByRole("menuitem", { name: "Settings" }).press("Enter");
   await page.getByRole("button", { name }).click();
   await page.getByRole("menuitemradio", { name: choice }).click();
   await page.getByRole("menu").waitFor({ state: "detached" });
