@@ -3,7 +3,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
+import { ACCEPTED_VIDEO_TYPES, isVideoFileName, normalizeName } from "../../lib/fileNames";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { FileBufferMode } from "../../policy/bufferModes";
@@ -106,9 +106,7 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
       return false;
     }
     if (!options.isDuplicateFile?.(name)) return true;
-    toast.info(`"${name}" is already in your file list. Remove the existing entry to re-add it.`, {
-      group: "duplicate-file",
-    });
+    showDuplicate(name);
     return false;
   });
   const [first] = files;
@@ -118,13 +116,25 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
   if (sharedStore.get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE) return addMediaPackageFiles(files);
   try {
     const paths = files.map(pathOf);
-    for (const [index, file] of files.entries()) await queueFile(file, paths[index]);
+    // What is queued is found again by its name, which two files of different folders can share.
+    const names = new Set<string>();
+    for (const [index, file] of files.entries()) {
+      const name = normalizeName(file.name);
+      if (names.has(name)) showDuplicate(file.name);
+      else await queueFile(file, paths[index]);
+      names.add(name);
+    }
     options.onFilesAdded?.(files, paths[0]);
   } catch (error) {
     console.error("[useLocalFileSelect] Failed to add the file:", error);
     showFileNotAdded();
   }
 }
+
+const showDuplicate = (name: string) =>
+  toast.info(`"${name}" is already in your file list. Remove the existing entry to re-add it.`, {
+    group: "duplicate-file",
+  });
 
 export const showFileNotAdded = () =>
   toast.error("Couldn't add the file", "Check your connection and try again.");

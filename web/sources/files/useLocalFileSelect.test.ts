@@ -1,0 +1,13 @@
+import { expect, it, vi } from "vitest";
+import { damApi } from "../../api/damApi";
+import { sharedStore } from "../../stores/sharedStore";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { addLocalFiles } from "./useLocalFileSelect";
+
+it("queues one of two files with the same name that are picked together", async () => {
+  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  const files = ["master.mov", "Master.mov", "trailer.mov"].map((name) => new File([], name));
+  await addLocalFiles(files, { isDuplicateFile: () => false });
+  const queued = sharedStore.get(uploadQueueAtom).map(({ fileName }) => fileName);
+  expect(queued).toEqual(["master.mov", "trailer.mov"]);
+});
