@@ -11,7 +11,7 @@ import { useBufferedPreview } from "./buffered/useBufferedPreview";
 import { useEnginePreview } from "./engine/useEnginePreview";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
-import { previewOverlayState } from "./previewRules";
+import { previewOverlayState, previewSourceKey } from "./previewRules";
 import type { PreviewSource, PreviewTransport } from "./previewSource";
 import { SceneControlBar } from "./SceneControlBar";
 import { usePreviewVolume } from "./usePreviewVolume";
@@ -88,6 +88,8 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
         <SceneControlBar className="mt-1.5 mb-2" {...volumeControls} />
       ) : (
         <Playbar
+          // Otherwise its thumb could go on waiting for a position that was sought in the last film.
+          key={previewSourceKey(shown, false)}
           className="mt-1.5 mb-2"
           transport={source?.transport}
           sourceType={shown?.type}

@@ -52,6 +52,13 @@ it("shows where the thumb was let go until the player is there", () => {
   expect(scrub.position).toBe(30.5);
 });
 
+it("follows a player that stands on the frame just before the position", () => {
+  act(() => scrub.release(30));
+  playAt(29.99);
+  playAt(29.95);
+  expect(scrub.position).toBe(29.95);
+});
+
 it("leaves the last second out, and follows the player from there", () => {
   act(() => scrub.release(60));
   expect(sought).toEqual([59]);

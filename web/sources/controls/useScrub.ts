@@ -13,6 +13,8 @@ interface ScrubOptions {
 /** A seek never reaches the file's last second: players report the end there, and stop. */
 const END_MARGIN_SECONDS = 1;
 const CAUGHT_UP_SECONDS = 0.5;
+/** A paused player stands on a frame, which can begin just before the position that was sought. */
+const FRAME_SECONDS = 0.05;
 
 function clampSeek(seconds: number, duration: number): number {
   return Math.min(Math.max(0, seconds), Math.max(0, duration - END_MARGIN_SECONDS));
@@ -27,7 +29,7 @@ interface Playback {
 /** Whether the player reports the position that was sought: until then its old position would pull the thumb back. */
 function hasCaughtUp(sought: number, { currentTime, duration, isLooping }: Playback): boolean {
   const near = Math.abs(currentTime - sought) <= CAUGHT_UP_SECONDS;
-  if (near && Math.floor(currentTime) >= Math.floor(sought)) return true;
+  if (near && Math.floor(currentTime + FRAME_SECONDS) >= Math.floor(sought)) return true;
   return isLooping && duration > 0 && sought >= duration - END_MARGIN_SECONDS && currentTime < 1;
 }
 

@@ -1,0 +1,33 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { selectedSourceAtom } from "../../stores/selectedSource";
+import { sharedStore } from "../../stores/sharedStore";
+import { playbackStateAtom } from "../../streaming/store/streamingState";
+import { VideoPreview } from "./VideoPreview";
+
+it("shows where the next film stands, also when the last one never reached the position sought", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  sharedStore.set(playbackStateAtom, { currentTime: 0, duration: 60 });
+  sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/a.mov" });
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  await act(async () => root.render(<VideoPreview onFileDrop={() => {}} />));
+  const position = () => host.querySelector("[role=slider]")?.getAttribute("aria-valuenow");
+  const end = new KeyboardEvent("keydown", { key: "End", bubbles: true });
+  act(() => void host.querySelector("[role=slider]")?.dispatchEvent(end));
+  expect(position()).toBe("59");
+  await act(async () => sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/b.mov" }));
+  expect(position()).toBe("0");
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+});
