@@ -18,3 +18,18 @@ it("doesn't take Enter in the search field for the choice of an asset", async ()
   expect(enter.defaultPrevented).toBe(true);
   await act(async () => root.unmount());
 });
+
+it("shows the authorization page's URL in a meeting client that doesn't open the link", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  window.history.replaceState(null, "", "/zoom");
+  const url = "https://miris.example/device";
+  vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: false });
+  vi.spyOn(mirisApi, "startOAuth").mockResolvedValue({ user_code: "AB", verification_uri: url, interval: 5 });
+  const root = createRoot(document.createElement("div"));
+  await act(async () => root.render(<MirisAssetDialog open onOpenChange={() => {}} onConfirm={() => {}} />));
+  const connect = [...document.querySelectorAll("button")].find((one) => one.textContent === "Connect Miris");
+  await act(async () => connect?.click());
+  expect(document.body.textContent).toContain("Open Miris authorization");
+  expect(document.body.textContent).toContain(url);
+  await act(async () => root.unmount());
+});

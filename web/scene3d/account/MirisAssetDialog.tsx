@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import type { MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
 import { retryInBackground } from "../../lib/retry";
+import { hostCapabilities } from "../../platform/platform";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom } from "../../stores/workspaceState";
 import { Button } from "../../ui/Button";
@@ -220,19 +221,20 @@ const Problem = ({ text }: { text: string | null }) =>
 function AuthorizationCode({ user_code: code, verification_uri: url }: MirisOAuthStart) {
   // Nothing but a web page may be opened from here.
   const isLink = URL.canParse(url) && new URL(url).protocol === "https:";
+  // A meeting client that opens links by itself takes only those of the application's own domain.
+  const isTextNeeded = !isLink || hostCapabilities().opensLinksItself;
   return (
     <>
       <p>Open the Miris authorization page and enter this code if prompted:</p>
       <p data-testid="miris-user-code" className="text-h1 tracking-[0.2em] select-all">
         {code}
       </p>
-      {isLink ? (
+      {isLink && (
         <a href={url} target="_blank" rel="noopener noreferrer" className="text-accent underline">
           Open Miris authorization
         </a>
-      ) : (
-        url && <p className="text-body-sm wrap-anywhere text-ink-muted select-all">{url}</p>
       )}
+      {url && isTextNeeded && <p className="text-body-sm wrap-anywhere text-ink-muted select-all">{url}</p>}
     </>
   );
 }
