@@ -2,49 +2,35 @@ import { getOperatingSystem } from "../platform/platform";
 
 /**
  * Windows hands the click that brings a window back on to the page, where it would close an open dialog.
- * The first press outside after the window lost the focus is therefore spared.
+ * The first press after the window lost the focus is therefore spared, and no later one.
  */
-function createRefocusGuard(onWindows: boolean, page: EventTarget) {
-  let lostFocus = false;
-  let sparing = false;
+export function createRefocusGuard(onWindows: boolean, page: EventTarget): () => boolean {
+  let pressesSinceBlur = Number.POSITIVE_INFINITY;
 
   if (onWindows) {
     page.addEventListener("blur", () => {
-      lostFocus = true;
+      pressesSinceBlur = 0;
     });
     for (const type of ["pointerdown", "keydown"]) {
       page.addEventListener(
         type,
         () => {
-          sparing = false;
+          pressesSinceBlur += 1;
         },
         { capture: true },
       );
     }
   }
 
-  function consume(): boolean {
-    if (!lostFocus) return false;
-    lostFocus = false;
-    return true;
-  }
-
-  /** One press arrives twice: as a press, and as the focus it moves. */
-  function spares(): boolean {
-    if (consume()) sparing = true;
-    return sparing;
-  }
-
-  return { consume, spares };
+  // A dialog hears of one press twice: of the press, and of the focus it moves.
+  return () => pressesSinceBlur <= 1;
 }
 
-const guard = createRefocusGuard(
+/** Whether the current press only brought the window back. */
+export const consumeRefocusOutsideClick = createRefocusGuard(
   typeof window !== "undefined" && getOperatingSystem() === "Windows",
   typeof window === "undefined" ? new EventTarget() : window,
 );
-
-/** True once for the click that brought the window back. @public */
-export const consumeRefocusOutsideClick = guard.consume;
 
 interface OutsideInteraction {
   target: EventTarget | null;
@@ -58,7 +44,7 @@ export function guardOutsideInteraction<Event extends OutsideInteraction>(
   return (event) => {
     // Notices lie above everything and are answered without closing what is open.
     const onNotice = event.target instanceof Element && event.target.closest(".toast-host") !== null;
-    if (onNotice || guard.spares()) event.preventDefault();
+    if (onNotice || consumeRefocusOutsideClick()) event.preventDefault();
     else onInteractOutside?.(event);
   };
 }
