@@ -64,7 +64,7 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
   const [readAgain, setReadAgain] = useState(0);
   const lastTask = useRef(Promise.resolve());
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each refused change asks once more
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change can ask once more
   useEffect(() => {
     let isWanted = true;
     void meetingApi
@@ -95,6 +95,8 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
           participantId: participant.id,
           updatedPermissions: patch,
         });
+        // An admin has every permission; which of them a viewer keeps, only the service knows.
+        if (patch.permissionRole) inTurn(() => setReadAgain((count) => count + 1));
       } catch (error) {
         // What is shown must hold: an admin relies on a permission that looks revoked.
         console.error("Failed to update permissions:", error);
