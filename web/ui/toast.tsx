@@ -75,9 +75,16 @@ const KINDS = {
   },
 };
 
+function closed(id: string): void {
+  // The focus pauses all toasts, and React reports no "blur" of an element that it removes.
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && document.getElementById(id)?.contains(focused)) focused.blur();
+  queue.closed(id);
+}
+
 const queue = createToastQueue<ToastContent>({
   show: (id, { body, options }) => {
-    display(body, { ...options, toastId: id, onClose: () => queue.closed(id) });
+    display(body, { ...options, toastId: id, onClose: () => closed(id) });
   },
   replace: (id, { body, options }) => {
     // The display lays the new options over the old ones, and puts an update off by 100 ms,
@@ -88,7 +95,7 @@ const queue = createToastQueue<ToastContent>({
       ...options,
       render: () => body,
       delay: undefined,
-      onClose: () => queue.closed(id),
+      onClose: () => closed(id),
     });
   },
   close: (id) => display.dismiss(id),

@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { AppToastContainer } from "./AppToastContainer";
+import { toast } from "./toast";
+
+it("lets the other toasts run on when a focused one is closed", async () => {
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(<AppToastContainer />);
+  toast.info("Copied");
+  toast.info("Saved");
+  const [first, second] = await vi.waitUntil(() => {
+    const shown = document.querySelectorAll<HTMLElement>(".custom-toast");
+    return shown.length === 2 && shown;
+  });
+  const isRunning = () =>
+    second?.querySelector<HTMLElement>("[role=progressbar]")?.style.animationPlayState === "running";
+
+  second?.dispatchEvent(new Event("animationend"));
+  await vi.waitUntil(isRunning);
+  first?.focus();
+  await vi.waitUntil(() => !isRunning());
+  first?.click();
+  await vi.waitUntil(() => first?.dataset.in === "false");
+  first?.dispatchEvent(new Event("animationend"));
+  await vi.waitUntil(() => !first?.isConnected);
+  expect(isRunning()).toBe(true);
+  root.unmount();
+});
