@@ -15,6 +15,7 @@ import {
   type StrokePoint,
   type StrokeRecord,
 } from "../../realtime/events/drawing";
+import { isComposing } from "../../ui/isComposing";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Pen, toNormalized } from "./pen";
 import type { StrokeManager } from "./strokeManager";
@@ -189,7 +190,7 @@ function TextField({ text: { anchor, value }, picture, color, onChange, onClose 
       onBlur={() => onClose(true)}
       onKeyDown={(event) => {
         event.stopPropagation();
-        if (event.nativeEvent.isComposing) return;
+        if (isComposing(event)) return;
         if (event.key === "Enter" || event.key === "Escape") onClose(event.key === "Enter");
       }}
     />

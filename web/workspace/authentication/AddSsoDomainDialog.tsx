@@ -6,6 +6,7 @@ import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";
+import { isComposing } from "../../ui/isComposing";
 import { toast } from "../../ui/toast";
 import { Field } from "../common/fields";
 import { type CheckIssue, CheckIssuePanel, StepHeading } from "../common/instructions";
@@ -77,7 +78,7 @@ function DomainStep({ slug, listed, typed, onType, onStart, onClose }: DomainSte
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key === "Enter" && !isLookingUp) void proceed();
+    if (event.key === "Enter" && !isComposing(event) && !isLookingUp) void proceed();
   }
 
   return (

@@ -10,6 +10,7 @@ import { Checkbox } from "../../ui/Checkbox";
 import { DialogFooter } from "../../ui/Dialog";
 import { IconButton } from "../../ui/IconButton";
 import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
+import { isComposing } from "../../ui/isComposing";
 import { toast } from "../../ui/toast";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
@@ -144,6 +145,7 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
   const messageId = useId();
 
   function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event)) return;
     if (COMMIT_KEYS.includes(event.key)) {
       event.preventDefault();
       commit();

@@ -2,6 +2,7 @@ import { ChevronRight, LayoutGrid, List, Search, X } from "lucide-react";
 import { Fragment } from "react";
 import { IconButton } from "../../../ui/IconButton";
 import { Input } from "../../../ui/Input";
+import { isComposing } from "../../../ui/isComposing";
 import type { DamBreadcrumb } from "./damPlace";
 import type { DamSearch } from "./useDamSearch";
 
@@ -53,7 +54,7 @@ function SearchField({ search }: { search: DamSearch }) {
         value={search.query}
         onChange={(event) => search.setQuery(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== "Escape") return;
+          if (event.key !== "Escape" || isComposing(event)) return;
           event.stopPropagation();
           search.close();
         }}
