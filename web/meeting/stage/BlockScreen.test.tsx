@@ -33,3 +33,15 @@ it.each(["guest", "account"])("a refused %s is signed out before the sign-in pag
   expect(release, "another device presents that film").not.toHaveBeenCalled();
   root.unmount();
 });
+
+it.each([
+  ["/web/meeting/a", "Learn more"],
+  ["/google-meet/meeting/a", "Continue to the presentation"],
+])("at %s a viewer without hardware DRM reads %j", async (path, action) => {
+  window.history.replaceState(null, "", path);
+  const page = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(page);
+  root.render(<BlockScreen block={{ roomId: "5", reason: "hardware_drm_unsupported" }} />);
+  expect((await vi.waitUntil(() => page.querySelector("button"))).textContent).toBe(action);
+  root.unmount();
+});

@@ -1,5 +1,7 @@
 import { signInIntent } from "../../account/signInIntent";
+import { hostCapabilities } from "../../platform/platform";
 import { settings } from "../../platform/settings";
+import { DrmUnsupportedScreen } from "../../playback/protected/DrmUnsupportedScreen";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { STREAM_REFUSALS } from "../../stores/streamRefusals";
@@ -19,7 +21,8 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
     case "drm_check_failed":
       return <DrmCheckFailedScreen message={message} />;
     case "hardware_drm_unsupported":
-      return <HardwareDrmUnsupportedScreen />;
+      // The frame of a meeting client refuses key systems that the device has.
+      return hostCapabilities().isMeetingClient ? <DrmUnsupportedScreen /> : <HardwareDrmUnsupportedScreen />;
     default:
       return reason satisfies never;
   }
