@@ -19,7 +19,7 @@ import { PLAYBACK_ERROR_TEXT } from "./player/errorLadder";
 import { type NativeFairplayDeps, playNativeFairplay } from "./player/fairplay/playNativeFairplay";
 import { startNativeHls } from "./player/fairplay/startNativeHls";
 import { HlsPort } from "./player/hlsPort";
-import { abortAllHlsLoads } from "./player/loader/hlsLoader";
+import { dropPrefetches } from "./player/loader/hlsLoader";
 import type { PlaybackContext } from "./player/qos/playbackSession";
 import { trackNativePlayback } from "./player/qos/trackNativePlayback";
 import { reloadFilledGaps } from "./player/reloadFilledGaps";
@@ -146,7 +146,7 @@ export class StreamPlayer {
       port.instance?.config.emeEnabled === false;
     if (!keepsInstance && (isNewSource || isDirect)) {
       port.destroy();
-      abortAllHlsLoads();
+      dropPrefetches();
     }
 
     const isUnsupported = !isDirect && !Hls.isSupported() && (isFramed() || !nativeFairplay);

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import Hls, { type LoaderConfiguration, type LoaderContext } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { abortAllHlsLoads, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
+import { dropPrefetches, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
 
 let requests: string[];
 let respond: (init: RequestInit) => Response | Promise<Response>;
@@ -16,7 +16,7 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  abortAllHlsLoads();
+  dropPrefetches();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -78,6 +78,16 @@ test("a body that stalls times out, and an aborted request reports nothing", asy
   expect(stalled.outcomes).toEqual([]);
   await vi.advanceTimersByTimeAsync(1000);
   expect([stalled.outcomes, aborted.outcomes, aborted.loader.stats.aborted]).toEqual([["timeout"], [], true]);
+});
+
+test("a change of source leaves the loaders of other players alone", async () => {
+  let answer = (_response: Response) => {};
+  respond = () => new Promise<Response>((resolve) => (answer = resolve));
+  const { outcomes } = await load("/preview.m4s");
+  dropPrefetches();
+  answer(new Response("body"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(outcomes).toEqual(["loaded"]);
 });
 
 test("a connection without a response is given up after 10 s, whoever began the request", async () => {

@@ -33,7 +33,6 @@ interface Prefetch {
   startedAt: number;
 }
 
-const activeLoaders = new Set<HlsLoader>();
 const audioBridgeSinks = new Set<AudioBridgeSink>();
 const prefetches = new Map<string, Prefetch>();
 let firstSegmentPrefetchedFor: string | undefined;
@@ -43,6 +42,7 @@ export class HlsLoader implements Loader<LoaderContext> {
   context: LoaderContext | null = null;
   stats = createLoaderStats();
   private abortController: AbortController | null = null;
+  private isLoading = false;
   private requestTimeout: ReturnType<typeof setTimeout> | undefined;
   private onExpired = () => {};
   private readonly startsAtBeginning: boolean;
@@ -56,7 +56,7 @@ export class HlsLoader implements Loader<LoaderContext> {
     const controller = new AbortController();
     this.context = context;
     this.abortController = controller;
-    activeLoaders.add(this);
+    this.isLoading = true;
     stats.loading.start = performance.now();
     this.onExpired = () => {
       if (controller.signal.aborted) return;
@@ -81,7 +81,7 @@ export class HlsLoader implements Loader<LoaderContext> {
 
   abort(): void {
     // hls.js also destroys loaders that have finished, and goes on to use their statistics.
-    if (activeLoaders.has(this)) this.stats.aborted = true;
+    if (this.isLoading) this.stats.aborted = true;
     this.abortController?.abort();
     this.finish();
   }
@@ -94,7 +94,7 @@ export class HlsLoader implements Loader<LoaderContext> {
 
   private finish(): void {
     clearTimeout(this.requestTimeout);
-    activeLoaders.delete(this);
+    this.isLoading = false;
   }
 
   /** Counts from the start of the request, which for a prefetch lies before that of the loader. */
@@ -165,9 +165,8 @@ export function registerAudioBridgeSink(sink: AudioBridgeSink): () => void {
   return () => void audioBridgeSinks.delete(sink);
 }
 
-/** For a source change: nothing of the old source keeps competing for bandwidth. */
-export function abortAllHlsLoads(): void {
-  for (const loader of [...activeLoaders]) loader.abort();
+/** For a source change: nothing of the old source keeps competing for bandwidth. Its player ends its own loaders. */
+export function dropPrefetches(): void {
   for (const { controller } of prefetches.values()) controller.abort();
   prefetches.clear();
 }
