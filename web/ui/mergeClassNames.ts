@@ -14,7 +14,7 @@ const TEXT_STYLES = [
   "overline",
 ];
 
-const LAYERS = ["mark", "cover", "notice", "controls", "raised", "floating", "wait", "gate"];
+const LAYERS = ["mark", "cover", "notice", "controls", "raised", "floating", "wait", "menu", "gate"];
 
 // Without the list a text style would pass for a text colour, and drop out beside one.
 const merge = extendTailwindMerge({
