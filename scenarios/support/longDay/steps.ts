@@ -166,7 +166,8 @@ async function askPresenter(day: Day): Promise<void> {
     const says = live + idle === 1 && hasSeat === live > 0 ? (live ? "live" : "idle") : undefined;
     if (says !== said) saidSince = Date.now();
     said = says;
-    return says && Date.now() - saidSince > 3_000;
+    // A connection that was interrupted may still fail.
+    return says && Date.now() - saidSince > (says === "live" ? 15_000 : 3_000);
   });
   if (said !== "idle") return;
   day.live = undefined;
