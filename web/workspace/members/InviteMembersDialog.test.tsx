@@ -7,13 +7,7 @@ import { queryClient } from "../../stores/queryClient";
 import { toast } from "../../ui/toast";
 import { InviteMembersDialog } from "./InviteMembersDialog";
 
-it("closes nothing when its response comes after the user has closed it: the next one may be open", async () => {
-  let answer: (response: unknown) => void = () => {};
-  const invite = vi
-    .spyOn(workspacesApi, "invite")
-    .mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  const reportSuccess = vi.spyOn(toast, "info").mockReturnValue(undefined);
-  const onClose = vi.fn();
+async function open(onClose = vi.fn()) {
   const root = createRoot(document.createElement("div"));
   root.render(
     <QueryClientProvider client={queryClient}>
@@ -21,8 +15,29 @@ it("closes nothing when its response comes after the user has closed it: the nex
     </QueryClientProvider>,
   );
   const field = await vi.waitUntil(() => document.querySelector("input"));
-  const clipboardData = { getData: () => "ada@example.com, bob@example.com" };
-  field.dispatchEvent(Object.assign(new Event("paste", { bubbles: true }), { clipboardData }));
+  const paste = (text: string) => {
+    const clipboardData = { getData: () => text };
+    field.dispatchEvent(Object.assign(new Event("paste", { bubbles: true }), { clipboardData }));
+  };
+  return { root, field, paste };
+}
+
+it("leaves a refused paste in the field, to be corrected", async () => {
+  const { root, field, paste } = await open();
+  paste("ada@example.com\r\nn/a\r\nbob@example.com\r\n");
+  await vi.waitFor(() => expect(field.value).toBe("ada@example.com, n/a, bob@example.com"));
+  root.unmount();
+});
+
+it("closes nothing when its response comes after the user has closed it: the next one may be open", async () => {
+  let answer: (response: unknown) => void = () => {};
+  const invite = vi
+    .spyOn(workspacesApi, "invite")
+    .mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const reportSuccess = vi.spyOn(toast, "info").mockReturnValue(undefined);
+  const onClose = vi.fn();
+  const { root, paste } = await open(onClose);
+  paste("ada@example.com, bob@example.com");
   const submit = await vi.waitUntil(() =>
     [...document.querySelectorAll("button")].find((one) => one.textContent === "Submit" && !one.disabled),
   );

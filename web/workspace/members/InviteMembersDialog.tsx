@@ -130,6 +130,8 @@ function useAddressField() {
     commit(source = text): string[] | undefined {
       const result = addAddresses(chips, source);
       if ("invalid" in result) {
+        // Also what was pasted stands in the field then, to be corrected. A field drops line breaks.
+        setText(source.trim().replace(/\s*[\r\n]+\s*/g, ", "));
         setError(`Invalid email: ${result.invalid}`);
         return undefined;
       }
@@ -158,7 +160,7 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
     const pasted = event.clipboardData.getData("text");
     if (!ADDRESS_SEPARATORS.test(pasted)) return;
     event.preventDefault();
-    commit(pasted);
+    commit(text ? `${text}, ${pasted}` : pasted);
   }
 
   return (
