@@ -5,6 +5,7 @@ import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getOperatingSystem } from "../platform/platform";
+import { toast } from "../ui/toast";
 import { welcomeUser } from "./emailSignIn";
 import { exchangeOAuthCodeOnce, isNewOAuthCode } from "./exchangeOAuthCode";
 import { fetchNewUser } from "./fetchNewUser";
@@ -19,6 +20,8 @@ async function signInWithCode(code: string): Promise<boolean> {
   if (outcome.status === "failed") {
     console.error("[API] Error logging in:", outcome.error);
     mixpanelService.track(MixpanelEvent.DesktopLoginFailure, { httpCode: outcome.httpCode });
+    // The browser says "connected", and its code works only once.
+    toast.error("Could not sign you in", "Choose how to sign in again");
     return false;
   }
   if (outcome.token) await desktopBridge()?.auth.syncToken(outcome.token);
