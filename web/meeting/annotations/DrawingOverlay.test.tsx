@@ -1,16 +1,18 @@
 // @vitest-environment jsdom
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import type { StrokeRecord } from "../../realtime/events/drawing";
 import { DrawingOverlay } from "./DrawingOverlay";
 import { StrokeManager } from "./strokeManager";
+import type { DrawingTool } from "./useDrawingControls";
 import type { StrokeDraft } from "./useStageDrawing";
 
 const send = vi.fn((draft: StrokeDraft) => draft as StrokeRecord);
+const reportLine = vi.fn();
 const strokes = new StrokeManager(Date.now);
 
-function Stage() {
+function Stage({ tool }: { tool: DrawingTool }) {
   const videoRef = useRef<HTMLVideoElement>(null);
   return (
     <>
@@ -18,16 +20,18 @@ function Stage() {
       <DrawingOverlay
         videoRef={videoRef}
         strokes={strokes}
-        tool="text"
+        tool={tool}
         color="#FFCC00"
         onStrokeComplete={send}
         onTextEditingChange={() => {}}
+        onLineDrawingChange={reportLine}
       />
     </>
   );
 }
 
-it("sends a text with Enter, but not with the Enter that accepts an input method's suggestion", async () => {
+beforeEach(() => {
+  send.mockClear();
   vi.stubGlobal(
     "ResizeObserver",
     class {
@@ -41,12 +45,42 @@ it("sends a text with Enter, but not with the Enter that accepts an input method
     width: 160,
     height: 90,
   } as DOMRect);
+});
+
+async function openStage(tool: DrawingTool) {
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);
-  root.render(<Stage />);
+  root.render(<Stage tool={tool} />);
   const canvas = await vi.waitUntil(() => page.querySelector("canvas"));
-  const press = { bubbles: true, isPrimary: true, clientX: 80, clientY: 45 };
-  canvas.dispatchEvent(new PointerEvent("pointerdown", press));
+  const point = (type: string, clientX = 80) =>
+    canvas.dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, clientX, clientY: 45 }));
+  return { page, root, point };
+}
+
+it("reports a line from the press until it has been handed over, or the overlay goes away", async () => {
+  HTMLCanvasElement.prototype.setPointerCapture = () => {};
+  const { root, point } = await openStage("pen");
+  const steps: unknown[] = [];
+  const expectSteps = (...expected: unknown[]) => vi.waitFor(() => expect(steps).toEqual(expected));
+  reportLine.mockImplementation((isDrawing) => steps.push(isDrawing));
+  send.mockImplementationOnce((draft) => {
+    steps.push("line");
+    return draft as StrokeRecord;
+  });
+  point("pointerdown");
+  await expectSteps(true);
+  point("pointermove", 120);
+  point("lostpointercapture");
+  await expectSteps(true, "line", false);
+  point("pointerdown");
+  await expectSteps(true, "line", false, true);
+  root.unmount();
+  await expectSteps(true, "line", false, true, false);
+});
+
+it("sends a text with Enter, but not with the Enter that accepts an input method's suggestion", async () => {
+  const { page, root, point } = await openStage("text");
+  point("pointerdown");
   const field = await vi.waitUntil(() => page.querySelector("input"));
   // React overlooks a value that is set on the element itself.
   Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, "暗い");

@@ -33,6 +33,8 @@ interface DrawingOverlayProps {
   color: string;
   onStrokeComplete(draft: StrokeDraft): StrokeRecord;
   onTextEditingChange(isEditing: boolean): void;
+  /** From the press until the line has been handed over, or dropped. */
+  onLineDrawingChange(isDrawing: boolean): void;
 }
 
 interface OpenText {
@@ -42,7 +44,8 @@ interface OpenText {
 
 /** Shows everybody's marks over the picture, and takes this participant's lines and texts. */
 export function DrawingOverlay(props: DrawingOverlayProps) {
-  const { videoRef, strokes, tool, color, onStrokeComplete, onTextEditingChange } = props;
+  const { videoRef, strokes, tool, color, onStrokeComplete, onTextEditingChange, onLineDrawingChange } =
+    props;
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const picture = useVideoContentRect(videoRef, canvasRef);
   const [text, setText] = useState<OpenText | null>(null);
@@ -64,6 +67,13 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     onTextEditingChange(true);
     return () => onTextEditingChange(false);
   }, [anchor, onTextEditingChange]);
+
+  const [isPenDown, setPenDown] = useState(false);
+  useEffect(() => {
+    if (!isPenDown) return;
+    onLineDrawingChange(true);
+    return () => onLineDrawingChange(false);
+  }, [isPenDown, onLineDrawingChange]);
 
   const pendingFrame = useRef<number>(undefined);
   const redraw = useCallback(() => {
@@ -92,6 +102,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
 
   const liftPen = useCallback(() => {
     pen.release();
+    setPenDown(false);
     redraw();
   }, [pen, redraw]);
 
@@ -100,8 +111,8 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     if (tool === "pen") return;
     // A line cut short by a withdrawn permission would be refused, and only this participant would see it.
     pen.points = [];
-    redraw();
-  }, [tool, closeText, pen, redraw]);
+    liftPen();
+  }, [tool, closeText, pen, liftPen]);
 
   const pointOf = ({ clientX, clientY, currentTarget }: PointerEvent) => {
     const { left, top } = currentTarget.getBoundingClientRect();
@@ -117,6 +128,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     } else {
       event.currentTarget.setPointerCapture(event.pointerId);
       pen.press(point);
+      setPenDown(true);
     }
   };
 

@@ -90,7 +90,7 @@ export function Stage({
 
   const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
   const fileRoomId = annotatedFile ? roomId : null;
-  const { onLocalStroke, holdCommit, cancelPending } = useAnnotationWriteback({
+  const { onLocalStroke, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
     fileRoomId,
     assetId: annotatedFile?.assetId,
     videoRef,
@@ -149,6 +149,7 @@ export function Stage({
               color={strokeColor}
               onStrokeComplete={completeStroke}
               onTextEditingChange={holdCommit}
+              onLineDrawingChange={holdForLine}
             />
           )}
           <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />

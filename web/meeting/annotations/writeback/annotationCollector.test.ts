@@ -64,6 +64,43 @@ it("waits while a text is typed", async () => {
   expect(commits).toHaveLength(1);
 });
 
+it.each([true, false])("waits while the next line is drawn (on a paused video: %s)", async (paused) => {
+  const { collector, commits } = collecting({ paused });
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(2900);
+  collector.holdForLine(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  collector.add(line());
+  collector.holdForLine(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toMatchObject([{ strokeCount: 2 }]);
+});
+
+it.each([
+  ["keeps a line with the paused frame that it was begun on", true, 8],
+  ["gives a line the frame at which the video was paused for it", false, 9],
+])("%s", async (_rule, paused, mediaTimeSec) => {
+  const video = { paused, currentTime: 8 };
+  const { collector, commits } = collecting(video);
+  collector.holdForLine(true);
+  Object.assign(video, { paused: !paused, currentTime: 9 });
+  collector.add(line());
+  collector.holdForLine(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toMatchObject([{ mediaTimeSec }]);
+});
+
+it("doesn't date a line to the click before it", async () => {
+  const video = { paused: true, currentTime: 8 };
+  const { collector, commits } = collecting(video);
+  collector.holdForLine(true);
+  collector.holdForLine(false);
+  Object.assign(video, { paused: false, currentTime: 9 });
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toMatchObject([{ mediaTimeSec: 9 }]);
+});
+
 it("makes a note of its own of what is drawn on another paused frame", async () => {
   const video = { paused: true, currentTime: 8 };
   const { collector, commits } = collecting(video);

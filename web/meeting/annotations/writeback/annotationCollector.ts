@@ -71,8 +71,17 @@ export class AnnotationCollector {
   /** Nothing is sent while a text is being typed. */
   hold(isHeld: boolean): void {
     if (isHeld) this.annotate();
+    // After a click or an abandoned text, the next mark gets a frame of its own.
+    else if (this.pending?.strokes.length === 0) this.pending = null;
     this.isHeld = isHeld;
     this.arm();
+  }
+
+  /** The same while a line is being drawn. The line stays with the paused frame that it was begun on. */
+  holdForLine(isDrawing: boolean): void {
+    // A moving video is often paused for a line that has already been begun, which then belongs to that frame.
+    this.hold(isDrawing && this.video.element()?.paused === true);
+    if (isDrawing) clearTimeout(this.timer);
   }
 
   /**

@@ -64,6 +64,7 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
     () => ({
       onLocalStroke: (stroke: StrokeRecord) => collector?.add(stroke),
       holdCommit: (isHeld: boolean) => collector?.hold(isHeld),
+      holdForLine: (isDrawing: boolean) => collector?.holdForLine(isDrawing),
       cancelPending: () => collector?.cancel(),
     }),
     [collector],
