@@ -94,10 +94,7 @@ export function Stage({
     fileRoomId,
     assetId: annotatedFile?.assetId,
     videoRef,
-    getMediaTimeSec: () =>
-      playhead
-        ? Math.min(playhead.getCurrentTime(), playhead.getDuration())
-        : (videoRef.current?.currentTime ?? 0),
+    getMediaTimeSec: () => playhead?.getCurrentTime() ?? videoRef.current?.currentTime ?? 0,
     isCaptureBlocked: stream.forensicWatermarkEnabled === true || annotatedFile?.isProtected === true,
   });
   const completeStroke = (draft: StrokeDraft) => {
