@@ -199,7 +199,10 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     }).finally(() => unlisten());
   }
 
-  /** The audio goes into the stream and not to the speakers. A file without any gives a silent track. */
+  /**
+   * The audio goes into the stream and not to the speakers. A file without any gives a silent track, and needs this too:
+   * in a hidden page Chromium pauses a silent video that Web Audio doesn't read.
+   */
   private buildAudioTracks(): MediaStreamTrack[] {
     const context = new AudioContext();
     this.audioContext = context;
