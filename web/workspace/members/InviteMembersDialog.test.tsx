@@ -22,10 +22,16 @@ async function open(onClose = vi.fn()) {
   return { root, field, paste };
 }
 
-it("leaves a refused paste in the field, to be corrected", async () => {
+it("leaves a refused paste in the field, where another one replaces what is selected", async () => {
   const { root, field, paste } = await open();
   paste("ada@example.com\r\nn/a\r\nbob@example.com\r\n");
   await vi.waitFor(() => expect(field.value).toBe("ada@example.com, n/a, bob@example.com"));
+  const invalid = field.value.indexOf("n/a");
+  field.setSelectionRange(invalid, invalid + 3);
+  paste("cy@example.com\r\n");
+  await vi.waitFor(() => expect(field.value).toBe(""));
+  const chips = [...document.querySelectorAll('[aria-label^="Remove "]')].map((one) => one.ariaLabel);
+  expect(chips).toEqual(["Remove ada@example.com", "Remove cy@example.com", "Remove bob@example.com"]);
   root.unmount();
 });
 

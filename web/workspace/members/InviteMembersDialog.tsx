@@ -13,7 +13,7 @@ import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
 import { isComposing } from "../../ui/isComposing";
 import { toast } from "../../ui/toast";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
-import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
+import { ADDRESS_SEPARATORS, addAddresses } from "../common/emailAddresses";
 import { FieldMessage } from "../common/fields";
 import { PortalDialog } from "../common/PortalDialog";
 
@@ -101,11 +101,7 @@ export function InviteMembersDialog({
         <Button variant="outline" onClick={onClose}>
           Cancel
         </Button>
-        <Button
-          loading={isSending}
-          disabled={field.chips.length === 0 && !isValidEmail(field.text)}
-          onClick={() => void submit()}
-        >
+        <Button loading={isSending} disabled={!field.hasAddresses} onClick={() => void submit()}>
           Submit
         </Button>
       </DialogFooter>
@@ -117,11 +113,13 @@ function useAddressField() {
   const [chips, setChips] = useState<string[]>([]);
   const [text, setText] = useState("");
   const [error, setError] = useState<string | null>(null);
+  const parsed = addAddresses(chips, text);
   return {
     chips,
     setChips,
     text,
     error,
+    hasAddresses: chips.length > 0 || ("list" in parsed && parsed.list.length > 0),
     type(typed: string) {
       setText(typed);
       setError(null);
@@ -156,11 +154,13 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
     }
   }
 
-  function onPaste(event: ClipboardEvent) {
+  function onPaste(event: ClipboardEvent<HTMLInputElement>) {
     const pasted = event.clipboardData.getData("text");
+    const { selectionStart, selectionEnd } = event.currentTarget;
     if (!ADDRESS_SEPARATORS.test(pasted)) return;
     event.preventDefault();
-    commit(text ? `${text}, ${pasted}` : pasted);
+    const [before, after] = [text.slice(0, selectionStart ?? 0), text.slice(selectionEnd ?? text.length)];
+    commit([before, pasted, after].filter(Boolean).join(", "));
   }
 
   return (
@@ -182,7 +182,10 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
           </span>
         ))}
         <InputGroupInput
-          type="email"
+          // Not "email", which doesn't tell what is selected.
+          type="text"
+          inputMode="email"
+          autoCapitalize="none"
           aria-label="Email address"
           aria-invalid={error !== null}
           aria-describedby={messageId}
