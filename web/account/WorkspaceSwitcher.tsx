@@ -64,6 +64,7 @@ export function WorkspaceSwitcher({
       }))}
       disabled={isPresenting}
       selectedStyle="highlight"
+      contentClassName="z-menu"
       align="end"
       icon={<ChevronsUpDown size={16} className="text-ink-muted" />}
       hideLabel={isCompact}

@@ -4,7 +4,7 @@ import type { ComponentProps } from "react";
 import { mergeClassNames } from "./mergeClassNames";
 
 const PANEL =
-  "z-menu min-w-32 overflow-y-auto overflow-x-hidden rounded-lg bg-popover p-1 text-ink shadow-popover outline-none data-[state=open]:animate-appear data-[state=closed]:animate-vanish";
+  "z-floating min-w-32 overflow-y-auto overflow-x-hidden rounded-lg bg-popover p-1 text-ink shadow-popover outline-none data-[state=open]:animate-appear data-[state=closed]:animate-vanish";
 const ITEM =
   "relative flex min-h-8 cursor-pointer select-none items-center gap-2 rounded-md px-2 py-1.5 text-body-md outline-none data-highlighted:bg-hover data-disabled:cursor-default data-disabled:opacity-50 [&_svg]:shrink-0";
 /** Where the check or dot of a checkable item stands; "inset" items keep it free. */

@@ -56,7 +56,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
             {isSupportLoading ? <Spinner size={16} /> : user?.name ? undefined : ""}
           </Avatar>
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" sideOffset={8} className="w-56">
+        <DropdownMenuContent align="end" sideOffset={8} className="z-menu w-56">
           <DropdownMenuLabel className="leading-4">
             <span className="block truncate text-body-md font-medium text-ink">{user?.name || "User"}</span>
             {user?.email && <span className="block truncate">{user.email}</span>}
