@@ -1,4 +1,5 @@
 // Lists import this file, so the runner and FFmpeg are reached only through `import()`.
+import { apiErrorMessage, failureOf, SERVER_UNREACHABLE_TEXT } from "../../../api/errors";
 import {
   type ChannelClaim,
   type MediaPackageChannel,
@@ -295,14 +296,9 @@ async function predictSegmentSeconds(file: File): Promise<number | undefined> {
 
 /** The service's own words, where the refusal carries them. */
 function channelErrorMessage(error: unknown): string {
-  const text = errorMessage(error);
-  if (!(error instanceof MediaPackageError)) return text;
-  try {
-    const { message } = JSON.parse(error.body);
-    return typeof message === "string" ? message : text;
-  } catch {
-    return text;
-  }
+  // `fetch` reports a missing response as a TypeError.
+  const isUnreachable = error instanceof TypeError || failureOf(error) === "away";
+  return apiErrorMessage(error) ?? (isUnreachable ? SERVER_UNREACHABLE_TEXT : errorMessage(error));
 }
 
 function mergeChannels(
