@@ -178,7 +178,17 @@ export class Day {
       () => false,
     );
     if (!isListed) await console.addFiles(paths[name]);
-    await row.filter({ hasText: "Ready" }).click({ trial: isTrial, timeout: UPLOAD_PATIENCE_MS });
+    const ready = row.filter({ hasText: "Ready" });
+    await until(
+      `${name} is ready`,
+      async () => {
+        // Pressed again, as its user would.
+        if (await row.filter({ hasText: /usually temporary|try again/ }).isVisible()) await row.click();
+        return ready.isVisible();
+      },
+      { withinMs: UPLOAD_PATIENCE_MS, everyMs: 500 },
+    );
+    await ready.click({ trial: isTrial });
   }
 
   isArrangedFor(needs: Arrangement = {}): boolean {
