@@ -1,5 +1,5 @@
 // Lists import this file, so the runner and FFmpeg are reached only through `import()`.
-import { apiErrorMessage, failureOf, SERVER_UNREACHABLE_TEXT } from "../../../api/errors";
+import { apiErrorMessage } from "../../../api/errors";
 import {
   type ChannelClaim,
   type MediaPackageChannel,
@@ -7,7 +7,6 @@ import {
   mediaPackageApi,
 } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
-import { errorMessage } from "../../../lib/errorMessage";
 import { retryPress } from "../../../lib/retry";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
@@ -280,7 +279,8 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
   } catch (error) {
     if (signal.aborted) return;
     if (!isConflict(error))
-      return updateMediaPackageItem(id, { status: "error", error: channelErrorMessage(error) });
+      // In the service's own words, or in the row's.
+      return updateMediaPackageItem(id, { status: "error", error: apiErrorMessage(error) });
     if (findMediaPackageItem(id)?.status !== "removing") dropItem(id);
     showMediaPackageLimit();
   }
@@ -292,13 +292,6 @@ async function predictSegmentSeconds(file: File): Promise<number | undefined> {
   if (duration <= 0) return undefined;
   const { predictEndpointSegmentSeconds } = await import("../../mediaProcessingEntry");
   return predictEndpointSegmentSeconds(duration, file.size);
-}
-
-/** The service's own words, where the refusal carries them. */
-function channelErrorMessage(error: unknown): string {
-  // `fetch` reports a missing response as a TypeError.
-  const isUnreachable = error instanceof TypeError || failureOf(error) === "away";
-  return apiErrorMessage(error) ?? (isUnreachable ? SERVER_UNREACHABLE_TEXT : errorMessage(error));
 }
 
 function mergeChannels(
