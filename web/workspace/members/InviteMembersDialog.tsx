@@ -186,6 +186,8 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
           type="text"
           inputMode="email"
           autoCapitalize="none"
+          autoCorrect="off"
+          spellCheck={false}
           aria-label="Email address"
           aria-invalid={error !== null}
           aria-describedby={messageId}
