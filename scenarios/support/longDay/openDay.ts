@@ -183,7 +183,10 @@ export class Day {
       `${name} is ready`,
       async () => {
         // Pressed again, as its user would.
-        if (await row.filter({ hasText: /usually temporary|try again/ }).isVisible()) await row.click();
+        if (await row.filter({ hasText: "try again" }).isVisible()) {
+          this.harness.step(`  ${name} has failed, and is tried again`);
+          await row.click();
+        }
         return ready.isVisible();
       },
       { withinMs: UPLOAD_PATIENCE_MS, everyMs: 500 },
