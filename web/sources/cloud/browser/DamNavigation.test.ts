@@ -123,13 +123,24 @@ it("asks for no folder of a project without one", async () => {
   expect(damApi.listFolderChildren).not.toHaveBeenCalled();
 });
 
-it("tells an expired session from a failure", async () => {
-  vi.spyOn(damApi, "listFolderChildren").mockRejectedValueOnce(refusal(500));
-  await browser.open(folder("shots"));
-  expect([shown()[0], sharedStore.get(damAuthFailedAtomFamily("box"))]).toEqual(["failed", false]);
-  vi.spyOn(damApi, "listFolderChildren").mockRejectedValueOnce(refusal(401));
-  await browser.reload();
-  expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
+it("tells an expired session from a failure, and from a service that is away for a moment", async () => {
+  const list = vi.spyOn(damApi, "listFolderChildren");
+  const expired = refusal(401, {}, {}, { headers: { "x-dam-type": "box" } });
+  const outcomes: unknown[] = [];
+  vi.useFakeTimers();
+  for (const error of [refusal(503), refusal(400), expired]) {
+    list.mockRejectedValueOnce(error);
+    const opened = browser.open(folder("shots"));
+    await vi.advanceTimersByTimeAsync(1_000);
+    await opened;
+    outcomes.push([shown()[0], sharedStore.get(damAuthFailedAtomFamily("box"))]);
+  }
+  vi.useRealTimers();
+  expect(outcomes).toEqual([
+    ["ready", false],
+    ["failed", false],
+    ["failed", true],
+  ]);
 });
 
 it("asks no more for a search's pages once its folder was left", async () => {

@@ -145,14 +145,13 @@ export class DamNavigation {
 
   private async loadFirstPage(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
     const visit = this.visit;
-    const request = listPlace(this.damType, place);
-    if (!request) {
-      this.change({ phase: "ready" });
-      return false;
-    }
     try {
-      const page = await request;
+      const page = await retryPress(async () => listPlace(this.damType, place), visit.signal);
       if (visit !== this.visit) return undefined;
+      if (!page) {
+        this.change({ phase: "ready" });
+        return false;
+      }
       this.change({ items: page.data, next: page.next || null, phase: "ready" });
       return true;
     } catch (error) {
