@@ -1,5 +1,6 @@
 import type { BufferPreferences } from "../api/usersApi";
 import { usersApi } from "../api/usersApi";
+import { mayPass, retryWithDelays } from "../lib/retry";
 import { browserStorage } from "../platform/browserStorage";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
@@ -23,15 +24,22 @@ import {
   userScreenshareBufferModeAtom,
 } from "./bufferState";
 
-/** When saving fails the choice still holds for this page. */
-async function savePreference(change: BufferPreferences): Promise<void> {
+const SAVE_AGAIN_MS = [2_000, 4_000, 8_000];
+
+/** Another try sends what is chosen by then. If none succeeds, the choice holds for this page only. */
+async function savePreference(readChoice: () => BufferPreferences): Promise<void> {
   // The cached response is applied again at every change of workspace and would bring the old choice back.
   const known = queryClient.setQueryData<BufferPreferences>(
     BUFFER_PREFERENCES_QUERY_KEY,
-    (last) => last && { ...last, ...change },
+    (last) => last && { ...last, ...readChoice() },
   );
   try {
-    await usersApi.updateBufferPreferences(change);
+    await retryWithDelays(
+      () => usersApi.updateBufferPreferences(readChoice()),
+      SAVE_AGAIN_MS,
+      undefined,
+      mayPass,
+    );
     // The first response may still be in flight, from before the change.
     if (!known) await queryClient.invalidateQueries({ queryKey: BUFFER_PREFERENCES_QUERY_KEY });
   } catch (error) {
@@ -47,14 +55,19 @@ function setFileBufferMode(mode: FileBufferMode): void {
   sharedStore.set(userFileBufferModeAtom, mode);
   sharedStore.set(localFileBufferModeAtom, mode);
   browserStorage.write(FILE_BUFFER_MODE_KEY, mode);
-  void savePreference({ fileBufferMode: fileBufferModeToServer(mode) });
+  void savePreference(() => {
+    const chosen = sharedStore.get(userFileBufferModeAtom);
+    return chosen ? { fileBufferMode: fileBufferModeToServer(chosen) } : {};
+  });
 }
 
 /** Unlike a file's, a screenshare's new mode applies at once. */
 function setScreenshareBufferMode(mode: ScreenshareBufferMode): void {
   sharedStore.set(screenshareBufferModeOverrideAtom, null);
   sharedStore.set(userScreenshareBufferModeAtom, mode);
-  void savePreference({ appWindowBufferMode: mode });
+  void savePreference(() => ({
+    appWindowBufferMode: sharedStore.get(userScreenshareBufferModeAtom) ?? undefined,
+  }));
 }
 
 export function useFileBufferMode() {
