@@ -2,6 +2,7 @@ import type { BufferPreferences } from "../api/usersApi";
 import { usersApi } from "../api/usersApi";
 import { mayPass, retryWithDelays } from "../lib/retry";
 import { browserStorage } from "../platform/browserStorage";
+import { currentUserIdAtom } from "../stores/identityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
@@ -33,13 +34,13 @@ async function savePreference(readChoice: () => BufferPreferences): Promise<void
     BUFFER_PREFERENCES_QUERY_KEY,
     (last) => last && { ...last, ...readChoice() },
   );
+  const userId = sharedStore.get(currentUserIdAtom);
+  const save = async () => {
+    if (sharedStore.get(currentUserIdAtom) !== userId) throw new Error("Somebody else is signed in");
+    return usersApi.updateBufferPreferences(readChoice());
+  };
   try {
-    await retryWithDelays(
-      () => usersApi.updateBufferPreferences(readChoice()),
-      SAVE_AGAIN_MS,
-      undefined,
-      mayPass,
-    );
+    await retryWithDelays(save, SAVE_AGAIN_MS, undefined, mayPass);
     // The first response may still be in flight, from before the change.
     if (!known) await queryClient.invalidateQueries({ queryKey: BUFFER_PREFERENCES_QUERY_KEY });
   } catch (error) {
