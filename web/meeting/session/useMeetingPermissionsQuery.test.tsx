@@ -43,7 +43,7 @@ it("opens a guest's session anew when the service doesn't know it any more", asy
   await vi.waitFor(() => expect(socket.listenerCount("connect_error")).toBe(1));
   expect(login).toHaveBeenCalledTimes(1);
   socket.emit("connect_error", new Error("unauthorized"));
-  expect(login).toHaveBeenCalledTimes(2);
+  await vi.waitFor(() => expect(login).toHaveBeenCalledTimes(2));
 
   // Refused, they must not keep the live video either.
   login.mockRejectedValue(testRefusal(403));
