@@ -43,7 +43,7 @@ async function play(harness: Harness): Promise<void> {
   await panel.switchProtection("DRM", true);
   await panel.pickScreen();
   await harness.screenshot(page, "ready");
-  await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 503 });
+  await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 400 });
   await panel.press("Start presenting");
   await page.getByText("Buffered screenshare failed").waitFor();
   await panel.isIdle();
