@@ -148,8 +148,14 @@ test("a directly played file whose media cookie was replaced goes on with a new 
   onTestFinished(resetPlaybackAuth);
   const grant = { expiresAt: Date.now() + 3_600_000, resourcePaths: ["/dam/*"] };
   const mint = vi.mocked(apiClient.post).mockResolvedValue({ data: grant } as never);
-  const { video, state, player } = mount(fileClient({ mode: "direct-playback" }));
+  const client = fileClient({ mode: "direct-playback" });
+  const { video, state, player, open } = mount(client);
   await pass();
+  const switchTo = async (assetId: string) => {
+    client.updateStream({ assetId, manifestUrls: urlsOf(assetId) });
+    open();
+    await pass();
+  };
   const fail = async () => {
     mint.mockClear();
     video.dispatchEvent(new Event("error"));
@@ -161,6 +167,12 @@ test("a directly played file whose media cookie was replaced goes on with a new 
   player.retry();
   await pass();
   expect(await fail()).toEqual([1, true, null]);
+  await switchTo("b");
+  expect(await fail(), "the next file").toEqual([1, true, null]);
+  await switchTo("c");
+  video.dispatchEvent(new Event("error"));
+  await switchTo("d");
+  expect(await fail(), "a file that replaced a failing one").toEqual([1, true, null]);
 });
 
 test("a re-creation that finds nothing buffered is tried once more, past the cache", async () => {

@@ -251,6 +251,7 @@ export class StreamPlayer {
     this.deps.onChange({ shown: false, error: null, drmKeySystemFailed: false });
     this.deps.onSourceReplaced();
     this.hasSnappedToBuffer = false;
+    this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
   }
 
   private playDirect({ video, url }: Source, signal: AbortSignal): void {
@@ -281,8 +282,9 @@ export class StreamPlayer {
       return;
     }
     await ensurePlaybackCookie({ targetUrl: url, force: true });
+    if (signal.aborted) return;
     this.cookieRenewedAt = performance.now();
-    if (!signal.aborted) this.restart();
+    this.restart();
   }
 
   private playWithHls(source: Source): void {
