@@ -62,7 +62,10 @@ export class ErrorLadder {
   private mediaErrorRecoveryStep = 0;
   private lastMediaErrorAt = NEVER;
   private lastResetRecreateAt = NEVER;
-  private licenseSeries: { url: string | undefined; startedAt: number; lastRetryAt: number } | undefined;
+  private readonly licenseSeries = new Map<
+    ErrorData["details"],
+    { url: string | undefined; startedAt: number; lastRetryAt: number }
+  >();
   private networkWindow: { url: string | undefined; startedAt: number; lastErrorAt: number } | undefined;
   private lastTracked: { detail: string; at: number } | undefined;
 
@@ -88,6 +91,11 @@ export class ErrorLadder {
   noteFragmentLoaded(): void {
     this.networkWindow = undefined;
     this.endOfStreamProbed = false;
+  }
+
+  /** Ends only the series of failed requests: a restricted key comes with a license, too. */
+  noteLicense(): void {
+    this.licenseSeries.delete(ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED);
   }
 
   handle(player: FailingPlayer, error: ErrorData): void {
@@ -223,12 +231,12 @@ export class ErrorLadder {
       : [NEW_NODE_MS, LICENSE_SERIES_MS];
     const now = performance.now();
     const url = this.deps.getCurrentManifestUrl();
-    const series = this.licenseSeries;
+    const series = this.licenseSeries.get(details);
     if (!series || series.url !== url || now - series.lastRetryAt > seriesMs) {
-      this.licenseSeries = { url, startedAt: now, lastRetryAt: now };
+      this.licenseSeries.set(details, { url, startedAt: now, lastRetryAt: now });
     } else if (now - series.startedAt >= patienceMs) {
       // The viewer reads it, and their "Retry" begins a new series.
-      this.licenseSeries = undefined;
+      this.licenseSeries.delete(details);
       return false;
     } else series.lastRetryAt = now;
     this.cancelRecovery();

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import Hls, { type BufferAppendingData, type Fragment } from "hls.js";
+import Hls, { type BufferAppendingData, type ErrorData, type Fragment } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fragmentedTestFilm } from "../../../local/media/testFilm";
 import { mixpanelService } from "../../analytics/service";
 import { getMediaOffset } from "../sync/timeMapping";
 import { HlsPort, type HlsPortCallbacks } from "./hlsPort";
 
+const { ErrorDetails } = Hls;
 const drmConfig = { widevine: { licenseUrl: "l" } };
 const film = await fragmentedTestFilm({ seconds: 1 });
 const muxed = {
@@ -22,6 +23,7 @@ beforeEach(() => {
   vi.spyOn(Hls.prototype, "attachMedia").mockImplementation(() => void steps.push("attach"));
   const callbacks: Partial<HlsPortCallbacks> = {
     onFatalError: (message) => steps.push(message),
+    onRequestRecreate: () => steps.push("recreate"),
     onReceivedMediaChange() {},
     getCurrentManifestUrl: () => "a.m3u8",
     getErrorContext: () => ({ roomId: "7" }),
@@ -53,6 +55,39 @@ test("keys that cannot be cleared end in an error", async () => {
   await vi.advanceTimersByTimeAsync(1000);
   expect([steps, port.instance]).toEqual([["Playback error."], null]);
   expect(track.mock.calls[0]?.[1]).toMatchObject({ error: "mediaKeysClearFailed", drmSystems: ["widevine"] });
+});
+
+test.each<[rule: string, details: ErrorData["details"], pauseMs: number, expected: string]>([
+  [
+    "one that fails again later is requested again",
+    ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED,
+    20_000,
+    "recreate",
+  ],
+  [
+    "a key that stays restricted is shown",
+    ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED,
+    3000,
+    "Playback error.",
+  ],
+])("after a license has arrived, %s", async (_rule, details, pauseMs, expected) => {
+  vi.spyOn(mixpanelService, "track").mockReturnValue();
+  const open = () => port.create(document.createElement("video"), { drmConfig }).hls;
+  const fail = (hls: Hls) => {
+    const error = { type: Hls.ErrorTypes.KEY_SYSTEM_ERROR, details, fatal: true, error: new Error("") };
+    hls.trigger(Hls.Events.ERROR, error);
+  };
+  fail(open());
+  await vi.advanceTimersByTimeAsync(3000);
+  const hls = open();
+  const request = Object.assign(new EventTarget(), { status: 200, getResponseHeader: () => null });
+  const setUp = hls.config.licenseXhrSetup as unknown as (request: EventTarget) => void;
+  setUp(request);
+  request.dispatchEvent(new Event("loadend"));
+  await vi.advanceTimersByTimeAsync(pauseMs);
+  fail(hls);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(steps.filter((step) => step !== "attach")).toEqual(["recreate", expected]);
 });
 
 test.each<[string, number, Partial<BufferAppendingData>, Partial<Fragment>]>([
