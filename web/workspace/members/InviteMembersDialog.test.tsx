@@ -17,7 +17,9 @@ async function open(onClose = vi.fn()) {
   const field = await vi.waitUntil(() => document.querySelector("input"));
   const paste = (text: string) => {
     const clipboardData = { getData: () => text };
-    field.dispatchEvent(Object.assign(new Event("paste", { bubbles: true }), { clipboardData }));
+    return field.dispatchEvent(
+      Object.assign(new Event("paste", { bubbles: true, cancelable: true }), { clipboardData }),
+    );
   };
   return { root, field, paste };
 }
@@ -32,6 +34,12 @@ it("leaves a refused paste in the field, where another one replaces what is sele
   await vi.waitFor(() => expect(field.value).toBe(""));
   const chips = [...document.querySelectorAll('[aria-label^="Remove "]')].map((one) => one.ariaLabel);
   expect(chips).toEqual(["Remove ada@example.com", "Remove cy@example.com", "Remove bob@example.com"]);
+  root.unmount();
+});
+
+it("leaves a piece of an address to the field, also when a space was copied with it", async () => {
+  const { root, paste } = await open();
+  expect(["ada@exam", "ple.com ", "ada@example.com "].map(paste)).toEqual([true, true, false]);
   root.unmount();
 });
 

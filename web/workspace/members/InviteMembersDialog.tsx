@@ -13,7 +13,7 @@ import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
 import { isComposing } from "../../ui/isComposing";
 import { toast } from "../../ui/toast";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
-import { ADDRESS_SEPARATORS, addAddresses } from "../common/emailAddresses";
+import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
 import { FieldMessage } from "../common/fields";
 import { PortalDialog } from "../common/PortalDialog";
 
@@ -157,7 +157,8 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
   function onPaste(event: ClipboardEvent<HTMLInputElement>) {
     const pasted = event.clipboardData.getData("text");
     const { selectionStart, selectionEnd } = event.currentTarget;
-    if (!ADDRESS_SEPARATORS.test(pasted)) return;
+    // The space that was copied with a piece of an address separates nothing.
+    if (!ADDRESS_SEPARATORS.test(isValidEmail(pasted) ? pasted : pasted.trim())) return;
     event.preventDefault();
     const [before, after] = [text.slice(0, selectionStart ?? 0), text.slice(selectionEnd ?? text.length)];
     commit([before, pasted, after].filter(Boolean).join(", "));
