@@ -22,8 +22,9 @@ export async function withStatedDuration(file: File): Promise<File> {
   if (header.has(EBML_IDS.Duration) || !application) return file;
   const { start, end } = application;
   const padding = end - start - DURATION_BYTES - 2;
+  if (padding < 0 || padding > 126) return file;
   const lastTime = await readLastTime(file);
-  if (padding < 0 || padding > 126 || !lastTime) return file;
+  if (!lastTime) return file;
 
   const info = new Uint8Array(end - start);
   const view = viewOf(info);
