@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { expect, it, vi } from "vitest";
-import { damApi, type PreparedDamFile } from "../../../api/damApi";
+import { apiClient, provideSessionCheck } from "../../../api/client";
 import { testRefusal } from "../../../api/testRefusal";
 import { showOnFakeTimers } from "../testPage";
 import { useAllPreparedFiles } from "./preparedFiles";
@@ -12,18 +12,23 @@ function Files() {
   return null;
 }
 
-it("asks again after a 401, which a new node gives to everybody, but holds no list up for it", async () => {
-  const dawn = { assetId: "dawn", name: "Harbour at dawn.mp4" } as PreparedDamFile;
+it("lists files that a new node has refused, and takes a provider's second refusal for final", async () => {
+  const dawn = { assetId: "dawn", name: "Harbour at dawn.mp4" };
   let isNew = true;
-  vi.spyOn(damApi, "getPreparedFiles").mockImplementation(async (damType) => {
-    if (isNew) throw testRefusal(401, {}, {}, { headers: { "x-dam-type": damType } });
-    return damType === "iconik" ? [dawn] : [];
+  provideSessionCheck(async () => {
+    isNew = false;
+    return { id: "iris" };
+  });
+  const asked: unknown[] = [];
+  vi.spyOn(apiClient, "adapter").mockImplementation(async (request) => {
+    const damType = request.headers["x-dam-type"];
+    asked.push(damType);
+    if (isNew || damType !== "iconik") throw testRefusal(401, {}, {}, request);
+    return { status: 200, headers: {}, data: { data: [dawn] }, request };
   });
   await showOnFakeTimers(<Files />);
   await act(() => vi.advanceTimersByTimeAsync(10));
-  expect(list).toEqual({ files: [], isLoading: false });
-  await act(() => vi.advanceTimersByTimeAsync(3_000));
-  isNew = false;
-  await act(() => vi.advanceTimersByTimeAsync(10_000));
   expect(list).toEqual({ files: [dawn], isLoading: false });
+  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  expect(asked.filter((damType) => damType === "box")).toHaveLength(2);
 });

@@ -1,7 +1,6 @@
 import { queryOptions, type UseQueryResult, useQueries, useQuery } from "@tanstack/react-query";
 import type { PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
-import { isUnauthorizedError } from "../../../api/errors";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
@@ -38,8 +37,6 @@ const preparedFilesQuery = (
     staleTime: PREPARED_FILES_STALE_MS,
     gcTime: 300_000,
     refetchOnMount: true,
-    // Also after a 401: a node that has just started gives one to everybody.
-    retry: 3,
   });
 
 /** The files of one provider that are ready to present. */
@@ -56,8 +53,7 @@ const expiredProvidersAtom = atom((get) =>
 
 const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
   files: queries.flatMap(({ data }) => data ?? []),
-  // The other lists don't wait for a provider whose session has ended.
-  isLoading: queries.some(({ isLoading, failureReason }) => isLoading && !isUnauthorizedError(failureReason)),
+  isLoading: queries.some(({ isLoading }) => isLoading),
 });
 
 /** Those of all providers. */
