@@ -10,14 +10,10 @@ import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
 import { Dialog, DialogContent } from "../ui/Dialog";
+import { stubResizeObserver } from "../ui/testResizeObserver";
 import CreateOrganization from "../workspace/setup/CreateOrganization";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
 import { QueryProvider } from "./QueryProvider";
-
-class NoResizes {
-  observe() {}
-  disconnect() {}
-}
 
 it.each<[what: string, view: () => ReactNode]>([
   [
@@ -34,7 +30,7 @@ it.each<[what: string, view: () => ReactNode]>([
   ],
   ["the set-up of a workspace", () => <CreateOrganization />],
 ])("a new build waits for %s, also when nothing has the focus", async (_what, view) => {
-  vi.stubGlobal("ResizeObserver", NoResizes);
+  stubResizeObserver();
   const unfinished = {
     slug: "acme",
     type: "org",

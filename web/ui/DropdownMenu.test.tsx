@@ -3,16 +3,10 @@ import { DropdownMenu as Menu } from "radix-ui";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { DropdownMenu, DropdownMenuItem, DropdownMenuTrigger } from "./DropdownMenu";
+import { stubResizeObserver } from "./testResizeObserver";
 
 it("chooses an item once for a double click, whose second click comes while the menu fades out", async () => {
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   const onSelect = vi.fn();
   const root = createRoot(document.body.appendChild(document.createElement("div")));
   root.render(

@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { createMemoryRouter, RouterProvider } from "react-router";
 import { expect, test, vi } from "vitest";
 import { sharedStore } from "../../stores/sharedStore";
+import { stubResizeObserver } from "../../ui/testResizeObserver";
 import ZoomWaitingRoomPage from "./ZoomWaitingRoomPage";
 import { setZoomUserContext, zoomMeetingIdAtom } from "./zoomState";
 
@@ -11,13 +12,7 @@ vi.mock("../../platform/zoomSdk", () => ({
   getZoomRunningContext: async () => ({ context }),
   startZoomCollaborate: async () => {},
 }));
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 test("lets the person who starts collaborate mode in, even without a resize", async () => {
   window.history.replaceState({}, "", "/zoom/waiting-room");

@@ -3,6 +3,7 @@ import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { StrokeRecord } from "../../realtime/events/drawing";
+import { stubResizeObserver } from "../../ui/testResizeObserver";
 import { DrawingOverlay } from "./DrawingOverlay";
 import { StrokeManager } from "./strokeManager";
 import type { DrawingTool } from "./useDrawingControls";
@@ -32,13 +33,7 @@ function Stage({ tool }: { tool: DrawingTool }) {
 
 beforeEach(() => {
   send.mockClear();
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue({
     left: 0,
     top: 0,

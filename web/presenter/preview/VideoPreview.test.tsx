@@ -5,18 +5,12 @@ import { expect, it, vi } from "vitest";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { playbackStateAtom } from "../../streaming/store/streamingState";
+import { stubResizeObserver } from "../../ui/testResizeObserver";
 import { VideoPreview } from "./VideoPreview";
 
 it("shows where the next film stands, also when the last one never reached the position sought", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   sharedStore.set(playbackStateAtom, { currentTime: 0, duration: 60 });
   sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/a.mov" });
   const host = document.createElement("div");

@@ -7,17 +7,11 @@ import { workspacesApi } from "../../api/workspacesApi";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { dialogRegistryAtom } from "../../ui/dialogs";
+import { stubResizeObserver } from "../../ui/testResizeObserver";
 import WorkspaceFeaturesPage from "./WorkspaceFeaturesPage";
 
 it("takes its question along when the user goes back: the next page may belong to another workspace", async () => {
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   vi.spyOn(workspacesApi, "getFeatureDefaults").mockResolvedValue({ forensicWatermarkDefault: "on" });
   vi.spyOn(workspacesApi, "getByoS3Config").mockResolvedValue({ status: "not_configured" });
   const page = document.body.appendChild(document.createElement("div"));

@@ -2,6 +2,7 @@
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { meetingApi } from "../../../api/meetingApi";
+import { stubResizeObserver } from "../../../ui/testResizeObserver";
 import { ParticipantPermissionsPopover } from "./ParticipantPermissionsPopover";
 import { participantRow } from "./panelRules";
 
@@ -9,14 +10,7 @@ const ADMIN = { permissionRole: "admin", canPresent: true, canPinStream: true, c
 const VIEWER = { permissionRole: "viewer", canPresent: false, canPinStream: true, canDraw: false };
 
 it("shows what a former admin may still do", async () => {
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   let held = ADMIN;
   vi.spyOn(meetingApi, "getParticipantPermissions").mockImplementation(async () => held);
   vi.spyOn(meetingApi, "updateSingleParticipantPermissions").mockImplementation(async () => {
