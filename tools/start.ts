@@ -97,7 +97,10 @@ try {
     // Ctrl+C can come before the window is there.
     closers.push(async () => (await desktop.catch(() => undefined))?.stop());
     await desktop;
-    if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
+    if (!ending) {
+      console.log("  The desktop window is open, and shows the application in a few seconds.");
+      console.log("  Ctrl+C here ends everything.\n");
+    }
   } else {
     const reason = process.platform === "linux" ? "No display here, so no" : "Only Linux has the";
     console.log(`  ${reason} desktop window: open the start page in a browser. Ctrl+C ends everything.\n`);
