@@ -20,20 +20,30 @@ export function readStoredFileBufferMode(): FileBufferMode | null {
   return normalizeStoredFileBufferMode(browserStorage.read(FILE_BUFFER_MODE_KEY));
 }
 
-const modeAtLoad = readStoredFileBufferMode();
-export const localFileBufferModeAtom = atom<FileBufferMode>(modeAtLoad ?? DEFAULT_FILE_BUFFER_MODE);
-onNextUser(() => {
-  // A link's mode, which is set before the page knows its user, stays.
-  if (sharedStore.get(localFileBufferModeAtom) === modeAtLoad) {
-    sharedStore.set(localFileBufferModeAtom, DEFAULT_FILE_BUFFER_MODE);
-  }
-});
+let storedFileMode = readStoredFileBufferMode();
+export const localFileBufferModeAtom = atom<FileBufferMode>(storedFileMode ?? DEFAULT_FILE_BUFFER_MODE);
+
+/** Where storage is refused, the choice lasts as long as the page. */
+export function storeFileBufferMode(mode: FileBufferMode): void {
+  storedFileMode = mode;
+  sharedStore.set(localFileBufferModeAtom, mode);
+  browserStorage.write(FILE_BUFFER_MODE_KEY, mode);
+}
 
 // The person's saved choices, then the workspace's defaults; null until they are known.
 export const userFileBufferModeAtom = atom<FileBufferMode | null>(null);
 export const userScreenshareBufferModeAtom = atom<ScreenshareBufferMode | null>(null);
 export const workspaceFileBufferDefaultAtom = atom<FileBufferMode | null>(null);
 export const workspaceScreenshareBufferDefaultAtom = atom<ScreenshareBufferMode | null>(null);
+
+onNextUser(() => {
+  sharedStore.set(userFileBufferModeAtom, null);
+  sharedStore.set(userScreenshareBufferModeAtom, null);
+  // A link's mode, which is set before the page knows its user, stays.
+  if (sharedStore.get(localFileBufferModeAtom) === storedFileMode) {
+    sharedStore.set(localFileBufferModeAtom, DEFAULT_FILE_BUFFER_MODE);
+  }
+});
 
 /** In an organisation's workspace a file choice lasts as long as the page and is not saved. */
 export const orgBufferChoiceAtom = atom(false);

@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
 import { createRoot } from "react-dom/client";
-import { expect, test, vi } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { testRefusal } from "../api/testRefusal";
 import { usersApi } from "../api/usersApi";
+import { userCell } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+import { nextFileBufferModeAtom, userFileBufferModeAtom } from "./bufferState";
 import { useFileBufferMode } from "./useBufferModes";
 
 let setMode: ReturnType<typeof useFileBufferMode>["setMode"] = () => {};
@@ -11,10 +14,12 @@ function Settings() {
   return null;
 }
 
-test("saves the buffer mode that is chosen once the service is back", async () => {
-  const root = createRoot(document.createElement("div"));
-  root.render(<Settings />);
+beforeAll(async () => {
+  createRoot(document.createElement("div")).render(<Settings />);
   await vi.waitUntil(() => setMode.length > 0);
+});
+
+test("saves the buffer mode that is chosen once the service is back", async () => {
   const saved: unknown[] = [];
   let isAway = true;
   vi.spyOn(usersApi, "updateBufferPreferences").mockImplementation(async (change) => {
@@ -30,5 +35,20 @@ test("saves the buffer mode that is chosen once the service is back", async () =
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   expect(new Set(saved)).toEqual(new Set(["no_cache"]));
-  root.unmount();
+});
+
+test("a choice that could be saved nowhere holds for its page, but not for the next person there", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(usersApi, "updateBufferPreferences").mockRejectedValue(testRefusal(403));
+  vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new DOMException("Storage is refused", "SecurityError");
+  });
+  sharedStore.set(userCell, { id: "iris", email: "" });
+  setMode("s3");
+  // The service names none.
+  sharedStore.set(userFileBufferModeAtom, null);
+  expect(sharedStore.get(nextFileBufferModeAtom)).toBe("s3");
+  setMode("s3");
+  sharedStore.set(userCell, { id: "noel", email: "" });
+  expect(sharedStore.get(nextFileBufferModeAtom)).toBe("manual");
 });

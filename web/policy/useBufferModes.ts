@@ -1,11 +1,9 @@
 import type { BufferPreferences } from "../api/usersApi";
 import { usersApi } from "../api/usersApi";
 import { mayPass, retryWithDelays } from "../lib/retry";
-import { browserStorage } from "../platform/browserStorage";
 import { currentUserIdAtom } from "../stores/identityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
-import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
 import {
   FILE_BUFFER_MODES,
   type FileBufferMode,
@@ -15,12 +13,12 @@ import {
 import {
   BUFFER_PREFERENCES_QUERY_KEY,
   fileBufferModeAtom,
-  localFileBufferModeAtom,
   nextFileBufferModeAtom,
   orgBufferChoiceAtom,
   pageFileBufferModeAtom,
   screenshareBufferModeAtom,
   screenshareBufferModeOverrideAtom,
+  storeFileBufferMode,
   userFileBufferModeAtom,
   userScreenshareBufferModeAtom,
 } from "./bufferState";
@@ -54,8 +52,7 @@ function setFileBufferMode(mode: FileBufferMode): void {
     return;
   }
   sharedStore.set(userFileBufferModeAtom, mode);
-  sharedStore.set(localFileBufferModeAtom, mode);
-  browserStorage.write(FILE_BUFFER_MODE_KEY, mode);
+  storeFileBufferMode(mode);
   void savePreference(() => {
     const chosen = sharedStore.get(userFileBufferModeAtom);
     return chosen ? { fileBufferMode: fileBufferModeToServer(chosen) } : {};
