@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ParticipantPermissions } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
 import { stubResizeObserver } from "../../../ui/testResizeObserver";
 import { ParticipantPermissionsPopover } from "./ParticipantPermissionsPopover";
@@ -9,14 +10,33 @@ import { participantRow } from "./panelRules";
 const ADMIN = { permissionRole: "admin", canPresent: true, canPinStream: true, canDraw: true };
 const VIEWER = { permissionRole: "viewer", canPresent: false, canPinStream: true, canDraw: false };
 
-it("shows what a former admin may still do", async () => {
+let root: Root;
+let held: ParticipantPermissions;
+/** What a response from the service waits for. */
+let answered: Promise<unknown>;
+
+const toggles = () => [...document.querySelectorAll<HTMLButtonElement>("[role=switch]")];
+const press = (label: string) =>
+  vi
+    .waitUntil(() => toggles().find((one) => one.textContent === label && !one.disabled))
+    .then((one) => one.click());
+const areOn = () => toggles().map((one) => `${one.textContent} ${one.getAttribute("aria-checked")}`);
+
+beforeEach(() => {
   stubResizeObserver();
-  let held = ADMIN;
-  vi.spyOn(meetingApi, "getParticipantPermissions").mockImplementation(async () => held);
-  vi.spyOn(meetingApi, "updateSingleParticipantPermissions").mockImplementation(async () => {
-    held = VIEWER;
+  held = ADMIN;
+  answered = Promise.resolve();
+  vi.spyOn(meetingApi, "getParticipantPermissions").mockImplementation(async () => {
+    const current = held;
+    await answered;
+    return current;
   });
-  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  vi.spyOn(meetingApi, "updateSingleParticipantPermissions").mockImplementation(
+    async (_meeting, _id, patch) => {
+      held = patch.permissionRole ? VIEWER : { ...held, ...patch };
+    },
+  );
+  root = createRoot(document.body.appendChild(document.createElement("div")));
   root.render(
     <ParticipantPermissionsPopover
       open
@@ -27,12 +47,23 @@ it("shows what a former admin may still do", async () => {
       <button type="button">Permissions of Mara</button>
     </ParticipantPermissionsPopover>,
   );
-  const admin = await vi.waitUntil(() => document.querySelector<HTMLElement>("[role=switch]:enabled"));
-  admin.click();
-  const areOn = () =>
-    [...document.querySelectorAll("[role=switch]")].map(
-      (toggle) => `${toggle.textContent} ${toggle.getAttribute("aria-checked")}`,
-    );
+});
+afterEach(() => root.unmount());
+
+it("shows what a former admin may still do", async () => {
+  await press("Admin");
   await vi.waitFor(() => expect(areOn()).toEqual(["Admin false", "Present false", "Pin true", "Draw false"]));
-  root.unmount();
+});
+
+it("keeps a permission that is switched while a former admin's are still read", async () => {
+  await press("Admin");
+  let answer = () => {};
+  answered = new Promise<void>((resolve) => (answer = resolve));
+  await vi.waitFor(() => expect(meetingApi.getParticipantPermissions).toHaveBeenCalledTimes(2));
+  await press("Pin");
+  await vi.waitFor(() => expect(held.canPinStream).toBe(false));
+  answer();
+  await vi.waitFor(() =>
+    expect(areOn()).toEqual(["Admin false", "Present false", "Pin false", "Draw false"]),
+  );
 });

@@ -61,33 +61,29 @@ const fromService = (given: ParticipantPermissions): Choices => ({
 function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps) {
   const [choices, setChoices] = useState<Choices>(participant);
   const [isLoading, setLoading] = useState(true);
-  const [readAgain, setReadAgain] = useState(0);
-  const lastTask = useRef(Promise.resolve());
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change can ask once more
-  useEffect(() => {
-    let isWanted = true;
-    void meetingApi
-      .getParticipantPermissions(meetingId, participant.id)
-      .then(fromService, () => participant)
-      .then((held) => {
-        if (!isWanted) return;
-        setChoices(held);
-        setLoading(false);
-      });
-    return () => {
-      isWanted = false;
-    };
-  }, [meetingId, participant.id, readAgain]);
-
   /** One after another: of two quick changes, the later one must hold. */
-  const inTurn = (task: () => void | Promise<void>) => {
-    lastTask.current = lastTask.current.then(task);
+  const lastChange = useRef(Promise.resolve());
+
+  /** Shows what the service holds after all changes, or `known` if it doesn't say. */
+  const read = async (known?: Choices) => {
+    let seen: Promise<void>;
+    let held: Choices | undefined;
+    do {
+      seen = lastChange.current;
+      await seen;
+      held = await meetingApi
+        .getParticipantPermissions(meetingId, participant.id)
+        .then(fromService, () => known);
+    } while (seen !== lastChange.current);
+    if (held) setChoices(held);
+    setLoading(false);
   };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each participant has a form of their own
+  useEffect(() => void read(), []);
 
   const change = (next: Partial<Choices>, patch: Partial<ParticipantPermissions>) => {
     setChoices((held) => ({ ...held, ...next }));
-    inTurn(async () => {
+    lastChange.current = lastChange.current.then(async () => {
       try {
         await meetingApi.updateSingleParticipantPermissions(meetingId, participant.id, patch);
         mixpanelService.track(MixpanelEvent.MeetingRoomApplyPermissionsChanges, {
@@ -96,12 +92,12 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
           updatedPermissions: patch,
         });
         // An admin has every permission; which of them a viewer keeps, only the service knows.
-        if (patch.permissionRole) inTurn(() => setReadAgain((count) => count + 1));
+        if (patch.permissionRole) void read();
       } catch (error) {
         // What is shown must hold: an admin relies on a permission that looks revoked.
         console.error("Failed to update permissions:", error);
         toast.error("Permissions not changed", `${participant.name} has the same permissions as before`);
-        inTurn(() => setReadAgain((count) => count + 1));
+        void read(participant);
       }
     });
   };
