@@ -115,8 +115,7 @@ export default scenario("console-files", async (harness) => {
   assert.equal(await button("Play").first().isDisabled(), true);
 
   harness.step("the presentation and its upload outlive a lost network and a reload");
-  await page.context().setOffline(true);
-  await button("Connecting...").waitFor();
+  await console.loseNetwork();
   await control.dropConnections(PRESENTER);
   await page.context().setOffline(false);
   await button("Stop presenting").waitFor();

@@ -129,17 +129,26 @@ export default scenario("present-window", async (harness) => {
   await console.start();
   const cut = await liveSeat(harness);
   await console.page.getByText("This window was closed").waitFor({ state: "hidden" });
-  await console.page.context().setOffline(true);
-  await console.button("Connecting...").waitFor();
+  await console.loseNetwork();
   await console.page.context().setOffline(false);
   await console.button("Stop presenting").waitFor();
   await sees(harness, cut);
 
+  harness.step("she stops while the network is gone: the presentation doesn't come back with it");
+  await console.loseNetwork();
+  await console.button("Stop presenting").click();
+  await console.button("Connecting...").waitFor();
+  await isSilent(harness, cut);
+  await console.page.context().setOffline(false);
+  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+
   harness.step("the network drops for longer and comes back");
+  await console.start();
+  const dropped = await liveSeat(harness);
   await console.page.context().setOffline(true);
   await console.hears("Stream disconnected: No internet detected");
   await console.button("Connecting...").waitFor();
-  await isSilent(harness, cut);
+  await isSilent(harness, dropped);
   await console.page.context().setOffline(false);
   await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await console.start();

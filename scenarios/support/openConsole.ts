@@ -97,6 +97,12 @@ export async function openConsole(harness: Harness, page: Page, email?: string) 
       await button("Stop presenting").click();
       await button("Start presenting").waitFor();
     },
+    /** Resolves once the page has noticed. */
+    async loseNetwork() {
+      const noticed = page.waitForEvent("requestfailed", (request) => request.method() === "HEAD");
+      await page.context().setOffline(true);
+      await noticed;
+    },
     /** Asks the engine: with the seat its room goes too, whoever may still want to send there. */
     async isOffAir() {
       await until("the engine sends nothing", async () => {

@@ -59,6 +59,9 @@ export function StreamFooter() {
     onReconnect: () => void recoverFromOutage(),
   });
 
+  // What is live goes on after a short outage, so it can be stopped during one.
+  const isCutOff = !isOnline && !isLive;
+
   const isPicking = useAtomValue(isPickingCaptureAtom);
   const busyPhase = combinePipePhases([
     ...useAtomValue(pipePhasesAtom),
@@ -73,13 +76,13 @@ export function StreamFooter() {
         // Also while the engine connects again: it must be possible to stop what goes live by itself.
         janusState={isLive ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
         isStreaming={isLive}
-        isLoading={loading.isLoading || busyPhase !== null || !isOnline}
-        loadingDirection={isOnline ? busyPhase : null}
+        isLoading={loading.isLoading || busyPhase !== null || isCutOff}
+        loadingDirection={isCutOff ? null : busyPhase}
         hasSource={hasSource}
-        isOffline={!isOnline}
+        isOffline={isCutOff}
         // A running presentation can be ended whatever has become of its source.
         disabled={
-          !isOnline ||
+          isCutOff ||
           isPicking ||
           isStarting ||
           busyPhase === "switching" ||
