@@ -64,7 +64,11 @@ it("leaves alone a cloud file, which the service prepares without this computer'
   expect(sharedStore.get(uploadQueueAtom).map(({ id }) => id)).toEqual(["reel"]);
 });
 
-it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {
+it.each<[state: string, facts: Partial<UploadQueueItem>]>([
+  ["running", {}],
+  ["waiting for its restart", { status: "queued", hasBegun: true }],
+])("cancels each upload that is %s, the presented one once the room has left it", async (_state, facts) => {
+  sharedStore.set(uploadQueueAtom, (items) => items.map((item) => ({ ...item, ...facts })));
   const queued = () => sharedStore.get(uploadQueueAtom).map(({ id }) => id);
   let queuedAtSwitch: string[] = [];
   setPublisherRoomId("1", {

@@ -4,7 +4,7 @@ import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../store
 import { isPresentingAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { activeUploadsAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { effectiveStreamModeAtom, filePathsAtom } from "../../streaming/store/streamingState";
@@ -18,8 +18,9 @@ export function shouldGuardRealtimeStart(): boolean {
   return !name || !fileReadinessByName(name, sharedStore.get(uploadQueueAtom), []).isReady;
 }
 
-/** Cloud files are prepared by the service, and need nothing of this computer's uplink. */
-const isFromHere = ({ source }: UploadQueueItem) => source === DamType.LOCAL;
+/** What needs this computer's uplink, also between two tries. Cloud files are prepared by the service. */
+const runningUploads = () =>
+  sharedStore.get(uploadQueueAtom).filter((item) => item.source === DamType.LOCAL && isUnderWay(item));
 
 /** Ends these uploads. Their files go out in real time from now on, as far as the engine can open them. */
 function cancelBuffering(items: readonly UploadQueueItem[]): void {
@@ -62,7 +63,7 @@ export async function guardStartRealtime(
   proceed: () => Promise<unknown>,
   onCancel?: () => void,
 ): Promise<void> {
-  if (!sharedStore.get(activeUploadsAtom).some(isFromHere)) {
+  if (runningUploads().length === 0) {
     await proceed();
     return;
   }
@@ -74,7 +75,7 @@ export async function guardStartRealtime(
     async onConfirm() {
       const endHold = holdWaitingUploads();
       // Read now: an upload may have finished while the dialog was open.
-      const running = sharedStore.get(uploadQueueAtom).filter((item) => isFromHere(item) && isUnderWay(item));
+      const running = runningUploads();
       const isPresented = (item: UploadQueueItem) =>
         isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), assetIdOf(item));
       cancelBuffering(running.filter((item) => !isPresented(item)));
@@ -84,9 +85,7 @@ export async function guardStartRealtime(
         endHold();
       }
       // The file that the room was showing goes last: its removal would have ended the presentation.
-      const unfinished = sharedStore
-        .get(activeUploadsAtom)
-        .filter(({ id }) => running.some((one) => one.id === id));
+      const unfinished = runningUploads().filter(({ id }) => running.some((one) => one.id === id));
       cancelBuffering(unfinished.filter((item) => !isPresented(item)));
     },
   });
