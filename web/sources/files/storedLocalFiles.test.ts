@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
+import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { workAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -13,8 +14,10 @@ import { toast } from "../../ui/toast";
 import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import {
+  forgetLocalFiles,
   LOCAL_FILE_TTL_MS,
   loadLocalFiles,
+  localFileRecordsAtom,
   readyLocalFilesAtom,
   refreshLocalFiles,
   removeLocalFile,
@@ -82,6 +85,22 @@ it("keeps the film on air that is pressed while another one is still being check
   expect(await picked).toBe(false);
   expect(select).not.toHaveBeenCalled();
   setPublisherRoomId(null);
+});
+
+it.each([
+  ["lists a finished film once the service is back", () => {}, ["film"]],
+  ["forgets the list of a workspace that was left", forgetLocalFiles, []],
+])("%s", async (_rule, meanwhile, files) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  stored = [{ s3Key: "film", name: "Film.mov", uploadedAt: 1000, isPrepared: true }];
+  sharedStore.set(localFileRecordsAtom, []);
+  vi.mocked(damApi.getLocalFiles).mockRejectedValueOnce(testRefusal(503));
+  void refreshLocalFiles();
+  await vi.advanceTimersByTimeAsync(0);
+  meanwhile();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(listed()).toEqual(files);
 });
 
 it("removes every copy of a name, and lists again the one that stays", async () => {

@@ -2,6 +2,7 @@ import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
+import { retryInBackground } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -45,22 +46,26 @@ export const readyLocalFilesAtom = atom((get) => {
 const removing = new Set<string>();
 type Listing = Promise<readonly LocalFileRecord[] | null>;
 let newest: Listing = Promise.resolve(null);
+let reading = new AbortController();
 
-/** Fetches the list, and resolves with the newest one, also when a later fetch brings it; with null when that fails. */
+/**
+ * Fetches the list, as soon as the service can give it. Resolves with the newest one, also when a later fetch brings it;
+ * with null when it is refused or forgotten.
+ */
 export function refreshLocalFiles(): Listing {
-  const fetched: Listing = fetchLocalFiles(() => newest === fetched).then((files) =>
-    newest === fetched ? files : newest,
-  );
-  newest = fetched;
-  return fetched;
+  reading.abort();
+  reading = new AbortController();
+  const { signal } = reading;
+  newest = fetchLocalFiles(signal).then((files) => (signal.aborted ? newest : files));
+  return newest;
 }
 
-async function fetchLocalFiles(isNewest: () => boolean): Listing {
-  const listed = await damApi.getLocalFiles().catch((error: unknown) => {
-    console.warn(`${TAG} fetch failed:`, error);
+async function fetchLocalFiles(signal: AbortSignal): Listing {
+  const listed = await retryInBackground(() => damApi.getLocalFiles(), signal).catch((error: unknown) => {
+    if (!signal.aborted) console.warn(`${TAG} fetch failed:`, error);
     return null;
   });
-  if (!isNewest()) return null;
+  if (signal.aborted) return null;
   sharedStore.set(isLoadingLocalFilesAtom, false);
   if (!listed) return null;
   const files = listed.filter(({ s3Key }) => !removing.has(streamNameFromFile(s3Key)));
@@ -86,6 +91,7 @@ export async function loadLocalFiles(): Promise<void> {
 }
 
 export function forgetLocalFiles(): void {
+  reading.abort();
   newest = Promise.resolve(null);
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(isLoadingLocalFilesAtom, false);
