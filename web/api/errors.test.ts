@@ -42,7 +42,7 @@ test.each<[what: string, status: number, sent: Partial<ApiRequest>, isRepeated: 
     { method: "POST", path: "/workspaces/a/invitations" },
     false,
   ],
-  ["a cancelled upload", 502, { method: "POST", path: "/dam/upload/cancel" }, true],
+  ["whether a film is stored", 502, { method: "POST", path: "/dam/upload/check" }, true],
   ["a session that this node may not know yet", 401, { path: "/workspaces" }, true],
   ["a wrong sign-in code", 401, { method: "POST", path: "/auth/passwordless/verify" }, false],
   ["a storage provider's session", 401, { path: "/dam/accounts", headers: { "x-dam-type": "box" } }, false],

@@ -47,7 +47,7 @@ export class ApiError extends RequestFailure {
 const LONGEST_BLOCK_MS = 60_000;
 
 /** POST requests that a press repeats, and that change nothing the second time. */
-const REPEATABLE_POSTS = ["/dam/upload/check", "/dam/upload/cancel", "/dam/hls/drm-key"];
+const REPEATABLE_POSTS = ["/dam/upload/check", "/dam/hls/drm-key"];
 
 /** After an outage nobody knows whether the request has reached the service. */
 function mayRunTwice(request: ApiRequest | undefined): boolean {

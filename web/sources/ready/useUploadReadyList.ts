@@ -41,7 +41,7 @@ export function useUploadReadyList(): ReadyList {
   );
 }
 
-function remove(row: ReadyItem): Promise<void> {
+function remove(row: ReadyItem): Promise<unknown> {
   const upload = findUpload(row);
   const isUnfinished = upload !== undefined && upload.status !== "completed";
   return isUnfinished
@@ -68,11 +68,11 @@ function retry(row: ReadyItem): void {
 async function uploadAnew(row: ReadyItem, file: File, localFilePath?: string): Promise<void> {
   // The row stays until the service answers: that it was away is often why the upload has failed.
   await retryPress(() => damApi.checkFileExists(file.name));
+  const failed = findUpload(row);
   // The first click of a double-click has done the rest.
-  if (!findUpload(row)) return;
+  if (!failed) return;
   // Otherwise the file that is gone could still be presented, and the new upload would not select itself.
   deselectDamFile(DamType.LOCAL, row.id);
   // What the failed upload left at the service would make it refuse the name.
-  await remove(row);
-  await uploadQueue.addFilesToQueue([file], localFilePath);
+  if (await uploadQueue.discardUpload(failed)) await uploadQueue.addFilesToQueue([file], localFilePath);
 }

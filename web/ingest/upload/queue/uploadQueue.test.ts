@@ -79,18 +79,30 @@ it.each([
   },
 );
 
-it("deletes a discarded file also when the service is away for a moment", async () => {
+it.each([
+  ["once the service is back", () => {}, true],
+  ["but not in the next person's name", runSignOutCleaners, false],
+])("takes a discarded file off the service, %s", async (_when, meanwhile, isTakenOff) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const away = (method: "POST" | "DELETE", path: string) => testRefusal(502, {}, {}, { method, path });
-  const cancel = vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
-  cancel.mockRejectedValueOnce(away("POST", "/dam/upload/cancel"));
-  const remove = vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
-  remove.mockRejectedValueOnce(away("DELETE", "/dam/local-files"));
-  uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "processing" });
-  for (const item of queue()) void uploadQueue.discardUpload(item);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect([cancel.mock.calls.length, remove.mock.calls.length]).toEqual([2, 2]);
+  let isAway = true;
+  const answer = async () => {
+    if (isAway) throw testRefusal(502);
+    return {};
+  };
+  const cancel = vi.spyOn(damApi, "cancelUpload").mockImplementation(answer);
+  const remove = vi.spyOn(damApi, "deleteLocalFile").mockReset().mockImplementation(answer);
+  remove.mockRejectedValueOnce(testRefusal(502));
+  const id = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "processing" });
+  const discarded = Promise.all(queue().map(uploadQueue.discardUpload));
+  await vi.advanceTimersByTimeAsync(60_000);
+  meanwhile();
+  cancel.mockClear();
+  isAway = false;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await discarded).toEqual([isTakenOff]);
+  expect(cancel.mock.calls).toEqual(isTakenOff ? [[{ s3Key: id, fileName: "a.mp4" }]] : []);
+  expect(remove).toHaveBeenCalledTimes(isTakenOff ? 2 : 0);
 });
 
 it("ends the uploads at the service when somebody signs out, or their files could not be added again", () => {

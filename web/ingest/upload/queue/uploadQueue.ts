@@ -2,7 +2,7 @@ import type { LocalFileRecord } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
-import { retryPress } from "../../../lib/retry";
+import { retryInBackground, retryPress } from "../../../lib/retry";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
@@ -147,8 +147,13 @@ export function preparationErrorText(assetId: string, reason?: string | null): s
 export const isUnderWay = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
   status === "uploading" || status === "processing" || (status === "queued" && hasBegun);
 
+/** Aborts when somebody signs out: the rest would be asked for in the next person's name. */
+let signedIn = new AbortController();
+
 // The next person must not see these files. An upload that ends here would keep its file from being added again for a while.
 provideSignOutCleaner("uploadQueue", () => {
+  signedIn.abort();
+  signedIn = new AbortController();
   for (const item of sharedStore.get(uploadQueueAtom)) {
     if (item.source !== DamType.LOCAL || !isUnderWay(item)) continue;
     damApi.cancelUpload({ s3Key: assetIdOf(item), fileName: item.fileName }).catch(() => {});
@@ -158,19 +163,26 @@ provideSignOutCleaner("uploadQueue", () => {
   sharedStore.set(spriteUrlsAtom, new Map());
 });
 
-/** Takes a local file off the page's lists at once, which ends its upload, and then off the service. Never fails. */
-async function discardUpload(item: UploadQueueItem): Promise<void> {
+/**
+ * Takes a local file off the page's lists at once, which ends its upload, and off the service as soon as that answers.
+ * Resolves with false if the person has signed out meanwhile. Never fails.
+ */
+async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   const s3Key = assetIdOf(item);
   removeEntries(entryHasKey(s3Key));
   removeItems(hasId(item.id));
-  if (item.uploadDeferred) return;
+  if (item.uploadDeferred) return true;
+  const { signal } = signedIn;
   try {
-    await retryPress(() => damApi.cancelUpload({ s3Key, fileName: item.fileName }));
+    await retryInBackground(() => damApi.cancelUpload({ s3Key, fileName: item.fileName }), signal);
     // A file that was playable is listed at the service, and would come back with the next fetch.
-    if (item.hasBegun || item.status !== "queued") await retryPress(() => damApi.deleteLocalFile({ s3Key }));
+    if (item.hasBegun || item.status !== "queued")
+      await retryInBackground(() => damApi.deleteLocalFile({ s3Key }), signal);
   } catch (error) {
-    if (!isForbiddenOrNotFound(error)) console.warn("[UploadQueue] cancelUpload failed:", error);
+    if (!signal.aborted && !isForbiddenOrNotFound(error))
+      console.warn("[UploadQueue] cancelUpload failed:", error);
   }
+  return !signal.aborted;
 }
 
 /** Gives a file that the service holds its row in the history. */
