@@ -115,7 +115,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   }
   await endPresentationOf(item);
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
-  else showFileNotAdded();
+  else showFileNotAdded(item.name);
 }
 
 /** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */

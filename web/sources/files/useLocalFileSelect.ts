@@ -114,21 +114,20 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
   if (options.onFilesSelected) return options.onFilesSelected(files, pathOf(first));
   // Nothing may be stored in this mode. The channels' queue shows its own messages.
   if (sharedStore.get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE) return addMediaPackageFiles(files);
-  try {
-    const paths = files.map(pathOf);
-    // What is queued is found again by its name, which two files of different folders can share.
-    const names = new Set<string>();
-    for (const [index, file] of files.entries()) {
-      const name = normalizeName(file.name);
+  // What is queued is found again by its name, which two files of different folders can share.
+  const names = new Set<string>();
+  for (const [index, file] of files.entries()) {
+    const name = normalizeName(file.name);
+    try {
       if (names.has(name)) showDuplicate(file.name);
-      else await queueFile(file, paths[index]);
-      names.add(name);
+      else await queueFile(file, pathOf(file));
+    } catch (error) {
+      console.error("[useLocalFileSelect] Failed to add the file:", error);
+      return showFileNotAdded(file.name, files.length - index - 1);
     }
-    options.onFilesAdded?.(files, paths[0]);
-  } catch (error) {
-    console.error("[useLocalFileSelect] Failed to add the file:", error);
-    showFileNotAdded();
+    names.add(name);
   }
+  options.onFilesAdded?.(files, pathOf(first));
 }
 
 const showDuplicate = (name: string) =>
@@ -136,8 +135,12 @@ const showDuplicate = (name: string) =>
     group: "duplicate-file",
   });
 
-export const showFileNotAdded = () =>
-  toast.error("Couldn't add the file", "Check your connection and try again.");
+/** `others` were picked with it, and not added either. */
+export const showFileNotAdded = (name: string, others = 0) =>
+  toast.error(
+    `Couldn't add "${name}"${others > 0 ? ` and ${others} more` : ""}`,
+    "Check your connection and try again.",
+  );
 
 const isForRealTime = (hasLocalPath: boolean) =>
   shouldStreamViaWebRTC({

@@ -70,6 +70,6 @@ export async function bufferBrowserFile(id: string): Promise<void> {
     if (queued && !isPresented()) removeBrowserFile(id);
   } catch (error) {
     console.error("[browserFiles] Failed to buffer the file:", error);
-    showFileNotAdded();
+    showFileNotAdded(entry.name);
   }
 }

@@ -61,7 +61,7 @@ function retry(row: ReadyItem): void {
   }
   uploadAnew(row, file, localFilePath).catch((error: unknown) => {
     console.error("[useReadyToPresentItems] Failed to retry the upload:", error);
-    showFileNotAdded();
+    showFileNotAdded(row.name);
   });
 }
 
