@@ -109,6 +109,11 @@ export function renewWebSocket(): void {
 }
 
 export const getSocket = (): ServiceSocket | null => channel.socket();
+/** For what must not arrive late: the socket itself keeps what is sent while it is disconnected. */
+export const connectedSocket = (): ServiceSocket | null => {
+  const socket = channel.socket();
+  return socket?.connected ? socket : null;
+};
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
 /** @public */
 export const getSocketUserId = (): string | null => channel.userId();

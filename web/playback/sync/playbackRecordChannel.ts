@@ -7,6 +7,7 @@ import {
 } from "../../realtime/events/playback";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { onEachConnection } from "../../realtime/socket";
+import { type BufferingSocket, withdraw } from "../../realtime/withdraw";
 import {
   PLAYBACK_COMMAND_EVENT,
   PLAYBACK_PROTOCOL_VERSION,
@@ -29,10 +30,8 @@ const RECORD_CHANNEL_TIMING = {
   progressiveRetries: 5,
 };
 
-export interface RecordSocket extends EventSource {
+export interface RecordSocket extends EventSource, BufferingSocket {
   readonly connected: boolean;
-  /** What waits for the connection: packets whose data are the event's name and its arguments. */
-  readonly sendBuffer?: { data?: unknown[] }[];
   emit(
     event: "playback-command",
     command: PlaybackRecordCommand,
@@ -292,7 +291,7 @@ export class PlaybackRecordChannel {
         resolve(PlaybackRecordReply.safeParse(reply).data ?? null);
       };
       const timeout = setTimeout(() => {
-        this.withdraw(command);
+        withdraw(this.socket, command);
         finish();
       }, timeoutMs);
       try {
@@ -301,13 +300,6 @@ export class PlaybackRecordChannel {
         finish();
       }
     });
-  }
-
-  /** The socket would still deliver a command from an outage when it reconnects, to a room that has moved on. */
-  private withdraw(command: object): void {
-    const { sendBuffer = [] } = this.socket;
-    const index = sendBuffer.findIndex(({ data }) => data?.[1] === command);
-    if (index >= 0) sendBuffer.splice(index, 1);
   }
 
   private async drainSwitches(roomId: string, queue: SwitchQueue): Promise<void> {

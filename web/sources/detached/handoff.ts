@@ -3,7 +3,8 @@ import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
 import { onEvents } from "../../realtime/onEvents";
-import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { connectedSocket, followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { withdraw } from "../../realtime/withdraw";
 
 /*
  * Between a meeting and the detached window that captures the screen for it. Each message goes out twice, over a
@@ -38,19 +39,34 @@ const pageToken = Math.random().toString(36).slice(2, 10);
 let sent = 0;
 const nextId = () => `${pageToken}-${++sent}`;
 
-function send<Type extends HandoffType>(type: Type, payload: ServiceEvents[(typeof SENT_AS)[Type]]): void {
+function send<Type extends HandoffType>(
+  type: Type,
+  payload: ServiceEvents[(typeof SENT_AS)[Type]],
+  socket = getSocket(),
+): void {
   postToWindows({ type, ...payload });
-  getSocket()?.emit(SENT_AS[type], payload);
+  socket?.emit(SENT_AS[type], payload);
 }
 
+/**
+ * Without a connection only over the channel: the next one announces the capture again, as restored. A pick that arrives
+ * late would replace what has gone live meanwhile.
+ */
 export const announceCaptureReady = (
   capture: { label: string | null; hasAudio: boolean; restore?: true },
   meetingId?: string,
-) => send("capture-ready", { ...capture, id: nextId(), meetingId });
+) => send("capture-ready", { ...capture, id: nextId(), meetingId }, connectedSocket());
 export const announceCaptureReleased = (meetingId?: string, reason?: string) =>
   send("capture-released", { id: nextId(), meetingId, ...(reason && { reason }) });
-export const requestDetachedPublish = (meetingId?: string) =>
-  send("publish-requested", { id: nextId(), meetingId });
+/** Returns the function that withdraws a request which still waits for the connection. */
+export function requestDetachedPublish(meetingId?: string): () => void {
+  const socket = getSocket();
+  const request = { id: nextId(), meetingId };
+  send("publish-requested", request, socket);
+  return () => {
+    if (socket) withdraw(socket, request);
+  };
+}
 export const requestDetachedStop = (meetingId?: string) =>
   send("stop-requested", { id: nextId(), meetingId });
 export const announceProtectionChanged = (meetingId?: string) => send("protection-changed", { meetingId });

@@ -5,6 +5,7 @@ import { testRefusal } from "../../api/testRefusal";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SessionUser } from "../../stores/identityState";
+import { announceCaptureReady } from "./handoff";
 import { onSignedOut } from "./useDetachedShare";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -27,5 +28,17 @@ it.each([
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(leave).toHaveBeenCalledTimes(calls);
   unsubscribe();
+  disconnectWebSocket();
+});
+
+it("leaves a capture of an outage to the next connection, or it would pass for a new pick then", () => {
+  connectWebSocket("iris");
+  const announced = vi.fn();
+  testSocket().on("screenshare-capture-ready", announced);
+  announceCaptureReady({ label: "Window", hasAudio: false });
+  expect(announced).not.toHaveBeenCalled();
+  testSocket().open("a");
+  announceCaptureReady({ label: "Window", hasAudio: false, restore: true });
+  expect(announced).toHaveBeenCalledOnce();
   disconnectWebSocket();
 });

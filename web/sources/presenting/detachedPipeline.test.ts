@@ -109,3 +109,24 @@ it("ends a start in the window too, which would still go live", async () => {
   await started;
   expect(posted).toEqual(["publish-requested", "stop-requested"]);
 });
+
+it.each([
+  ["after its time", () => vi.advanceTimersByTimeAsync(20_000), []],
+  ["by a stop", () => streaming.stopStreaming(), ["screenshare-release"]],
+])("withdraws a start that an outage has held up %s", async (_, end, left) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  connectWebSocket("iris");
+  onTestFinished(disconnectWebSocket);
+  const sendBuffer: { data: unknown[] }[] = [];
+  Object.assign(testSocket(), { sendBuffer, emit: (...data: unknown[]) => void sendBuffer.push({ data }) });
+  const held = () => sendBuffer.map(({ data: [event] }) => event);
+  sharedStore.set(protectionSyncedAtom, true);
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, null);
+  setDetachedCapture({ label: "Window", hasAudio: false });
+  const started = streaming.startStreaming({ pipeline: "detached" });
+  await vi.waitFor(() => expect(held()).toEqual(["screenshare-publish"]));
+  await end();
+  await started;
+  expect(held()).toEqual(left);
+});

@@ -69,6 +69,7 @@ function publishDetached(signal: AbortSignal): Promise<void> {
     const watched = [detachedCaptureAtom, isDetachedLiveAtom];
     const stopWaiting = () => {
       clearTimeout(limit);
+      withdrawRequest();
       sharedStore.set(isDetachedStartingAtom, false);
       resolve();
     };
@@ -96,7 +97,7 @@ function publishDetached(signal: AbortSignal): Promise<void> {
     );
     signal.addEventListener("abort", finish, { once: true });
     sharedStore.set(isDetachedStartingAtom, true);
-    requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
+    const withdrawRequest = requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
   });
 }
 

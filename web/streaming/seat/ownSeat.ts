@@ -9,7 +9,7 @@ import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
-import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { connectedSocket, followSocket, onEachConnection } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -41,11 +41,6 @@ function storeSeat(seat: StoredSeat | null): void {
   seatStorage().write(SEAT_KEY, seat && JSON.stringify(seat));
   pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
 }
-
-const connectedSocket = () => {
-  const socket = getSocket();
-  return socket?.connected ? socket : undefined;
-};
 
 /** Ends what is sent. A page that has not loaded `streaming` sends nothing. */
 let stopSending = (_end: SeatEnd): void => {};
