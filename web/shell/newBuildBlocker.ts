@@ -1,4 +1,5 @@
 import { type BusyReason, desktopBusyReasonAtom } from "../stores/busyState";
+import { shareAudioAtom } from "../stores/consoleState";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
@@ -46,8 +47,9 @@ export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   if (busy) return busy;
   // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
   if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";
-  // The next presentation would go out without the name in its picture, and nobody would notice.
-  if (sharedStore.get(watermarkTextAtom).trim()) return "editing";
+  // The next presentation would go out without the name in its picture, or with the computer's sound, and nobody would
+  // notice.
+  if (sharedStore.get(watermarkTextAtom).trim() || !sharedStore.get(shareAudioAtom)) return "editing";
   // A reload without a network swaps a working page for the browser's error page.
   if (!navigator.onLine) return "offline";
   if (!isIdleRoute(window.location.pathname)) return "not-idle-route";
