@@ -2,8 +2,11 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
+import { applyFeatureDefaults, drmChoiceAtom } from "../../policy/securityState";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { sharedStore } from "../../stores/sharedStore";
+import { isDetachedReadyAtom, setDetachedCapture } from "../presenting/detachedPipeline";
 import { launched } from "./launchedWindow";
 import { useDetachedWindow } from "./useDetachedWindow";
 
@@ -47,6 +50,31 @@ it("registers its window with each connection, by which the service sees that th
   launched.isOpen = true;
   testSocket().open("2");
   expect(registered).toHaveBeenCalledOnce();
+  root.unmount();
+  disconnectWebSocket();
+});
+
+it("tells a window that is back of the protection that was switched on meanwhile, and lets the next one share", () => {
+  connectWebSocket("iris");
+  testSocket().open("1");
+  const told = vi.fn();
+  testSocket().on("screenshare-protection-changed", told);
+  const announce = (id: string) =>
+    testSocket().emit("screenshare-capture-ready", { id, meetingId: "m1", label: "Window", restore: true });
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(<Meeting />));
+  applyFeatureDefaults(undefined);
+  announce("first-1");
+  expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
+  sharedStore.set(drmChoiceAtom, true);
+  setDetachedCapture(null);
+  told.mockClear();
+  announce("first-2");
+  expect(told).toHaveBeenCalledOnce();
+  expect(sharedStore.get(isDetachedReadyAtom)).toBe(false);
+  announce("second-1");
+  expect(told).toHaveBeenCalledOnce();
+  expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
   root.unmount();
   disconnectWebSocket();
 });

@@ -60,11 +60,16 @@ function followDetachedWindow(meetingId: string): () => void {
   });
 
   sharedStore.set(detachedMeetingIdAtom, meetingId);
+  const isOutdated = createProtectionCheck();
   const ends = [
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
     subscribeHandoff(meetingId, {
-      "capture-ready": ({ label = null, hasAudio, restore }) => {
+      "capture-ready": ({ id, label = null, hasAudio, restore }) => {
+        if (isOutdated(id)) {
+          announceProtectionChanged(meetingId);
+          return;
+        }
         setDetachedCapture({ label, hasAudio });
         if (restore) return;
         const isOtherLive = sharedStore.get(isReplaceableAtom) && !sharedStore.get(isDetachedLiveAtom);
@@ -99,6 +104,23 @@ function followDetachedWindow(meetingId: string): () => void {
     for (const end of ends) end();
     leave();
     void screensharePublisher.stop();
+  };
+}
+
+/**
+ * Whether the window that sent a message had a capture before the protection changed. A window that was disconnected
+ * then never heard of the change, and would still share as it was opened.
+ */
+function createProtectionCheck(): (messageId: string) => boolean {
+  const firstProtections = new Map<string, string>();
+  return (messageId) => {
+    const protection = sharedStore.get(protectionAtom);
+    if (protection === null) return false;
+    // An id begins with a token of the window.
+    const [sender = ""] = messageId.split("-");
+    const first = firstProtections.get(sender) ?? protection;
+    firstProtections.set(sender, first);
+    return first !== protection;
   };
 }
 
