@@ -6,6 +6,7 @@ import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
 import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
+import { ConnectionStatus } from "../../../stores/vocabulary";
 import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/presentationSetters";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
 
@@ -60,4 +61,15 @@ it("marks the resend after a reconnect as a repetition, unless the position has 
   report("/a.mp4", { currentTime: 9 });
   testSocket().open("c");
   expect(sent.map(({ persistOnly }) => persistOnly)).toEqual([undefined, true, undefined]);
+});
+
+it.each([
+  ["ends, as its room can be another device's by the next connection", ConnectionStatus.Disconnected, []],
+  ["gives way to a window in its room", ConnectionStatus.Publishing, [true]],
+])("during an outage, a file that %s", (_what, janus, told) => {
+  testSocket().lose();
+  sent.length = 0;
+  setStreamingStatus({ publishers: { janus } });
+  presentation.abort();
+  expect(sent.map(({ cleared }) => cleared)).toEqual(told);
 });
