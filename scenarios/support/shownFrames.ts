@@ -67,7 +67,7 @@ function countSeenFrames(): number | undefined {
   const { left, top, width, height } = video.getBoundingClientRect();
   const layers = document.elementsFromPoint(left + width / 2, top + height / 2);
   const isUnderVideo = (layers.find((layer) => layer instanceof HTMLVideoElement) ?? video) !== video;
-  const notices = [...document.querySelectorAll("[role=status]")];
+  const notices = [...document.querySelectorAll("[role=status], [role=alert], .z-notice")];
   if (isUnderVideo || notices.some(({ clientHeight }) => clientHeight > height / 2)) return undefined;
   const context = new OffscreenCanvas(32, 18).getContext("2d");
   context?.drawImage(video, 0, 0, 32, 18);
