@@ -1,18 +1,15 @@
 import { desktopBridge } from "../../platform/desktopBridge";
-import { toast } from "../../ui/toast";
 import {
   CONNECTION_LAPSED_TEXT,
   showPresentingRevoked,
+  showStartRefused,
   showStreamLost,
   showStreamSuperseded,
 } from "../store/streamNotices";
 import type { SeatEnd } from "./heldSeat";
 
-const TITLE = "Couldn’t start presenting";
-const REFUSALS: Readonly<Record<string, [title: string, body: string] | undefined>> = {
-  no_video_room: [TITLE, "No active stream session was found on the server. Try Start Presenting again."],
-};
-const UNKNOWN_REFUSAL: [string, string] = [TITLE, "Something went wrong. Try Start Presenting again."];
+const NO_ROOM_TEXT = "No active stream session was found on the server. Try Start Presenting again.";
+const UNKNOWN_REFUSAL_TEXT = "Something went wrong. Try Start Presenting again.";
 
 /** Tells the presenter why the presentation has ended. */
 export function showSeatEnd({ record, how, reason }: SeatEnd): void {
@@ -20,7 +17,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
   switch (how) {
     case "refused":
       if (reason === "seat_lost") showStreamLost(CONNECTION_LAPSED_TEXT);
-      else toast.warning(...(REFUSALS[reason ?? ""] ?? UNKNOWN_REFUSAL));
+      else showStartRefused(reason === "no_video_room" ? NO_ROOM_TEXT : UNKNOWN_REFUSAL_TEXT);
       return;
     case "superseded":
     case "claimed":

@@ -25,6 +25,10 @@ export const showStreamReconnected = () =>
 export const showStreamLost = (body: string) =>
   toast.warning("Your stream stopped reaching the meeting", body, INTERRUPTION);
 
+/** Comes some time after Start, once the service has refused it again and again. */
+export const showStartRefused = (body: string) =>
+  toast.warning("Couldn’t start presenting", body, INTERRUPTION);
+
 /** The presentation ends with its window, which can be closed by a crash of its program. */
 export const showPresentedWindowClosed = () =>
   toast.warning("Stream stopped", WINDOW_CLOSED_TEXT, INTERRUPTION);
