@@ -39,6 +39,11 @@ export default scenario("keyboard-and-mouse", async (harness) => {
   await until("a film is playing", async () => (await current.count()) === 1);
   assert.match((await current.textContent()) ?? "", /^bravo/);
   await panel.stop();
+
+  harness.step("a double-click on a film's Remove leaves the next film in the list");
+  const removeButtons = panel.button(/^Remove/);
+  await removeButtons.first().dblclick({ delay: 100 });
+  assert.equal(await removeButtons.count(), FILMS.length - 1);
   await page.keyboard.press("Escape");
 
   harness.step("setting the volume after a seek leaves the room where it is");

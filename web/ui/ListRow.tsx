@@ -1,5 +1,6 @@
 import type { MouseEvent, ReactNode } from "react";
 import { mergeClassNames } from "./mergeClassNames";
+import { onFirstClick } from "./onFirstClick";
 
 interface ListRowProps {
   /** A 36 px tile: a `ListTile`, or an avatar. */
@@ -55,13 +56,7 @@ export function ListRow({
       )}
     >
       {onSelect ? (
-        <button
-          type="button"
-          disabled={disabled}
-          // The list closes up after the first click of a double-click, and the second one would hit another row.
-          onClick={(event) => event.detail < 2 && onSelect(event)}
-          className={inner}
-        >
+        <button type="button" disabled={disabled} onClick={onFirstClick(onSelect)} className={inner}>
           {texts}
         </button>
       ) : (

@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "./Button";
 import { IconButton } from "./IconButton";
+import { onFirstClick } from "./onFirstClick";
 
 export interface ToastAction {
   label: string;
@@ -61,7 +62,12 @@ export function ActionToastBody({
         <Texts {...texts} />
         <div className="mt-3 flex flex-wrap justify-end gap-2">
           {actions.map(({ label, onClick, primary }) => (
-            <Button key={label} size="sm" variant={primary ? "primary" : "secondary"} onClick={onClick}>
+            <Button
+              key={label}
+              size="sm"
+              variant={primary ? "primary" : "secondary"}
+              onClick={onFirstClick(onClick)}
+            >
               {label}
             </Button>
           ))}

@@ -11,6 +11,7 @@ import { DialogFooter } from "../../ui/Dialog";
 import { IconButton } from "../../ui/IconButton";
 import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
 import { isComposing } from "../../ui/isComposing";
+import { onFirstClick } from "../../ui/onFirstClick";
 import { toast } from "../../ui/toast";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
@@ -176,7 +177,7 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
             <IconButton
               label={`Remove ${chip}`}
               size="sm"
-              onClick={() => setChips(chips.filter((other) => other !== chip))}
+              onClick={onFirstClick(() => setChips(chips.filter((other) => other !== chip)))}
             >
               <X size={14} />
             </IconButton>

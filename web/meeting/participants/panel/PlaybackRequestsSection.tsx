@@ -7,6 +7,7 @@ import type {
 import { useAtomValue } from "../../../stores/sharedStore";
 import { Avatar } from "../../../ui/Avatar";
 import { IconButton } from "../../../ui/IconButton";
+import { onFirstClick } from "../../../ui/onFirstClick";
 import { replaceRequestNotices, requestAgeText } from "../../controlRequests/playbackControlRequests";
 import { pendingPlaybackRequestsAtom } from "../../controlRequests/playbackRequestStore";
 import { PanelSection } from "./PanelSection";
@@ -52,11 +53,11 @@ function PlaybackRequestItem({
         <IconButton
           label={`Allow ${userName} to use playback`}
           className="text-success"
-          onClick={() => onDecide(request, "allow")}
+          onClick={onFirstClick(() => onDecide(request, "allow"))}
         >
           <Check size={16} />
         </IconButton>
-        <IconButton label={`Decline ${userName}`} onClick={() => onDecide(request, "decline")}>
+        <IconButton label={`Decline ${userName}`} onClick={onFirstClick(() => onDecide(request, "decline"))}>
           <X size={16} />
         </IconButton>
       </div>

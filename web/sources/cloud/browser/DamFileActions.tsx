@@ -3,6 +3,7 @@ import { useState } from "react";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../stores/uploadQueueState";
 import { Badge } from "../../../ui/Badge";
 import { IconButton } from "../../../ui/IconButton";
+import { onFirstClick } from "../../../ui/onFirstClick";
 import { Spinner } from "../../../ui/Spinner";
 import {
   Tooltip,
@@ -58,10 +59,10 @@ function CancelButton({ name, onCancel }: { name: string; onCancel: () => Promis
       label={`Cancel preparing ${name}`}
       title="Cancel"
       disabled={isCancelling}
-      onClick={() => {
+      onClick={onFirstClick(() => {
         setCancelling(true);
         void onCancel().finally(() => setCancelling(false));
-      }}
+      })}
     >
       {isCancelling ? <Spinner size={16} aria-hidden /> : <X size={16} />}
     </IconButton>
