@@ -122,6 +122,7 @@ export default scenario(
 
     harness.step("a switch to another scene, then to a window, without a stop");
     await openMiris();
+    await page.getByText("goes live in the meeting").waitFor();
     await choose("Torus knot");
     await until("the room shows the other scene", async () => {
       const metadata = (await control.listEvents("stream-started")).at(-1)?.data as {
@@ -164,6 +165,7 @@ export default scenario(
     await room2.getByRole("button", { name: /^App integrations/ }).click();
     await room2.getByRole("button", { name: /^Miris/ }).click();
     await room2.getByTestId("miris-asset-list").getByRole("button", { name: "Colour cube" }).click();
+    await room2.getByText("goes live in the meeting").waitFor();
     await room2.getByRole("button", { name: "Continue" }).click();
     await room2.getByRole("alert").filter({ hasText: "3D preview failed to load" }).waitFor();
     await harness.screenshot(room2, "failed");

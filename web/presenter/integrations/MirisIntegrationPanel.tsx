@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { type ChosenMirisAsset, MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
 import { useMirisConnection } from "../../sources/cloud/connection/mirisConnection";
+import { isReplaceableAtom } from "../../stores/presentation";
+import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
 import { Spinner } from "../../ui/Spinner";
@@ -13,6 +15,7 @@ function select({ id, name }: ChosenMirisAsset): void {
 /** Connects a Miris account, and then offers its scenes. */
 export default function MirisIntegrationPanel({ onClose }: { onClose: () => void }) {
   const { loading, authenticated } = useMirisConnection();
+  const presentsAtOnce = useAtomValue(isReplaceableAtom);
   const [hasConnected, setConnected] = useState(false);
   // What the dialog disconnects stays open there, to be connected again.
   const [isChoosing, setChoosing] = useState(false);
@@ -23,7 +26,12 @@ export default function MirisIntegrationPanel({ onClose }: { onClose: () => void
     <>
       <Spinner size={24} className="mx-auto my-6 text-ink-muted" />
       {isChoosing && (
-        <MirisAssetDialog open onOpenChange={(isOpen) => isOpen || onClose()} onConfirm={select} />
+        <MirisAssetDialog
+          open
+          presentsAtOnce={presentsAtOnce}
+          onOpenChange={(isOpen) => isOpen || onClose()}
+          onConfirm={select}
+        />
       )}
     </>
   );
