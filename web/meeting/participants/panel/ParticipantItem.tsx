@@ -41,7 +41,7 @@ export const ParticipantItem = memo(function ParticipantItem({
         {row.details && <p className="truncate text-body-xs text-ink-muted">{row.details}</p>}
       </div>
       {/* Both in one place: the pointer changes what stands there, not where things stand. */}
-      <div className="grid shrink-0 items-center justify-items-end *:[grid-area:1/1] pointer-coarse:flex pointer-coarse:gap-2">
+      <div className="grid shrink-0 items-center justify-items-end *:[grid-area:1/1] any-pointer-coarse:flex any-pointer-coarse:gap-2">
         {!row.isAdmin && <GrantedPermissions {...row} isHiddenOnHover={canManage && !isOwn} />}
         {canManage && !isOwn && <ManageButton meetingId={meetingId} row={row} />}
       </div>
@@ -66,7 +66,7 @@ function GrantedPermissions({ isHiddenOnHover, ...row }: ParticipantRow & { isHi
         "flex gap-2 text-ink-muted",
         isHiddenOnHover &&
           // Transparent, it lies over the button that takes its place.
-          "pointer-events-none pointer-fine:group-focus-within/person:opacity-0 pointer-fine:group-hover/person:opacity-0 pointer-fine:group-has-aria-expanded/person:opacity-0",
+          "pointer-events-none not-any-pointer-coarse:group-focus-within/person:opacity-0 not-any-pointer-coarse:group-hover/person:opacity-0 not-any-pointer-coarse:group-has-aria-expanded/person:opacity-0",
       )}
     >
       {PERMISSION_SIGNS.filter(({ key }) => row[key]).map(({ key, label, Icon }) => (
@@ -90,7 +90,7 @@ function ManageButton({ meetingId, row }: { meetingId: string; row: ParticipantR
       <IconButton
         label={`Permissions of ${row.name}`}
         className={mergeClassNames(
-          "pointer-fine:opacity-0 pointer-fine:focus-visible:opacity-100 pointer-fine:group-hover/person:opacity-100",
+          "not-any-pointer-coarse:opacity-0 not-any-pointer-coarse:focus-visible:opacity-100 not-any-pointer-coarse:group-hover/person:opacity-100",
           isOpen && "opacity-100!",
         )}
       >
