@@ -47,7 +47,10 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
   return (
     <>
       {isRendering ? (
-        <div className="contents" onPointerMove={hostShared && !canControl ? explainFixedScene : undefined}>
+        <div
+          className="contents"
+          onPointerMove={sync.viewerProps.enableRotate ? undefined : explainFixedScene}
+        >
           <MirisSceneViewer
             viewerKey={viewerKey}
             uuid={assetId}
