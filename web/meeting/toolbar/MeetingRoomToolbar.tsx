@@ -2,7 +2,6 @@ import { Users } from "lucide-react";
 import { memo, useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { hostCapabilities, isIOS } from "../../platform/platform";
 import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
 import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
@@ -19,6 +18,7 @@ import { awaitingTotalAtom, viewerTotalAtom } from "../participants/participants
 import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
 import { useMeetingRole } from "../session/meetingRole";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
+import { clearOfClientBar } from "../stage/clearOfClientBar";
 import { usePlaybackControlVisibility } from "../stage/playbackClientKind";
 import type { RoomClient } from "../stage/stageSource";
 import { useStreamClient } from "../stage/useStreamClient";
@@ -109,7 +109,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       className={mergeClassNames(
         "pointer-events-none absolute inset-x-6 bottom-6 z-controls flex justify-end gap-2 select-none",
         "*:transition-[opacity,translate] *:duration-slow",
-        isIOS() && hostCapabilities().coversPageOnIOS && "bottom-10 landscape:bottom-6",
+        clearOfClientBar(),
         !showOverlay && !isDrawing && "*:not-data-stays:translate-y-6 *:not-data-stays:opacity-0",
       )}
     >

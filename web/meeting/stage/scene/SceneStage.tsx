@@ -6,6 +6,7 @@ import { ScenePaused } from "../../../scene3d/ScenePaused";
 import { useMirisOrientationSync } from "../../../scene3d/useMirisOrientationSync";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { toast } from "../../../ui/toast";
+import { clearOfClientBar } from "../clearOfClientBar";
 import { useMirisThumbnailCapture } from "./useMirisThumbnailCapture";
 
 export interface SceneStageProps {
@@ -65,6 +66,7 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
         className={mergeClassNames(
           // On a phone the line about the viewers stands below, in its full width; on the narrowest ones, two lines.
           "right-6 bottom-[85px] max-sm:bottom-[116px] max-[22rem]:bottom-[156px] transition-opacity duration-slow has-focus-visible:opacity-100",
+          clearOfClientBar(),
           isRendering && "press-control",
           isRendering && !showOverlay && "opacity-0",
         )}
