@@ -10,9 +10,11 @@ it("doesn't take Enter in the search field for the choice of an asset", async ()
   vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: true });
   vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items: [], next_cursor: null });
   const root = createRoot(document.createElement("div"));
-  await act(async () =>
+  act(() =>
     root.render(<MirisAssetDialog open initialAssetId="cube" onOpenChange={() => {}} onConfirm={() => {}} />),
   );
+  expect(document.body.textContent, "before the service has answered").not.toContain("Sign in");
+  await act(async () => {});
   const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
   document.querySelector("form input")?.dispatchEvent(enter);
   expect(enter.defaultPrevented).toBe(true);

@@ -52,8 +52,8 @@ export function MirisAssetDialog({
         <DialogHeader>
           <DialogTitle>Miris 3D asset</DialogTitle>
           <DialogDescription>
-            {isConnected ? "" : "Sign in to Miris to browse assets. "}Viewer keys are minted automatically
-            when you start presenting.
+            {isConnected === false && "Sign in to Miris to browse assets. "}Viewer keys are minted
+            automatically when you start presenting.
           </DialogDescription>
         </DialogHeader>
         <AssetForm
