@@ -100,13 +100,13 @@ async function play(harness: Harness): Promise<void> {
   await expectRestingFrame({ zoom: (await zoom.host.frame()) as unknown as Viewer }, FILM_FRAME);
   await leave(zoom);
 
-  harness.step("Meet captures in its page, and in a window when that is forbidden");
-  const meet = await openSharingClient(harness, "meet");
+  harness.step("Meet captures in its page where that is allowed, else in a window");
+  const meet = await openSharingClient(harness, "meet", { query: { capture: "1" } });
   await meet.pickScreen();
   await meet.start();
   await seesCounting((await meet.host.frame()) as unknown as Page);
   await leave(meet);
-  const forbidden = await openSharingClient(harness, "meet", { query: { noCapture: "1" } });
+  const forbidden = await openSharingClient(harness, "meet");
   const detached = await forbidden.pickInWindow();
   await forbidden.start();
   await seesCounting((await forbidden.host.frame()) as unknown as Page);

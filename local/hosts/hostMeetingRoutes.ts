@@ -18,7 +18,7 @@ const SetupQuery = z.object({
   refuse: z.string().optional(),
   consent: flag,
   scopeMissing: flag,
-  noCapture: flag,
+  capture: flag,
 });
 
 export function readSetup({ params, query }: FastifyRequest, people: Service["people"]): HostSetup {
@@ -34,7 +34,7 @@ export function readSetup({ params, query }: FastifyRequest, people: Service["pe
     refusedCall: input.refuse,
     asksConsent: input.consent,
     isScopeMissing: input.scopeMissing,
-    forbidsCapture: input.noCapture,
+    allowsCapture: input.capture,
   };
 }
 

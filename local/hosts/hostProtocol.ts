@@ -17,8 +17,8 @@ export interface HostSetup {
   refusedCall?: string;
   asksConsent: boolean;
   isScopeMissing: boolean;
-  /** The client does not let the application capture the screen in its frame. */
-  forbidsCapture: boolean;
+  /** Meet lets the application capture the screen in its frame. */
+  allowsCapture: boolean;
 }
 
 /** What the meeting shares: Zoom's collaborate mode, or the page on the stage of Teams and Meet. */

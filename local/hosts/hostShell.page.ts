@@ -50,14 +50,13 @@ export const frameAt = (place: Place) => document.querySelector<HTMLIFrameElemen
 
 export function openFrame(place: Place, src: string): HTMLIFrameElement {
   frameAt(place)?.remove();
-  const capture = setup.forbidsCapture ? "display-capture 'none'" : "display-capture";
-  const allow = `autoplay; fullscreen; encrypted-media; clipboard-write; ${capture}`;
   const frame = Object.assign(document.createElement("iframe"), {
     name: place,
     title: `App: ${place}`,
     className: place,
     src,
-    allow,
+    // Like the real one, Meet's page gives the application's site no other permission, such as to start with sound.
+    allow: setup.allowsCapture ? "display-capture" : "",
   });
   return part("#frames").appendChild(frame);
 }
