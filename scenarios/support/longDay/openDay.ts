@@ -187,6 +187,12 @@ export class Day {
           this.harness.step(`  ${name} has failed, and is tried again`);
           await row.click();
         }
+        // A reload ends the buffering of a channel for good, as its row says.
+        if (await row.filter({ hasText: "Remove the file" }).isVisible()) {
+          this.harness.step(`  ${name} was interrupted, and is added again`);
+          await console.button(`Remove ${name}`).click();
+          await console.addFiles(paths[name]);
+        }
         return ready.isVisible();
       },
       { withinMs: UPLOAD_PATIENCE_MS, everyMs: 500 },
