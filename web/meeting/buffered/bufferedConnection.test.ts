@@ -49,6 +49,7 @@ function meeting(damMetadata = file("a")) {
     removed: [] as unknown[],
     reports: [] as object[],
     dropped: [] as unknown[],
+    cookies: [] as string[],
   };
   const events = new EventEmitter();
   const socket = { connected: true, on: events.on.bind(events), off: events.off.bind(events), emit() {} };
@@ -64,7 +65,7 @@ function meeting(damMetadata = file("a")) {
     removeStream: (...call) => seen.removed.push(call),
     onGivenUp: (roomId) => seen.reach.push(`no ${roomId}`),
     onReached: () => seen.reach.push("yes"),
-    authorize() {},
+    authorize: ({ kind }) => seen.cookies.push(kind),
     prefetch() {},
     onClientChanged() {},
     random: () => 0.5,
@@ -194,12 +195,12 @@ describe("which room gets the client", () => {
   });
 
   test.each([
-    ["2", { damMetadata: file("a", { duration: 90 }) }, 90],
-    ["4", { streamId: "s9", server: { wsUrl: "wss://m.example/eu/10.0.0.1" } }, undefined],
+    ["2", { damMetadata: file("a", { duration: 90 }) }, 90, "viewer"],
+    ["4", { streamId: "s9", server: { wsUrl: "wss://m.example/eu/10.0.0.1" } }, undefined, "screenshare"],
   ])(
-    "after a reconnect room %s is watched again, and its client goes on",
-    async (roomId, answer, duration) => {
-      const { connection, service, data, show } = meeting();
+    "after a reconnect room %s is watched again, and its client goes on with a valid cookie",
+    async (roomId, answer, duration, cookie) => {
+      const { connection, service, seen, data, show } = meeting();
       service.answer = answer;
       await show(roomId);
       const { client } = connection;
@@ -207,6 +208,7 @@ describe("which room gets the client", () => {
       await pass(100);
       expect([service.watches, data()?.duration]).toEqual([[roomId, roomId], duration]);
       expect(connection.client).toBe(client);
+      expect(seen.cookies).toEqual([cookie, cookie]);
     },
   );
 

@@ -55,7 +55,8 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
     onReached: () => tellStage({ type: "reachable" }),
     authorize(scope, targetUrl) {
       setActivePlaybackScope(scope);
-      void ensurePlaybackCookie({ targetUrl });
+      // A refusal from before the service knew this viewer again doesn't count.
+      void ensurePlaybackCookie({ targetUrl, oneShot: true });
     },
     prefetch(client) {
       const url = client.getStream()?.manifestUrl;

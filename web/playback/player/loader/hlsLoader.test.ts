@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import Hls, { type LoaderConfiguration, type LoaderContext } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { resetPlaybackAuth, setActivePlaybackScope } from "../../../api/playbackAuth";
 import { dropPrefetches, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
 
 let requests: string[];
@@ -68,6 +69,23 @@ test("a refused segment is requested once more past the cache", async () => {
   respond = () => new Response("", { status: 403 });
   expect((await load("/dam/a/segment_4.m4s")).outcomes).toEqual(["error 403"]);
   expect(requests).toEqual(["segment_4.m4s default", "segment_4.m4s reload"]);
+});
+
+test.each([
+  ["segment_4.m4s", "loaded"],
+  ["stream.m3u8", "loaded"],
+  ["forensic/7/index.m3u8", "error 403"],
+])("a refusal renews the cookie: %s ends with %s", async (name, outcome) => {
+  setActivePlaybackScope({ kind: "viewer", roomId: "7" });
+  const claims = btoa(JSON.stringify({ scope: "/", exp: Date.now() / 1000 + 900 }));
+  const token = `head.${claims}.new`;
+  vi.stubGlobal("fetch", async (url: string, { headers }: RequestInit) => {
+    if (url.endsWith("/dam/playback-cookie")) return Response.json({ token, resourcePaths: ["/*"] });
+    const isRenewed = new Headers(headers).get("authorization") === `Bearer ${token}`;
+    return new Response("", { status: isRenewed ? 200 : 403 });
+  });
+  expect((await load(`/${name}`)).outcomes).toEqual([outcome]);
+  resetPlaybackAuth();
 });
 
 test("a body that stalls times out, and an aborted request reports nothing", async () => {

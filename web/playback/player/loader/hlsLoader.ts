@@ -6,7 +6,7 @@ import type {
   LoaderContext,
   LoaderStats,
 } from "hls.js";
-import { playbackAuthHeaders } from "../../../api/playbackAuth";
+import { ensurePlaybackCookie, playbackAuthHeaders } from "../../../api/playbackAuth";
 import { withViewerParams } from "../../../api/viewerParams";
 import { errorMessage } from "../../../lib/errorMessage";
 import { clientHeaders } from "../../../platform/clientHeaders";
@@ -125,9 +125,13 @@ export class HlsLoader implements Loader<LoaderContext> {
     if (isPlaylist) prefetchHlsStartup(url, this.startsAtBeginning);
 
     let response = await pending;
-    if (isSegment && (response.status === 401 || response.status === 403)) {
-      // The browser may have cached a refusal from before the cookie was renewed.
+    // hls.js itself waits for a forensic playlist, which is refused until it exists.
+    const isAwaited = isPlaylist && url.includes("/forensic/");
+    if ((response.status === 401 || response.status === 403) && !isAwaited) {
       response.body?.cancel().catch(() => {});
+      // No timer renews the cookie while the computer sleeps, and the browser may have cached a refusal from before.
+      await ensurePlaybackCookie({ targetUrl: url, force: true });
+      signal.throwIfAborted();
       stats.loading.start = performance.now();
       this.limitTo(responseLimitMs, config);
       response = await request(url, "reload", signal, range);
