@@ -1,7 +1,15 @@
-import Hls, { type HlsConfig, type LoadPolicy } from "hls.js";
+import Hls, { type HlsConfig, type LoadPolicy, type RetryConfig } from "hls.js";
 import workerPath from "hls.js/dist/hls.worker.js?url";
 import { LIVE_EDGE_TUNING } from "./liveEdge";
 import { HlsLoader } from "./loader/hlsLoader";
+
+/** Also repeats a request after these statuses, which hls.js takes for final. */
+const retryAfter =
+  (...statuses: number[]): RetryConfig["shouldRetry"] =>
+  (config, retryCount, _isTimeout, response, libraryWouldRetry) =>
+    response?.code !== undefined && statuses.includes(response.code)
+      ? retryCount < (config?.maxNumRetry ?? 0)
+      : libraryWouldRetry;
 
 /** The forensic manifest is made on demand: it can take long, and answers 403 or 404 until it exists. */
 const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
@@ -14,10 +22,23 @@ const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
       retryDelayMs: 1000,
       maxRetryDelayMs: 4000,
       backoff: "exponential",
-      shouldRetry: (config, retryCount, _isTimeout, response, libraryWouldRetry) =>
-        response?.code === 403 || response?.code === 404
-          ? retryCount < (config?.maxNumRetry ?? 0)
-          : libraryWouldRetry,
+      shouldRetry: retryAfter(403, 404),
+    },
+  },
+};
+
+/**
+ * In a playlist that still grows, hls.js takes a segment that it doesn't request again for a gap, and goes on to the
+ * next. After a refusal or without a response (0) that would be the rest of the film.
+ */
+const SEGMENT_LOAD_POLICY: LoadPolicy = {
+  default: {
+    ...Hls.DefaultConfig.fragLoadPolicy.default,
+    errorRetry: {
+      maxNumRetry: 6,
+      retryDelayMs: 1000,
+      maxRetryDelayMs: 8000,
+      shouldRetry: retryAfter(0, 401, 403),
     },
   },
 };
@@ -70,6 +91,7 @@ export function bufferedConfig(options: {
     maxBufferLength: 10,
     maxMaxBufferLength: 20,
     startPosition,
+    fragLoadPolicy: SEGMENT_LOAD_POLICY,
     // A protected playlist that is still growing starts from its beginning, not near its live edge.
     ...(isProtected && { liveSyncDurationCount: 9999 }),
   };
