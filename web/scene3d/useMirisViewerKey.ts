@@ -3,6 +3,7 @@ import { apiErrorMessage } from "../api/errors";
 import { mirisApi } from "../api/mirisApi";
 import { errorMessage } from "../lib/errorMessage";
 import { retryInBackground } from "../lib/retry";
+import { onMissedEvents } from "../realtime/socket";
 
 interface ViewerKeyState {
   viewerKey: string | null;
@@ -22,19 +23,33 @@ export function useMirisViewerKey(roomId: string | null, enabled: boolean): View
       setState(NONE);
       return;
     }
-    const wanted = new AbortController();
-    const { signal } = wanted;
-    const settle = (next: Partial<ViewerKeyState>) => {
-      if (!signal.aborted) setState({ ...NONE, ...next });
+    let request = new AbortController();
+    const ask = () => {
+      request.abort();
+      request = new AbortController();
+      const { signal } = request;
+      setState((held) => ({ ...held, error: null, loading: true }));
+      retryInBackground(() => mirisApi.getViewerKey(roomId), signal).then(
+        (key) => {
+          if (signal.aborted) return;
+          stopAsking();
+          setState({ ...NONE, ...key });
+        },
+        (failure: unknown) => {
+          if (signal.aborted) return;
+          const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris viewer key");
+          console.warn("[useMirisViewerKey]", error);
+          setState({ ...NONE, error });
+        },
+      );
     };
-    setState((held) => ({ ...held, error: null, loading: true }));
-    retryInBackground(() => mirisApi.getViewerKey(roomId), signal).then(settle, (failure: unknown) => {
-      if (signal.aborted) return;
-      const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris viewer key");
-      console.warn("[useMirisViewerKey]", error);
-      settle({ error });
-    });
-    return () => wanted.abort();
+    // While the event channel is down, the service takes the viewer for absent and refuses the key.
+    const stopAsking = onMissedEvents(ask);
+    ask();
+    return () => {
+      stopAsking();
+      request.abort();
+    };
   }, [roomId, enabled]);
   return state;
 }
