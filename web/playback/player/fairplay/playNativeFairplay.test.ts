@@ -5,6 +5,7 @@ import { mutedAtom } from "../../../stores/viewerSound";
 import { DAMClient } from "../../sync/damClient";
 import { damPlaybackStateAtom } from "../../sync/playbackState";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "../drm/license";
+import { PLAYBACK_ERROR_TEXT } from "../errorLadder";
 import { playNativeFairplay } from "./playNativeFairplay";
 import { isDrivenByNativeFairplay } from "./webkitElement";
 
@@ -192,13 +193,13 @@ test.each<[rule: string, Options, code: number, reloads: number, mediaKeys: numb
   ["Safari reloads a source that never had data 15 times", {}, 4, 15, 0],
   ["Safari reloads nothing after a network error", {}, 2, 0, 0],
   ["iOS reloads a screenshare", { device: "iPhone", damType: "mediamtx" }, 3, 15, 0],
-  ["iOS reloads no file", { device: "iPhone" }, 3, 0, 0],
-])("%s", async (_rule, options, code, reloads, mediaKeys) => {
+  ["iOS reloads a file like Safari", { device: "iPhone" }, 3, 5, 1],
+])("%s, then offers a retry", async (_rule, options, code, reloads, mediaKeys) => {
   const { seen, set, fire } = await safari(options);
   set({ error: { code } });
   for (let error = 0; error < 20; error++) {
     fire("error");
     await vi.advanceTimersByTimeAsync(3000);
   }
-  expect(seen).toMatchObject({ loads: 1 + reloads, mediaKeys });
+  expect(seen).toMatchObject({ loads: 1 + reloads, mediaKeys, error: PLAYBACK_ERROR_TEXT });
 });

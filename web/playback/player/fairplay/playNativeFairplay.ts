@@ -20,6 +20,7 @@ import {
   licenseUrlWithKid,
   uncachedCertificateUrl,
 } from "../drm/license";
+import { PLAYBACK_ERROR_TEXT } from "../errorLadder";
 import type { PlaybackContext } from "../qos/playbackSession";
 import { trackNativePlayback } from "../qos/trackNativePlayback";
 import { attachNativeFairplay, createLicenseBudget } from "./attachNativeFairplay";
@@ -169,11 +170,37 @@ abstract class NativeFairplayPath {
     return isAway;
   }
 
-  /** Calls `reload` with the attempt's number a while after a decode or source error, up to `limit` times. */
+  /** Logs an error of the element, and has `load` load the source again with a new media cookie. */
+  protected recover(load: () => void): void {
+    const { video, url, signal } = this;
+    const { networkState, readyState } = video;
+    const { code, message } = video.error ?? {};
+    console.error(
+      `[FairPlay] ERROR code=${code} message="${message}" networkState=${networkState} readyState=${readyState}`,
+    );
+    const hasNoSource = code === MEDIA_ERR_SRC_NOT_SUPPORTED && readyState === ReadyState.NOTHING;
+    this.scheduleReload(hasNoSource ? MAX_RELOADS_WITHOUT_DATA : MAX_RELOADS, async (attempt) => {
+      if (code === MEDIA_ERR_DECODE && attempt === MAX_RELOADS) {
+        video.webkitSetMediaKeys(createWebKitMediaKeys());
+        this.budget.forgetLicensed();
+      }
+      await ensurePlaybackCookie({ targetUrl: url, force: true });
+      if (!signal.aborted) load();
+    });
+  }
+
+  /**
+   * Calls `reload` with the attempt's number a while after a decode or source error, up to `limit` times. Any other
+   * error is shown, with its "Retry".
+   */
   protected scheduleReload(limit: number, reload: (attempt: number) => unknown): void {
+    if (this.budget.refused) return;
     const code = this.video.error?.code;
     const isRecoverable = code === MEDIA_ERR_DECODE || code === MEDIA_ERR_SRC_NOT_SUPPORTED;
-    if (!isRecoverable || this.budget.refused || this.reloads >= limit) return;
+    if (!isRecoverable || this.reloads >= limit) {
+      this.fail(PLAYBACK_ERROR_TEXT);
+      return;
+    }
     const attempt = ++this.reloads;
     delay(RELOAD_DELAY_MS, this.signal).then(
       () => this.budget.refused || reload(attempt),
@@ -233,9 +260,11 @@ class IosPath extends NativeFairplayPath {
       this.show();
       this.publish({ isBuffering: false, isPlaying: true });
     });
-    this.on("canplay", () => this.jumpToRoomPosition(), true);
-    if (this.isFile) return;
     this.on("error", () => {
+      if (this.isFile) {
+        this.recover(() => this.load());
+        return;
+      }
       const { code, message } = video.error ?? {};
       console.error(
         `[FairPlay screenshare] iOS ERROR code=${code} message="${message}" readyState=${video.readyState}`,
@@ -246,6 +275,7 @@ class IosPath extends NativeFairplayPath {
 
   protected load(): void {
     const { video } = this;
+    this.on("canplay", () => this.jumpToRoomPosition(), true);
     video.preload = "auto";
     video.src = this.url;
     video.load();
@@ -336,21 +366,10 @@ class SafariPath extends NativeFairplayPath {
   }
 
   private onError(): void {
-    const { video, url, signal } = this;
-    const { networkState, readyState, currentTime } = video;
-    const { code, message } = video.error ?? {};
-    console.error(
-      `[FairPlay] ERROR code=${code} message="${message}" networkState=${networkState} readyState=${readyState}`,
-    );
-    const hasNoSource = code === MEDIA_ERR_SRC_NOT_SUPPORTED && readyState === ReadyState.NOTHING;
-    this.scheduleReload(hasNoSource ? MAX_RELOADS_WITHOUT_DATA : MAX_RELOADS, async (attempt) => {
-      if (code === MEDIA_ERR_DECODE && attempt === MAX_RELOADS) {
-        video.webkitSetMediaKeys(createWebKitMediaKeys());
-        this.budget.forgetLicensed();
-      }
+    const { video, url } = this;
+    const { currentTime } = video;
+    this.recover(() => {
       this.isFirstPlayDone = false;
-      await ensurePlaybackCookie({ targetUrl: url, force: true });
-      if (signal.aborted) return;
       video.src = url;
       const restorePosition = () => {
         video.currentTime = currentTime;
