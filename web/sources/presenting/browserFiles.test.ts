@@ -2,10 +2,11 @@
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
+import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { bufferBrowserFile } from "./browserFiles";
+import { addBrowserFiles, bufferBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, but ends no presentation of it (%s)", async (isStarted) => {
   const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
@@ -43,4 +44,12 @@ it.each([
   await bufferBrowserFile(entry?.id ?? "");
   expect(sharedStore.get(localFileListAtom).files).toEqual([]);
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(uploads);
+});
+
+it("adding a file leaves a share that is starting alone", () => {
+  sharedStore.set(shareLifecycleAtom, { status: "connecting" });
+  addBrowserFiles([new File([], "reel.mov")]);
+  expect(sharedStore.get(localFileListAtom).selectedId).toBeNull();
+  sharedStore.set(shareLifecycleAtom, { status: "idle" });
+  browserFileList.clear();
 });

@@ -3,7 +3,7 @@ import "../../publishing/whip/screensharePublisher";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import {
-  isPresentationShownAtom,
+  isPresentationUnderWayAtom,
   isPresentingAtom,
   pipelineStatesAtom,
   presentationAtom,
@@ -49,9 +49,9 @@ export const readyPipelineAtom = atom((get) => {
   return pipeline && !obstacleOf(get, pipeline) ? pipeline : undefined;
 });
 
-/** Something waits for Start, or is presented. */
+/** Something waits for Start, or is on its way to the viewers. */
 export const isSomethingChosenAtom = atom(
-  (get) => get(isPresentationShownAtom) || get(chosenPipelineAtom) !== undefined,
+  (get) => get(isPresentationUnderWayAtom) || get(chosenPipelineAtom) !== undefined,
 );
 
 function findCapture(get: Getter, isShown: boolean) {
