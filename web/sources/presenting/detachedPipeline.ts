@@ -23,10 +23,10 @@ export const DETACHED_NOTICE = { group: "detached-publish" };
 /** What the detached window has captured for this meeting. */
 export interface DetachedCapture {
   label: string | null;
-  hasAudio: boolean;
 }
 
-const detachedCaptureAtom = atom<DetachedCapture | null>(null);
+/** "released": the window was told to drop its capture, and hasn't said yet that it did. */
+const captureStateAtom = atom<"none" | "ready" | "released">("none");
 export const detachedMeetingIdAtom = atom<string | undefined>(undefined);
 
 /** Its last label: the window says nothing of a capture while that is live. */
@@ -50,7 +50,8 @@ const detachedRoomAtom = atom((get) => {
   return roomId === get(screenshareRoomIdAtom) || roomId === get(endedScreenshareRoomIdAtom) ? null : roomId;
 });
 export const isDetachedLiveAtom = atom((get) => get(detachedRoomAtom) !== null);
-export const isDetachedReadyAtom = atom((get) => get(detachedCaptureAtom) !== null);
+export const isDetachedReadyAtom = atom((get) => get(captureStateAtom) === "ready");
+export const isDetachedReleasedAtom = atom((get) => get(captureStateAtom) === "released");
 
 export const detachedRowAtom = atom((get) =>
   get(isDetachedReadyAtom) || get(isDetachedLiveAtom)
@@ -59,14 +60,14 @@ export const detachedRowAtom = atom((get) =>
 );
 
 export function setDetachedCapture(capture: DetachedCapture | null): void {
-  sharedStore.set(detachedCaptureAtom, capture);
+  sharedStore.set(captureStateAtom, capture ? "ready" : "none");
   if (capture) sharedStore.set(labelAtom, capture.label);
 }
 
 /** Resolves when the share is live, or will not be. */
 function publishDetached(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
-    const watched = [detachedCaptureAtom, isDetachedLiveAtom];
+    const watched = [isDetachedReadyAtom, isDetachedLiveAtom];
     const stopWaiting = () => {
       clearTimeout(limit);
       withdrawRequest();
@@ -89,7 +90,7 @@ function publishDetached(signal: AbortSignal): Promise<void> {
     const ends = watched.map((one) =>
       sharedStore.sub(one, () => {
         const isLive = sharedStore.get(isDetachedLiveAtom);
-        if (!isLive && sharedStore.get(detachedCaptureAtom)) return;
+        if (!isLive && sharedStore.get(isDetachedReadyAtom)) return;
         finish();
         // The window does not know the text that is typed here.
         if (isLive) sendWatermarkToNewRoom();
@@ -136,7 +137,7 @@ streaming.addPipeline({
   release() {
     if (!sharedStore.get(isDetachedReadyAtom)) return;
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
-    setDetachedCapture(null);
+    sharedStore.set(captureStateAtom, "released");
   },
   start: (_source, { signal }) => publishDetached(signal),
   async stop() {

@@ -5,7 +5,11 @@ import { afterEach, expect, it, vi } from "vitest";
 import { applyFeatureDefaults, drmChoiceAtom } from "../../policy/securityState";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { DamType } from "../../stores/vocabulary";
+import { setSelectedSource } from "../../streaming/store/presentationSetters";
+import { streaming } from "../../streaming/streaming";
 import { isDetachedReadyAtom, setDetachedCapture } from "../presenting/detachedPipeline";
 import { launched } from "./launchedWindow";
 import { useDetachedWindow } from "./useDetachedWindow";
@@ -52,6 +56,41 @@ it("registers its window with each connection, by which the service sees that th
   expect(registered).toHaveBeenCalledOnce();
   root.unmount();
   disconnectWebSocket();
+});
+
+const FILM: SelectedSource = {
+  type: "dam",
+  damFile: { assetId: "a", name: "film.mp4", damType: DamType.LOCAL },
+};
+
+it.each([
+  ["had waited before this page was reloaded", "ready", []],
+  ["was picked after the release of the last one", "ready", ["pick", "release", "released"]],
+  ["was released while its window was away", "ended", ["pick", "release"]],
+  ["has given way to a film since this page was reloaded", "ended", ["film"]],
+] as const)("after an outage, a capture that %s is %s", (_rule, outcome, steps) => {
+  connectWebSocket("iris");
+  testSocket().open("1");
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(<Meeting />));
+  const hear = (event: string, id: string, restore?: true) =>
+    testSocket().emit(event, { id: `window-${id}`, meetingId: "m1", restore });
+  const act = {
+    pick: () => hear("screenshare-capture-ready", "1"),
+    release: () => streaming.release("detached"),
+    released: () => hear("screenshare-capture-released", "2"),
+    film: () => setSelectedSource(FILM),
+  };
+  for (const step of steps) void act[step]();
+  const ended = vi.fn();
+  testSocket().on("screenshare-release", ended);
+  hear("screenshare-capture-ready", "3", true);
+  expect(sharedStore.get(isDetachedReadyAtom)).toBe(outcome === "ready");
+  expect(ended).toHaveBeenCalledTimes(outcome === "ended" ? 1 : 0);
+  root.unmount();
+  disconnectWebSocket();
+  setDetachedCapture(null);
+  setSelectedSource(null);
 });
 
 it("tells a window that is back of the protection that was switched on meanwhile, and lets the next one share", () => {

@@ -19,16 +19,19 @@ import {
   announceProtectionChanged,
   keepAnnouncingMeetingAlive,
   PROTECTION_UNAVAILABLE_REASON,
+  requestDetachedStop,
   subscribeHandoff,
 } from "../detached/handoff";
 import {
   DETACHED_NOTICE,
   detachedMeetingIdAtom,
   isDetachedLiveAtom,
+  isDetachedReadyAtom,
+  isDetachedReleasedAtom,
   isDetachedStartingAtom,
   setDetachedCapture,
 } from "../presenting/detachedPipeline";
-import { presentInstead } from "../presenting/presenting";
+import { isSomethingChosenAtom, presentInstead } from "../presenting/presenting";
 import { closeLaunchedWindow, registerLaunchedWindow } from "./launchedWindow";
 
 /** Null until the workspace's rules are known: the first ones are no change. */
@@ -65,13 +68,16 @@ function followDetachedWindow(meetingId: string): () => void {
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
     subscribeHandoff(meetingId, {
-      "capture-ready": ({ id, label = null, hasAudio, restore }) => {
+      "capture-ready": ({ id, label = null, restore }) => {
         if (isOutdated(id)) {
           announceProtectionChanged(meetingId);
           return;
         }
-        setDetachedCapture({ label, hasAudio });
-        if (restore) return;
+        if (restore) {
+          restoreCapture(label);
+          return;
+        }
+        setDetachedCapture({ label });
         const isOtherLive = sharedStore.get(isReplaceableAtom) && !sharedStore.get(isDetachedLiveAtom);
         streaming.releaseOthers("detached");
         if (isOtherLive) void presentInstead("detached");
@@ -105,6 +111,19 @@ function followDetachedWindow(meetingId: string): () => void {
     leave();
     void screensharePublisher.stop();
   };
+}
+
+/**
+ * For a capture that the window had before an outage, or before this page was reloaded. It ends if it has been released
+ * since, which the window can have missed, or if something else has been chosen.
+ */
+function restoreCapture(label: string | null): void {
+  if (sharedStore.get(isDetachedReadyAtom) || sharedStore.get(isDetachedLiveAtom)) return;
+  if (sharedStore.get(isDetachedReleasedAtom) || sharedStore.get(isSomethingChosenAtom)) {
+    requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
+  } else {
+    setDetachedCapture({ label });
+  }
 }
 
 /**
