@@ -92,6 +92,7 @@ async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
     ({ code }) => code,
     () => null,
   );
+  launched.isOutdated = false;
   return buildScreensharePopupUrl({
     platform,
     meetingId: sharedStore.get(detachedMeetingIdAtom),

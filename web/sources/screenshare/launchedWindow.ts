@@ -10,6 +10,8 @@ export const launched = {
   isOpen: false,
   /** Missing where the meeting client opened it. */
   handle: null as Window | null,
+  /** The protection has changed since the window's URL was built, which tells it how to share. */
+  isOutdated: false,
 };
 
 /** The service then tells the window when this page is gone, which it sees by the connection that registered. */

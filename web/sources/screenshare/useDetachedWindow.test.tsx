@@ -93,7 +93,7 @@ it.each([
   setSelectedSource(null);
 });
 
-it("tells a window that is back of the protection that was switched on meanwhile, and lets the next one share", () => {
+it("tells windows that were away of the protection switched on meanwhile, and lets the next one share", () => {
   connectWebSocket("iris");
   testSocket().open("1");
   const told = vi.fn();
@@ -102,17 +102,21 @@ it("tells a window that is back of the protection that was switched on meanwhile
     testSocket().emit("screenshare-capture-ready", { id, meetingId: "m1", label: "Window", restore: true });
   const root = createRoot(document.createElement("div"));
   flushSync(() => root.render(<Meeting />));
-  applyFeatureDefaults(undefined);
-  announce("first-1");
+  announce("known-1");
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
+  applyFeatureDefaults(undefined);
+  launched.isOpen = true;
   sharedStore.set(drmChoiceAtom, true);
   setDetachedCapture(null);
   told.mockClear();
-  announce("first-2");
-  expect(told).toHaveBeenCalledOnce();
+  announce("known-2");
+  expect(told).toHaveBeenCalledTimes(1);
+  announce("opening-1");
+  expect(told).toHaveBeenCalledTimes(2);
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(false);
-  announce("second-1");
-  expect(told).toHaveBeenCalledOnce();
+  launched.isOutdated = false;
+  announce("next-1");
+  expect(told).toHaveBeenCalledTimes(2);
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
   root.unmount();
   disconnectWebSocket();

@@ -32,7 +32,7 @@ import {
   setDetachedCapture,
 } from "../presenting/detachedPipeline";
 import { isSomethingChosenAtom, presentInstead } from "../presenting/presenting";
-import { closeLaunchedWindow, registerLaunchedWindow } from "./launchedWindow";
+import { closeLaunchedWindow, launched, registerLaunchedWindow } from "./launchedWindow";
 
 /** Null until the workspace's rules are known: the first ones are no change. */
 const protectionAtom = atom((get) =>
@@ -63,13 +63,13 @@ function followDetachedWindow(meetingId: string): () => void {
   });
 
   sharedStore.set(detachedMeetingIdAtom, meetingId);
-  const isOutdated = createProtectionCheck();
+  const openedWindows = watchProtection();
   const ends = [
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
     subscribeHandoff(meetingId, {
       "capture-ready": ({ id, label = null, restore }) => {
-        if (isOutdated(id)) {
+        if (openedWindows.isOutdated(id)) {
           announceProtectionChanged(meetingId);
           return;
         }
@@ -100,6 +100,7 @@ function followDetachedWindow(meetingId: string): () => void {
       if (sharedStore.get(isDetachedLiveAtom)) setDetachedCapture(null);
     }),
     followProtection(() => {
+      openedWindows.noteChange();
       if (!sharedStore.get(isDetachedLiveAtom)) closeLaunchedWindow();
       // Also to a window that was opened before this page was reloaded, and to one that has yet to end its share.
       announceProtectionChanged(meetingId);
@@ -127,19 +128,23 @@ function restoreCapture(label: string | null): void {
 }
 
 /**
- * Whether the window that sent a message had a capture before the protection changed. A window that was disconnected
- * then never heard of the change, and would still share as it was opened.
+ * Notices the windows that were opened before the protection changed, and would still share as they were told then. One
+ * that had no connection at that time never heard of the change.
  */
-function createProtectionCheck(): (messageId: string) => boolean {
-  const firstProtections = new Map<string, string>();
-  return (messageId) => {
-    const protection = sharedStore.get(protectionAtom);
-    if (protection === null) return false;
-    // An id begins with a token of the window.
-    const [sender = ""] = messageId.split("-");
-    const first = firstProtections.get(sender) ?? protection;
-    firstProtections.set(sender, first);
-    return first !== protection;
+function watchProtection() {
+  /** By the token that begins the ids of a window's messages. */
+  const outdated = new Map<string, boolean>();
+  return {
+    isOutdated(messageId: string): boolean {
+      const [sender = ""] = messageId.split("-");
+      const isOutdated = outdated.get(sender) ?? launched.isOutdated;
+      outdated.set(sender, isOutdated);
+      return isOutdated;
+    },
+    noteChange(): void {
+      for (const sender of outdated.keys()) outdated.set(sender, true);
+      launched.isOutdated ||= launched.isOpen;
+    },
   };
 }
 
