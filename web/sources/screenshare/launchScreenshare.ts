@@ -1,7 +1,6 @@
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
-import { postToWindows } from "../../platform/windowChannel";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
@@ -9,6 +8,7 @@ import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { announceCallEnded } from "../detached/handoff";
 import {
   buildScreensharePopupUrl,
   focusScreensharePopup,
@@ -186,7 +186,7 @@ async function makeRoomInTeams(launch: symbol): Promise<boolean> {
   const meetingId = sharedStore.get(detachedMeetingIdAtom);
   if (!meetingId) return !focusScreensharePopup();
   teamsReopening = launch;
-  postToWindows({ type: "call-ended", meetingId });
+  announceCallEnded(meetingId);
   await Promise.race([teamsWindow, new Promise((resolve) => setTimeout(resolve, TEAMS_REOPEN_WAIT_MS))]);
   return true;
 }
