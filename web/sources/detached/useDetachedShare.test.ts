@@ -1,12 +1,18 @@
 // @vitest-environment jsdom
+import { createElement } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
 import { testRefusal } from "../../api/testRefusal";
+import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SessionUser } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
 import { announceCaptureReady } from "./handoff";
-import { onSignedOut } from "./useDetachedShare";
+import { readPopupParams } from "./popupWindow";
+import { onSignedOut, useDetachedShare } from "./useDetachedShare";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
@@ -40,5 +46,31 @@ it("leaves a capture of an outage to the next connection, or it would pass for a
   testSocket().open("a");
   announceCaptureReady({ label: "Window", hasAudio: false, restore: true });
   expect(announced).toHaveBeenCalledOnce();
+  disconnectWebSocket();
+});
+
+const PARAMS = readPopupParams(new URLSearchParams("meetingId=m1"));
+
+function DetachedWindow() {
+  useDetachedShare(PARAMS, false);
+  return null;
+}
+
+it("announces its capture to a meeting that was reloaded", () => {
+  connectWebSocket("iris");
+  testSocket().open("a");
+  sharedStore.set(screenshareCaptureAtom, {
+    getTracks: () => [],
+    getVideoTracks: () => [],
+    getAudioTracks: () => [],
+  } as unknown as MediaStream);
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(createElement(DetachedWindow)));
+  const announced = vi.fn();
+  testSocket().on("screenshare-capture-ready", announced);
+  testSocket().emit("meeting-alive", { meetingId: "m1" });
+  expect(announced).toHaveBeenCalledWith(expect.objectContaining({ restore: true }));
+  root.unmount();
+  sharedStore.set(screenshareCaptureAtom, null);
   disconnectWebSocket();
 });

@@ -59,6 +59,12 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   );
   useEffect(() => gate.setSecurity(security), [gate, security]);
 
+  const announce = useEffectEvent((restore?: true) => {
+    if (latest.current.hasCapture) {
+      announceCaptureReady({ label: captureLabel, hasAudio, ...(restore && { restore }) }, meetingId);
+    }
+  });
+
   const closeWindow = useClosing(params, stop);
   const [isOutdated, setOutdated] = useState(false);
   useEffect(() => {
@@ -83,7 +89,11 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
         "call-ended": () => {
           closing ??= setTimeout(closeWindow, POPUP_TEARDOWN_GRACE_MS);
         },
-        "meeting-alive": cancelClosing,
+        "meeting-alive": () => {
+          cancelClosing();
+          // After a reload, the meeting knows of no capture.
+          announce(true);
+        },
       }),
       answerPings(params, { isLive, isClosing: () => closing !== undefined, close: closeWindow }),
       onEachConnection(() => getSocket()?.emit("register-screenshare-popup", { meetingId })),
@@ -96,11 +106,6 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
     };
   }, [params, meetingId, gate, stop, closeWindow]);
 
-  const announce = useEffectEvent((restore?: true) => {
-    if (latest.current.hasCapture) {
-      announceCaptureReady({ label: captureLabel, hasAudio, ...(restore && { restore }) }, meetingId);
-    }
-  });
   useEffect(() => onEachConnection(() => announce(true)), []);
   const hadCapture = useRef(false);
   useEffect(() => {
