@@ -1,5 +1,6 @@
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
+import { retryPress } from "../../lib/retry";
 import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
@@ -88,7 +89,7 @@ function registerPopup(): void {
 }
 
 async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
-  const authCode = await authApi.generateAuthCode().then(
+  const authCode = await retryPress(authApi.generateAuthCode).then(
     ({ code }) => code,
     () => null,
   );
