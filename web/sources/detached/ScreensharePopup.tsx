@@ -4,6 +4,7 @@ import {
   KEY_FRAME_OPTION_MISSING_TEXT,
   supportsKeyFrameEncodingOption,
 } from "../../publishing/whip/keyFrames";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { useTheme } from "../../stores/themeState";
 import { Button } from "../../ui/Button";
 import { DialogManager } from "../../ui/DialogManager";
@@ -18,7 +19,7 @@ const DUPLICATE_COUNTDOWN_S = 5;
 export default function ScreensharePopup() {
   const [params, setParams] = useState<PopupParams | null>(null);
   const [isDuplicate, setDuplicate] = useState(false);
-  const [isSignedIn, setSignedIn] = useState(false);
+  const [isSignedIn, setSignedIn] = useState<boolean>();
 
   /** Read once: the URL then no longer holds the code. */
   const adopted = useRef<PopupParams>(null);
@@ -36,8 +37,8 @@ export default function ScreensharePopup() {
     };
     const start = async () => {
       if (await findOpenPopup(params, makeWay)) return makeWay();
-      const hasUser = await startPopup(params);
-      if (!isLeft) setSignedIn(hasUser);
+      const isPresenter = await startPopup(params);
+      if (!isLeft) setSignedIn(isPresenter);
     };
     start().catch((error: unknown) => console.error("[ScreensharePopup] The window did not start:", error));
     return () => {
@@ -49,9 +50,30 @@ export default function ScreensharePopup() {
   return (
     <main className="flex h-dvh flex-col gap-6 overflow-y-auto bg-panel p-6">
       <DialogManager />
-      {isDuplicate ? <DuplicateNotice /> : <CaptureView params={params} isSignedIn={isSignedIn} />}
+      {isDuplicate ? (
+        <DuplicateNotice />
+      ) : isSignedIn === false ? (
+        <SignInNotice />
+      ) : (
+        <CaptureView params={params} isSignedIn={isSignedIn === true} />
+      )}
     </main>
   );
+}
+
+function Problem({ reason }: { reason: string }) {
+  return (
+    <p role="alert" className="flex items-center gap-2 text-danger">
+      <CircleAlert size={16} className="shrink-0" aria-hidden />
+      {reason}, so this window can't present. Close it and try again.
+    </p>
+  );
+}
+
+function SignInNotice() {
+  // It can have been picked while the sign-in was under way.
+  useEffect(() => void screensharePublisher.stop(), []);
+  return <Problem reason="This browser isn't signed in to the account that you use in your meeting" />;
 }
 
 function DuplicateNotice() {
@@ -81,13 +103,7 @@ function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: 
   );
   return (
     <>
-      {isProtectionUnknown && (
-        <p role="alert" className="flex items-center gap-2 text-danger">
-          <CircleAlert size={16} className="shrink-0" aria-hidden />
-          Couldn't load your organization's security settings, so this window can't present. Close it and try
-          again.
-        </p>
-      )}
+      {isProtectionUnknown && <Problem reason="Couldn't load your organization's security settings" />}
       {isStreaming ? (
         <LiveView />
       ) : (

@@ -54,7 +54,6 @@ export function adoptPopupParams(): PopupParams {
   return params;
 }
 
-/** The meeting hears only of what its own participant shares. */
 function askToChangeUser({ email }: SessionUser): Promise<boolean> {
   return new Promise((resolve) => {
     dialogs.open(DialogKind.Confirm, {
@@ -67,7 +66,10 @@ function askToChangeUser({ email }: SessionUser): Promise<boolean> {
   });
 }
 
-/** Resolves with whether a user is signed in. */
+/**
+ * Resolves with whether this window is signed in as its presenter is in the meeting. The meeting hears only of what its
+ * own participant shares.
+ */
 export async function startPopup({ platform, authCode, userId, at }: PopupParams): Promise<boolean> {
   // Not awaited: in a browser's window nothing may answer. Only closing needs it.
   if (platform === Platform.TEAMS) {
@@ -83,7 +85,7 @@ export async function startPopup({ platform, authCode, userId, at }: PopupParams
     );
   }
   const user = await checkSession().catch(() => null);
-  if (!user?.id) return false;
+  if (!user?.id || (userId && user.id !== userId)) return false;
   authActions.setUser(user);
   connectWebSocket(user.id);
   return true;
