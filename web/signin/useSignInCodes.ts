@@ -5,11 +5,11 @@ import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getOperatingSystem } from "../platform/platform";
-import { toast } from "../ui/toast";
 import { welcomeUser } from "./emailSignIn";
 import { exchangeOAuthCodeOnce, isNewOAuthCode } from "./exchangeOAuthCode";
 import { fetchNewUser } from "./fetchNewUser";
 import { takeRememberedReturnPath } from "./returnPath";
+import { showSignInFailed } from "./showSignInFailed";
 
 /** Returns whether the code signed somebody in. */
 async function signInWithCode(code: string): Promise<boolean> {
@@ -21,7 +21,7 @@ async function signInWithCode(code: string): Promise<boolean> {
     console.error("[API] Error logging in:", outcome.error);
     mixpanelService.track(MixpanelEvent.DesktopLoginFailure, { httpCode: outcome.httpCode });
     // The browser says "connected", and its code works only once.
-    toast.error("Could not sign you in", "Choose how to sign in again");
+    showSignInFailed();
     return false;
   }
   if (outcome.token) await desktopBridge()?.auth.syncToken(outcome.token);

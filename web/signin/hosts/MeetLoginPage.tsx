@@ -14,6 +14,7 @@ import { fetchNewUser } from "../fetchNewUser";
 import { meetSignInUrl } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
 import { requestedReturnPath } from "../returnPath";
+import { showSignInFailed } from "../showSignInFailed";
 import { SafariPopupBlockedDialog } from "./SafariPopupBlockedDialog";
 
 /** Returns whether somebody is signed in. The session is kept as a bearer: the frame may get no cookies. */
@@ -50,7 +51,10 @@ export default function MeetLoginPage() {
     if (origin !== window.location.origin || data?.type !== "AUTH_SUCCESS") return;
     if (!data.code || typeof data.code !== "string") return;
     setIsSubmitting(true);
-    if ((await redeemCode(data.code)) && !signal.aborted) await finish();
+    const isSignedIn = await redeemCode(data.code);
+    if (signal.aborted) return;
+    if (isSignedIn) await finish();
+    else showSignInFailed();
     setIsSubmitting(false);
   });
 

@@ -22,6 +22,7 @@ import { fetchNewUser } from "../fetchNewUser";
 import { signInPath } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
 import { requestedReturnPath } from "../returnPath";
+import { showSignInFailed } from "../showSignInFailed";
 
 const platform = Platform.TEAMS;
 
@@ -63,6 +64,7 @@ async function loginWithTeamsAccount(): Promise<boolean> {
   } catch (error) {
     console.error("[Teams SSO] SSO failed from login page:", error);
     mixpanelService.track(MixpanelEvent.TeamsSsoFallback);
+    if (!isTeamsCancellation(error)) showSignInFailed();
     return false;
   }
 }

@@ -24,6 +24,7 @@ import { LoadingView } from "../../ui/LoadingView";
 import { fetchNewUser } from "../fetchNewUser";
 import { signInPath } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
+import { showSignInFailed } from "../showSignInFailed";
 import { decideAuthorization, newZoomAttempt, type ZoomAttempt } from "./zoomAuthorization";
 
 const platform = Platform.ZOOM;
@@ -52,6 +53,7 @@ async function loginInBrowser(connection: string): Promise<void> {
   } catch (error) {
     console.error("[ZoomLogin] Login failed:", error);
     trackFailure(error);
+    throw error;
   }
 }
 
@@ -87,6 +89,7 @@ function useZoomAuthorization() {
       const code = apiErrorCode(error);
       if (code === "ZOOM_SCOPE_MISSING") setIsScopeMissing(true);
       trackFailure(error, { type: "zoom", code });
+      if (!signal.aborted) showSignInFailed();
     }
     setIsBusy(false);
   });
@@ -111,6 +114,7 @@ function useZoomAuthorization() {
       pending.current = null;
       setIsBusy(false);
       trackFailure(error, { type: "zoom" });
+      showSignInFailed();
     }
   };
 
