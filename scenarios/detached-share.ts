@@ -66,10 +66,13 @@ async function play(harness: Harness): Promise<void> {
   });
   await untilFree();
 
-  harness.step("without broadcast channels one Start takes one seat too");
+  harness.step("without broadcast channels one Start takes one seat too, after a reload of the meeting");
   await control.forget();
   const alone = await openSharingClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
   const unprotected = await alone.pickInWindow();
+  await (await alone.host.frame()).evaluate(() => location.reload());
+  await alone.host.isInMeeting();
+  await alone.open();
   await alone.start();
   await seesCounting(viewer);
   await alone.stop();

@@ -17,6 +17,11 @@ export async function openSharingClient(
   const picksTab = { capture: { tab: "Counting" } };
   const host = await openHostPage(harness, client, { as: PRESENTER, ...query }, picksTab);
   if (prepare) await host.page.context().addInitScript(prepare);
+  // Teams frames the app from another site, which gives the frame broadcast channels of its own. Here it can't: its
+  // library talks to the app's own origin only.
+  if (client === "teams") {
+    await host.page.context().addInitScript("if (self !== top) delete globalThis.BroadcastChannel");
+  }
   if (client === "zoom") {
     await host.press("Open app");
     await host.button("Get started").click();
