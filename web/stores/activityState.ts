@@ -33,6 +33,8 @@ export interface HeldRoom {
   former?: SelectedSource;
   /** The upload was cut off with an earlier page. Nobody can finish it, so the seat isn't kept alive. */
   isUnfinished?: boolean;
+  /** The desktop app has lost the gateway, and publishes into the room again once it has it back. */
+  isGatewayAwaited?: boolean;
 }
 
 /** Written by `web/streaming`, which also stores what a reload needs, and emptied by sign-out. */
@@ -61,12 +63,7 @@ export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline ==
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
 
-/** The room that the desktop app will publish into again once it has the gateway back. */
-export const awaitedRoomAtom = atom<string | null>(null);
-export const isGatewayAwaitedAtom = atom((get) => {
-  const roomId = get(publisherRoomIdAtom);
-  return roomId !== null && roomId === get(awaitedRoomAtom);
-});
+export const isGatewayAwaitedAtom = atom((get) => get(heldRoomAtom)?.isGatewayAwaited === true);
 
 export const isJanusPublishingAtom = atom(
   (get) => get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Publishing,

@@ -6,7 +6,12 @@ import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { setPublisherRoomId, setSelectedSource, setStreamingStatus } from "../store/presentationSetters";
+import {
+  forgetRoom,
+  setPublisherRoomId,
+  setSelectedSource,
+  setStreamingStatus,
+} from "../store/presentationSetters";
 import { beginUserStop, setModeSwitchInProgress } from "../store/streamingGuards";
 import { watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -106,18 +111,25 @@ it("keeps a text watermark that was typed before the shell's state is known", as
   streamingStoreActions.setWatermark("");
 });
 
-it.each([true, false])("the media fail (and the connection to the gateway: %s)", (isLineLost) => {
+it.each<[when: string, lost: string[], isNext: boolean, ends: number]>([
+  ["while the gateway is there", [], false, 1],
+  // Each failed attempt to connect again is told as well.
+  ["while the gateway is gone, too", ["gone", "still gone"], false, 0],
+  ["in the same room's next presentation, after a stop without the gateway", ["gone"], true, 1],
+])("the media fail %s", (_when, lost, isNext, ends) => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
   const renewConnection = vi.fn();
   const end = followShell(shell.bridge, { ...options, endLostPublish, renewConnection });
   setPublisherRoomId("1");
-  // Each failed attempt to connect again is told as well.
-  for (const message of isLineLost ? ["gone", "still gone"] : [])
-    shell.lose({ reason: "disconnected", message });
-  expect(renewConnection).toHaveBeenCalledTimes(isLineLost ? 1 : 0);
+  for (const message of lost) shell.lose({ reason: "disconnected", message });
+  expect(renewConnection).toHaveBeenCalledTimes(lost.length > 0 ? 1 : 0);
+  if (isNext) {
+    forgetRoom("1");
+    setPublisherRoomId("1");
+  }
   for (const janus of ["publishing", "error", "error"] as const) shell.report({ publishers: { janus } });
-  expect(endLostPublish).toHaveBeenCalledTimes(isLineLost ? 0 : 1);
+  expect(endLostPublish).toHaveBeenCalledTimes(ends);
   end();
 });
 

@@ -9,15 +9,11 @@ import { CONNECTION_LOST_TEXT, type StreamingStatus } from "../../../src/shared/
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
-import {
-  awaitedRoomAtom,
-  isGatewayAwaitedAtom,
-  publisherRoomIdAtom,
-  streamingStatusAtom,
-} from "../../stores/activityState";
+import { isGatewayAwaitedAtom, publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
+import { setGatewayAwaited } from "../store/presentationSetters";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
 import { type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
@@ -108,7 +104,7 @@ export function followShell(
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
     // If the network is gone, this page's connection is as dead, and would notice only after the seat has lapsed.
     if (reason === "disconnected" && !sharedStore.get(isGatewayAwaitedAtom)) renewConnection();
-    sharedStore.set(awaitedRoomAtom, reason === "disconnected" ? sharedStore.get(publisherRoomIdAtom) : null);
+    setGatewayAwaited(reason === "disconnected");
     const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
@@ -125,7 +121,7 @@ export function followShell(
     streaming.onBlockedProcessesChanged(applyBlockedProcesses),
     streaming.onJanusConnectionLost(onConnectionLost),
     streaming.onJanusReconnected(() => {
-      sharedStore.set(awaitedRoomAtom, null);
+      setGatewayAwaited(false);
       // Also sent when a stop cuts the attempt short.
       if (isUserStopInProgress()) return;
       console.info(`${TAG} Janus reconnected`);
@@ -144,7 +140,7 @@ export function followShell(
 
   return () => {
     clearInterval(poll);
-    sharedStore.set(awaitedRoomAtom, null);
+    setGatewayAwaited(false);
     bridge.removeListener(bridgeEvents.engineStatus, onStatus);
     for (const unsubscribe of subscriptions) unsubscribe();
   };

@@ -24,10 +24,7 @@ export const setSelectedSource = (source: SelectedSource | null): void =>
 
 /** The held room shows another source. `former` is given until the room has confirmed that. */
 export function setPresentedSource(source: SelectedSource | undefined, former?: SelectedSource): void {
-  sharedStore.set(
-    heldRoomAtom,
-    (held) => held && { roomId: held.roomId, pipeline: held.pipeline, source, former },
-  );
+  sharedStore.set(heldRoomAtom, (held) => held && { ...held, source, former, isUnfinished: undefined });
   storeBufferedSource(source?.damFile ?? null);
 }
 
@@ -41,6 +38,9 @@ export function setPublisherRoomId(
   storePublisherRoomId(pipeline === "screenshare" ? null : roomId);
   storeBufferedSource((roomId && source?.damFile) || null);
 }
+
+export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
+  sharedStore.set(heldRoomAtom, (held) => held && { ...held, isGatewayAwaited });
 
 /** The page no longer counts as presenting in the room. */
 export function forgetRoom(roomId: string): void {
