@@ -29,7 +29,7 @@ export function createStreaming(given: StreamingDeps) {
   };
   const pipelines = createPipelines(own);
   const actions = createStreamingActions(deps, pipelines);
-  const { noteChoice, selectSource, dropSelections } = createSourceSelection(pipelines, actions);
+  const { noteChoice, selectSource, dropSelections } = createSourceSelection(deps, pipelines, actions);
   const sources = createSources({ ...deps, dropSelections }, pipelines, actions);
   const {
     restartStreaming: _restart,

@@ -62,7 +62,7 @@ beforeEach(() => {
 
 it.each<[change: string, from: SelectionRequest, to: SelectionRequest, steps: string[]]>([
   ["a window to a file keeps the room", WINDOW, FILE, []],
-  ["a file to a window keeps the room", FILE, WINDOW, []],
+  ["a file to a window keeps the room, but not the file's seek bar", FILE, WINDOW, ["clear 1"]],
   ["a window to a buffered file", WINDOW, BUFFERED, ["release 1", "stop engine", "lock 2", "ready"]],
   ["a buffered file to a window", BUFFERED, WINDOW, ["release 1", "lock 2", "publish 2"]],
   ["a buffered file to a real-time one", BUFFERED, FILE, ["release 1", "lock 2", "publish 2"]],
@@ -118,7 +118,7 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: st
 it.each([
   ["drmEnabled", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
   ["drmHardware", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
-  ["forensicWatermarkEnabled", WINDOW, FILE, ["release 1", "stop engine", "lock 2", "publish 2"]],
+  ["forensicWatermarkEnabled", FILE, WINDOW, ["release 1", "stop engine", "lock 2", "publish 2"]],
 ] as const)(
   "gives another source a presentation of its own when its %s was switched on meanwhile",
   async (flag, from, to, steps) => {

@@ -3,7 +3,7 @@ import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishF
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import { presentationAtom } from "../stores/presentation";
+import { presentationAtom, presentedSourceAtom } from "../stores/presentation";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
@@ -17,6 +17,7 @@ import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
+import type { SwitchModeDeps } from "./switchMode";
 
 export type SelectionRequest = SelectedSource & {
   /** Counts only where the source's type allows it. */
@@ -25,7 +26,11 @@ export type SelectionRequest = SelectedSource & {
 
 const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
-export function createSourceSelection(pipelines: Pipelines, actions: StreamingActions) {
+export function createSourceSelection(
+  { clearRoomPlayback }: Pick<SwitchModeDeps, "clearRoomPlayback">,
+  pipelines: Pipelines,
+  actions: StreamingActions,
+) {
   let latest: Promise<unknown> = Promise.resolve();
   const waiting = new Set<SelectionRequest>();
   /** What a refusal goes back to. */
@@ -53,6 +58,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     const former = pipelines.for(previous);
     const releaseFormer = async () => (former === pipeline ? undefined : former.release());
     const wasLive = pipelines.live();
+    const wasFile = sharedStore.get(presentedSourceAtom)?.type === "file";
     const starting = wasLive ? undefined : actions.startUnderWay()?.pipeline;
     const work = wasLive ? beginWork("switching") : undefined;
     work?.take(source);
@@ -87,6 +93,9 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       }
       if (wasLive === pipeline && pipeline === pipelines.engine) {
         setPresentedSource(source);
+        const roomId = sharedStore.get(publisherRoomIdAtom);
+        // Viewers would keep its seek bar. The file's own reports end with an outage, and can't tell this after one.
+        if (roomId && wasFile && source.type !== "file") clearRoomPlayback(roomId);
       }
       if (isHandover && result.isStartedByHand) {
         await actions.endForSwitch(work).catch((error) => {

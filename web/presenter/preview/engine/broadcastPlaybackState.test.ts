@@ -6,7 +6,6 @@ import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
 import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
-import { ConnectionStatus } from "../../../stores/vocabulary";
 import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/presentationSetters";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
 
@@ -63,13 +62,9 @@ it("marks the resend after a reconnect as a repetition, unless the position has 
   expect(sent.map(({ persistOnly }) => persistOnly)).toEqual([undefined, true, undefined]);
 });
 
-it.each([
-  ["ends, as its room can be another device's by the next connection", ConnectionStatus.Disconnected, []],
-  ["gives way to a window in its room", ConnectionStatus.Publishing, [true]],
-])("during an outage, a file that %s", (_what, janus, told) => {
+it("doesn't clear a room that can be another device's by the next connection", () => {
   testSocket().lose();
   sent.length = 0;
-  setStreamingStatus({ publishers: { janus } });
   presentation.abort();
-  expect(sent.map(({ cleared }) => cleared)).toEqual(told);
+  expect(sent).toEqual([]);
 });

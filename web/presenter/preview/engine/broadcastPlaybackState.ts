@@ -10,7 +10,6 @@ import {
 } from "../../../playback/sync/playbackStateMessage";
 import type { EventSender } from "../../../realtime/serviceSocket";
 import { onEachConnection } from "../../../realtime/socket";
-import { isJanusPublishingAtom } from "../../../stores/activityState";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
@@ -82,10 +81,7 @@ export function broadcastPlaybackState(socket: EventSender, roomId: string, sign
     stopResending();
     clearTimeout(settling?.timer);
     Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
-    // After an outage, the room is still this page's only if a window has followed the file. Otherwise it can show what
-    // the presenter has started on another device.
-    if (last && (socket.connected || sharedStore.get(isJanusPublishingAtom))) {
-      socket.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId));
-    }
+    // After an outage, the room can show what the presenter has started on another device.
+    if (last && socket.connected) socket.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId));
   });
 }
