@@ -1,6 +1,6 @@
 import type { MouseEvent, ReactNode } from "react";
 import { mergeClassNames } from "./mergeClassNames";
-import { onFirstClick } from "./onFirstClick";
+import { onFirstClick } from "./repeatedClicks";
 
 interface ListRowProps {
   /** A 36 px tile: a `ListTile`, or an avatar. */

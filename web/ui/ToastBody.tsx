@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "./Button";
 import { IconButton } from "./IconButton";
-import { onFirstClick } from "./onFirstClick";
+import { exceptSecondClick } from "./repeatedClicks";
 
 export interface ToastAction {
   label: string;
@@ -66,7 +66,7 @@ export function ActionToastBody({
               key={label}
               size="sm"
               variant={primary ? "primary" : "secondary"}
-              onClick={onFirstClick(onClick)}
+              onClick={exceptSecondClick(onClick)}
             >
               {label}
             </Button>

@@ -9,7 +9,7 @@ import { InfoTooltip } from "../../ui/InfoTooltip";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { mergeClassNames } from "../../ui/mergeClassNames";
-import { onFirstClick } from "../../ui/onFirstClick";
+import { exceptSecondClick } from "../../ui/repeatedClicks";
 import { Spinner } from "../../ui/Spinner";
 import { StatusDot } from "../../ui/StatusDot";
 import { ListThumbnail } from "./ListThumbnail";
@@ -156,7 +156,7 @@ function RemoveButton({ item, label = `Remove ${item.name}`, title = label, onRe
       label={removing ? `Removing ${item.name}` : label}
       title={removing ? "Removing..." : title}
       disabled={removing}
-      onClick={onFirstClick(() => onRemove(item))}
+      onClick={exceptSecondClick(() => onRemove(item))}
     >
       {removing ? <Spinner size={16} aria-hidden /> : <X size={16} />}
     </IconButton>

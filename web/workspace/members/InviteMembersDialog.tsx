@@ -11,7 +11,7 @@ import { DialogFooter } from "../../ui/Dialog";
 import { IconButton } from "../../ui/IconButton";
 import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
 import { isComposing } from "../../ui/isComposing";
-import { onFirstClick } from "../../ui/onFirstClick";
+import { exceptSecondClick } from "../../ui/repeatedClicks";
 import { toast } from "../../ui/toast";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
@@ -177,7 +177,7 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
             <IconButton
               label={`Remove ${chip}`}
               size="sm"
-              onClick={onFirstClick(() => setChips(chips.filter((other) => other !== chip)))}
+              onClick={exceptSecondClick(() => setChips(chips.filter((other) => other !== chip)))}
             >
               <X size={14} />
             </IconButton>

@@ -7,7 +7,7 @@ import type {
 import { useAtomValue } from "../../../stores/sharedStore";
 import { Avatar } from "../../../ui/Avatar";
 import { IconButton } from "../../../ui/IconButton";
-import { onFirstClick } from "../../../ui/onFirstClick";
+import { exceptSecondClick } from "../../../ui/repeatedClicks";
 import { replaceRequestNotices, requestAgeText } from "../../controlRequests/playbackControlRequests";
 import { pendingPlaybackRequestsAtom } from "../../controlRequests/playbackRequestStore";
 import { PanelSection } from "./PanelSection";
@@ -53,11 +53,14 @@ function PlaybackRequestItem({
         <IconButton
           label={`Allow ${userName} to use playback`}
           className="text-success"
-          onClick={onFirstClick(() => onDecide(request, "allow"))}
+          onClick={exceptSecondClick(() => onDecide(request, "allow"))}
         >
           <Check size={16} />
         </IconButton>
-        <IconButton label={`Decline ${userName}`} onClick={onFirstClick(() => onDecide(request, "decline"))}>
+        <IconButton
+          label={`Decline ${userName}`}
+          onClick={exceptSecondClick(() => onDecide(request, "decline"))}
+        >
           <X size={16} />
         </IconButton>
       </div>

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../stores/uploadQueueState";
 import { Badge } from "../../../ui/Badge";
 import { IconButton } from "../../../ui/IconButton";
-import { onFirstClick } from "../../../ui/onFirstClick";
+import { onFirstClick } from "../../../ui/repeatedClicks";
 import { Spinner } from "../../../ui/Spinner";
 import {
   Tooltip,
