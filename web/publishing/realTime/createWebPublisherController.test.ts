@@ -225,11 +225,15 @@ test("a start waits for the gateway's token while the service is away", async ()
   expect(state()).toEqual(liveIn("1"));
 });
 
-test("a file that the browser can't play takes no seat", async () => {
+test.each<[file: string, text: string, read: () => Promise<ArrayBuffer>]>([
+  ["the browser can't play", "can't be played in a browser", async () => new ArrayBuffer(1)],
+  ["was moved", "couldn't be read", () => Promise.reject(new DOMException("", "NotFoundError"))],
+])("a file that %s takes no seat, and the presenter is told why", async (_file, text, arrayBuffer) => {
   const player = { on() {}, load: () => Promise.reject(new FileLoadError("", true)), dispose: vi.fn() };
   const { controller, state } = setUp({ createPlayer: () => player as unknown as WebFilePlayer });
-  await controller.startFilePresentation(new File([], "master.mov"));
-  expect(state()).toEqual({ ...ENDED, error: expect.stringContaining("can't be played in a browser") });
+  const file = Object.assign(new File([], "master.mov"), { slice: () => ({ arrayBuffer }) as Blob });
+  await controller.startFilePresentation(file);
+  expect(state()).toEqual({ ...ENDED, error: expect.stringContaining(text) });
   expect(player.dispose).toHaveBeenCalled();
 });
 
