@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { copyFilm, H264, PRORES, type TestFilmOptions, VP9, writeTestFilm } from "../local/media/testFilm";
 import type { PlaybackRecord } from "../web/realtime/events/playback";
@@ -176,19 +176,28 @@ export default scenario(
     await untilPlaying(both, (frame) => frame > 10);
     await panel.stop();
 
-    harness.step("a file that no browser plays says so, and one that is cut short doesn't hang the page");
+    harness.step("a file that no browser plays says so, and so does one that was moved after it was added");
     await panel.addFiles(pathOf("master.mov"));
     await panel.row("master.mov").click();
     await panel.button("Start presenting").click();
     await presenter.getByText("This file's video can't be played in a browser").waitFor();
     await panel.button("Start presenting").waitFor();
     assert.equal((await control.listSeats()).length, 0);
+    await panel.addFiles(pathOf("whole.mp4"));
+    await panel.row("whole.mp4").click();
+    await panel.previewShows(0);
+    await rename(pathOf("whole.mp4"), pathOf("moved.mp4"));
+    await panel.button("Start presenting").click();
+    await presenter.getByText("This file couldn't be read").waitFor();
+
+    harness.step("one that is cut short ends there, and the presenter is told");
     await panel.addFiles(pathOf("cut-short.mp4"));
     await panel.row("cut-short.mp4").click();
     await panel.start();
     await bar.play();
     await untilPlaying(both, (frame) => frame > 10);
-    await panel.stop();
+    await presenter.getByText("Stream stopped").waitFor();
+    await panel.isIdle();
     assert.equal((await control.listSeats()).length, 0);
   },
   { limitMs: 900_000 },

@@ -20,6 +20,8 @@ const CLOCK_EVENTS = ["play", "playing", "pause", "seeked", "ratechange", "ended
 interface FrameSourceOptions {
   targetFps: number;
   onSourceMedia(media: ProbedSourceMedia): void;
+  /** No further frames are expected. */
+  onUnreadable(): void;
 }
 
 /** The page's half of the file worker: keeps it on the element's clock, and learns which frames it wrote. */
@@ -104,11 +106,12 @@ export class WebCodecsFrameSource implements FramePath {
     this.track.stop();
   }
 
-  private open(file: File, { targetFps, onSourceMedia }: FrameSourceOptions): Promise<Verdict> {
+  private open(file: File, { targetFps, onSourceMedia, onUnreadable }: FrameSourceOptions): Promise<Verdict> {
     return new Promise((resolve) => {
       setTimeout(() => resolve({ ok: false, reason: "timeout" }), VERDICT_TIMEOUT_MS);
       this.worker.onerror = () => resolve({ ok: false, reason: "worker failed" });
       this.worker.onmessage = ({ data }: MessageEvent<WebCodecsWorkerNotice>) => {
+        if (data.type === "unreadable") return onUnreadable();
         if (data.type !== "ready") return this.onMessage(data);
         if (data.sourceMedia) onSourceMedia(data.sourceMedia);
         resolve(data);

@@ -27,6 +27,8 @@ const ELEMENT_EVENTS = ["play", "pause", "seeked", "ended", "durationchange", "t
 
 export type WebFilePlayerEvents = Record<(typeof ELEMENT_EVENTS)[number] | "looping-change", undefined> & {
   "audio-silent": AacHeaderInfo;
+  /** The file can't be played any further, as when its drive was removed. May come repeatedly. */
+  unreadable: undefined;
 };
 
 export class FileLoadError extends Error {
@@ -76,8 +78,14 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
       throw new FileLoadError("Browser cannot decode this video codec", true);
     }
     const onSourceMedia = (media: ProbedSourceMedia) => this.keepSourceMedia(media);
+    const onUnreadable = () => this.emit("unreadable");
+    // An element that has failed neither plays nor seeks any more.
+    video.addEventListener("error", () => {
+      console.error("[WebFilePlayer] playback failed:", video.error?.message);
+      onUnreadable();
+    });
     const [frameSource, fileFps] = await Promise.all([
-      WebCodecsFrameSource.create(seekable, video, { targetFps: TARGET_FPS, onSourceMedia }),
+      WebCodecsFrameSource.create(seekable, video, { targetFps: TARGET_FPS, onSourceMedia, onUnreadable }),
       readFrameRate(file),
     ]);
     if (signal.aborted) frameSource?.dispose();

@@ -84,6 +84,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     startReporting: () => () => {},
     hearsService: () => service.isHeard,
     tellConnectionLost,
+    tellFileUnreadable() {},
     ...changes,
   });
   const unregister = controller.registerConsumer();
@@ -235,6 +236,28 @@ test.each<[file: string, text: string, read: () => Promise<ArrayBuffer>]>([
   await controller.startFilePresentation(file);
   expect(state()).toEqual({ ...ENDED, error: expect.stringContaining(text) });
   expect(player.dispose).toHaveBeenCalled();
+});
+
+test("a film that can't be read any more ends, and one notice says so", async () => {
+  const heard: Record<string, () => void> = {};
+  const player = {
+    file: new File([], "film.mp4"),
+    on: (name: string, hear: () => void) => Object.assign(heard, { [name]: hear }),
+    load: async () => {},
+    buildStream: capture,
+    dispose() {},
+  };
+  const tellFileUnreadable = vi.fn();
+  const createPlayer = () => player as unknown as WebFilePlayer;
+  const { controller, client, state } = setUp({ createPlayer, tellFileUnreadable });
+  await controller.startFilePresentation(player.file);
+  expect(state()).toEqual({ ...liveIn("1"), captures: 0 });
+  heard.unreadable?.();
+  heard.unreadable?.();
+  await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
+  expect(state()).toEqual(ENDED);
+  expect(client.unpublish).toHaveBeenCalled();
+  expect(tellFileUnreadable).toHaveBeenCalledOnce();
 });
 
 test("the token is renewed while publishing, and no longer", async () => {

@@ -44,6 +44,8 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   hearsService: () => boolean;
   /** The presentation has ended without the presenter's doing. */
   tellConnectionLost: () => void;
+  /** The presentation has ended with its file. */
+  tellFileUnreadable: () => void;
 }
 
 const IDLE = { status: "idle" } as const;
@@ -154,6 +156,11 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
         const isExplained = deps.loseSeat() || (isClosed && deps.hearsService());
         if (!isExplained) deps.tellConnectionLost();
         void stop("connection-lost");
+      },
+      onUnreadable() {
+        if (own.isAborted) return;
+        deps.tellFileUnreadable();
+        void stop("error");
       },
     });
     attempt = own;

@@ -53,6 +53,8 @@ export interface PublishAttemptListener {
   onError(error: Error): void;
   /** The gateway doesn't carry it any more; `isClosed` when it ended the connection on purpose, as with its room. */
   onLost(isClosed?: boolean): void;
+  /** The published file can't be played any further. */
+  onUnreadable(): void;
 }
 
 export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"> | undefined): number {
@@ -146,6 +148,7 @@ export class PublishAttempt {
     const player = this.deps.createPlayer(file);
     this.player = player;
     player.on("audio-silent", (info) => warnOfSilentAudio(file, info));
+    player.on("unreadable", () => this.listener.onUnreadable());
     await player.load().catch(async (error: unknown) => {
       // Elements report a file that was moved as one of an unknown format.
       const isUnreadable = await readRange(file, 0, 1).then(() => false, isUnreadableFile);

@@ -5,7 +5,7 @@ import { connectedSocket, getSocket } from "../../realtime/socket";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { showStreamDisconnected } from "../../streaming/store/streamNotices";
+import { showPresentedFileUnreadable, showStreamDisconnected } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { captureDisplay } from "../screenPicker";
@@ -32,6 +32,7 @@ export const webPublisherController = createWebPublisherController({
   startReporting: startPublishReporting,
   hearsService: () => getSocket()?.connected === true,
   tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),
+  tellFileUnreadable: showPresentedFileUnreadable,
 });
 
 const snapshotAtom = atom(webPublisherController.getSnapshot());

@@ -112,6 +112,7 @@ async function openFile({ file, writable, targetFps, anchor, displaySize }: Init
       write,
       onLanded: (gen, pts) => post({ type: "landed", gen, pts }),
       onError: (message) => post({ type: "error", message }),
+      onUnreadable: () => post({ type: "unreadable" }),
       now: wallNowMs,
     },
     onOwnClock(anchor),

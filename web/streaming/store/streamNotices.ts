@@ -1,4 +1,5 @@
 import type * as z from "zod/mini";
+import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import type { streamEvents } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -41,6 +42,8 @@ export const showPresentedScreenGone = () =>
 
 export const showPresentedFileRemoved = () =>
   toast.warning("Stream stopped", "This file has been removed. Add it again to present it.", INTERRUPTION);
+export const showPresentedFileUnreadable = () =>
+  toast.warning("Stream stopped", UNREADABLE_FILE_TEXT, INTERRUPTION);
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =

@@ -16,7 +16,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** 100 frames with a key frame every 10, paused on the first. */
-async function setUp(decodeMs = 0) {
+async function setUp(decodeMs = 0, readSample = async () => new Uint8Array(1)) {
   const ptsAscending = Array.from({ length: 100 }, (_, index) => index / FPS);
   const samples = ptsAscending.map((pts, offset) => ({
     offset,
@@ -33,6 +33,7 @@ async function setUp(decodeMs = 0) {
     for (const timer of decoding) clearTimeout(timer);
     decoding.clear();
   });
+  const onUnreadable = vi.fn();
   let callbacks: DecoderCallbacks<Frame>;
   const engine = new PacedFrameDecoder<Frame>(
     {
@@ -60,17 +61,26 @@ async function setUp(decodeMs = 0) {
           ...{ restart, decode, flush: async () => {}, close() {} },
         };
       },
-      readSample: async () => new Uint8Array(1),
+      readSample,
       write: (_frame, _nowMs, pts) => written.push(Math.round(pts * FPS)) > 0,
       onLanded: (gen, pts) => landed.push(`${gen}: ${Math.round(pts * FPS)}`),
       onError() {},
+      onUnreadable,
       now: () => Date.now(),
     },
     anchorAt(0),
   );
   engine.start();
   await pass(0);
-  return { engine, frames, written, landed, restart, fail: () => callbacks.onError(new Error("bad")) };
+  return {
+    engine,
+    frames,
+    written,
+    landed,
+    restart,
+    onUnreadable,
+    fail: () => callbacks.onError(new Error("bad")),
+  };
 }
 
 test("writes a paused frame at the target rate, and playing frames as they fall due", async () => {
@@ -133,4 +143,25 @@ test("recovers from three decoder errors in a row, and from no more", async () =
     await pass(10);
   }
   expect(restart).toHaveBeenCalledTimes(3);
+});
+
+test("plays on when the file's drive is back soon, and gives the file up when it stays away", async () => {
+  let isAway = false;
+  const { engine, written, onUnreadable } = await setUp(0, async () => {
+    if (isAway) throw new DOMException("", "NotFoundError");
+    return new Uint8Array(1);
+  });
+  for (let absence = 0; absence < 2; absence++) {
+    isAway = true;
+    engine.seek(absence, anchorAt(50 + absence));
+    await pass(20_000);
+    isAway = false;
+    await pass(10_000);
+    expect(written.at(-1)).toBe(50 + absence);
+  }
+  expect(onUnreadable).not.toHaveBeenCalled();
+  isAway = true;
+  engine.seek(2, anchorAt(90));
+  await pass(31_000);
+  expect(onUnreadable).toHaveBeenCalled();
 });

@@ -1,7 +1,7 @@
 import { errorMessage } from "../../../lib/errorMessage";
 import { clamp } from "../../../lib/numbers";
 import { type ReadSample, SampleReadAhead } from "./sampleReadAhead";
-import { planSeek, type VideoSampleTable } from "./videoSampleTable";
+import { planSeek, type VideoSample, type VideoSampleTable } from "./videoSampleTable";
 
 const MAX_PENDING_FRAMES = 6;
 const LATE_FRAME_MS = 100;
@@ -13,6 +13,8 @@ const PTS_TOLERANCE_SECONDS = 0.0005;
 const MAX_RECOVERIES = 3;
 const RECOVERY_WINDOW_MS = 5_000;
 const RECOVERY_GEN = -1;
+/** Chromium's media element tries as long to read a drive that is away. */
+const READ_PATIENCE_MS = 30_000;
 
 /** The media element's clock at one moment. */
 export interface ClockAnchor {
@@ -56,6 +58,8 @@ export interface PacedFrameDecoderDeps<Frame> {
   write(frame: Frame, nowMs: number, pts: number): boolean;
   onLanded(gen: number, pts: number): void;
   onError(message: string): void;
+  /** The file has failed to be read for so long that no further frame is expected. May be called repeatedly. */
+  onUnreadable(): void;
   now(): number;
 }
 
@@ -86,6 +90,7 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
   private lastTickMs = -Infinity;
   private recoveries: number[] = [];
   private hasGivenUp = false;
+  private unreadableSinceMs = Infinity;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isDisposed = false;
 
@@ -222,7 +227,7 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
       while (isWanted() && this.queue.length + this.decoder.decodeQueueSize < MAX_PENDING_FRAMES) {
         const sample = samples[this.nextFeed];
         if (!sample) break;
-        const data = await this.readAhead.take(sample, this.nextFeed);
+        const data = await this.read(sample);
         if (!isWanted()) break;
         const { key, pts, duration } = sample;
         this.decoder.decode({
@@ -243,6 +248,19 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
     }
     this.isFeeding = false;
     if (epoch !== this.epoch) void this.feed();
+  }
+
+  private async read(sample: VideoSample): Promise<Uint8Array> {
+    try {
+      const data = await this.readAhead.take(sample, this.nextFeed);
+      this.unreadableSinceMs = Infinity;
+      return data;
+    } catch (error) {
+      const nowMs = this.deps.now();
+      this.unreadableSinceMs = Math.min(this.unreadableSinceMs, nowMs);
+      if (nowMs - this.unreadableSinceMs >= READ_PATIENCE_MS) this.deps.onUnreadable();
+      throw error;
+    }
   }
 
   private showDueFrame(nowMs: number): void {

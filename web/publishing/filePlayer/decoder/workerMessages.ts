@@ -29,4 +29,5 @@ export type WebCodecsWorkerNotice =
   | { type: "drawn"; wallMs: number; pts: number }
   | { type: "landed"; gen: number; pts: number }
   | { type: "stats"; stats: EngineStats }
-  | { type: "error"; message: string };
+  | { type: "error"; message: string }
+  | { type: "unreadable" };
