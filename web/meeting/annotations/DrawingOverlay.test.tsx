@@ -24,6 +24,7 @@ function Stage({ tool }: { tool: DrawingTool }) {
         tool={tool}
         color="#FFCC00"
         onStrokeComplete={send}
+        onMarkInterrupted={() => {}}
         onTextEditingChange={() => {}}
         onLineDrawingChange={reportLine}
       />

@@ -1,4 +1,12 @@
-import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import {
+  type PointerEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import {
@@ -32,6 +40,8 @@ interface DrawingOverlayProps {
   tool: DrawingTool | null;
   color: string;
   onStrokeComplete(draft: StrokeDraft): StrokeRecord;
+  /** The overlay goes away in the middle of a line or a text. Others would see it over the next video. */
+  onMarkInterrupted(draft: StrokeDraft): void;
   onTextEditingChange(isEditing: boolean): void;
   /** From the press until the line has been handed over, or dropped. */
   onLineDrawingChange(isDrawing: boolean): void;
@@ -44,13 +54,12 @@ interface OpenText {
 
 /** Shows everybody's marks over the picture, and takes this participant's lines and texts. */
 export function DrawingOverlay(props: DrawingOverlayProps) {
-  const { videoRef, strokes, tool, color, onStrokeComplete, onTextEditingChange, onLineDrawingChange } =
-    props;
+  const { videoRef, strokes, tool, color, onTextEditingChange, onLineDrawingChange } = props;
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const picture = useVideoContentRect(videoRef, canvasRef);
   const [text, setText] = useState<OpenText | null>(null);
-  const latest = useRef({ picture, color, text, onStrokeComplete });
-  latest.current = { picture, color, text, onStrokeComplete };
+  const latest = useRef({ ...props, picture, text });
+  latest.current = { ...props, picture, text };
 
   const [pen] = useState(
     () =>
@@ -58,6 +67,17 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
         const stroke = latest.current.onStrokeComplete({ points, color: latest.current.color });
         if (isLast) trackDrawing(stroke, { strokeLength: points.length });
       }),
+  );
+
+  // Runs before the effects below, whose end gives up a note that is still empty.
+  useLayoutEffect(
+    () => () => {
+      const { text, color, onMarkInterrupted } = latest.current;
+      const draft = text && textDraft(text, color);
+      if (draft) onMarkInterrupted(draft);
+      if (pen.points.length >= 2) onMarkInterrupted({ points: pen.points, color });
+    },
+    [pen],
   );
 
   // Another text starts in the same moment in which the former one ends.
@@ -94,10 +114,8 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     // Removing the field blurs it, which would commit the text once more.
     latest.current.text = null;
     setText(null);
-    const value = text?.value.trim();
-    if (!shouldCommit || !text || !value) return;
-    const draft = { text: value, fontSize: DEFAULT_TEXT_SIZE, points: [text.anchor], color };
-    trackDrawing(onStrokeComplete({ kind: "text", ...draft }), { tool: "text", textLength: value.length });
+    const draft = shouldCommit && text && textDraft(text, color);
+    if (draft) trackDrawing(onStrokeComplete(draft), { tool: "text", textLength: draft.text.length });
   }, []);
 
   const liftPen = useCallback(() => {
@@ -207,6 +225,12 @@ function TextField({ text: { anchor, value }, picture, color, onChange, onClose 
       }}
     />
   );
+}
+
+/** Returns null for an empty text. */
+function textDraft({ anchor, value }: OpenText, color: string) {
+  const text = value.trim();
+  return text ? { kind: "text" as const, text, fontSize: DEFAULT_TEXT_SIZE, points: [anchor], color } : null;
 }
 
 function paint(canvas: HTMLCanvasElement, picture: PictureRect, annotations: Annotation[]): void {

@@ -90,7 +90,7 @@ export function Stage({
 
   const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
   const fileRoomId = annotatedFile ? roomId : null;
-  const { onLocalStroke, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
+  const { onLocalStroke, keepInterrupted, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
     fileRoomId,
     assetId: annotatedFile?.assetId,
     videoRef,
@@ -145,6 +145,7 @@ export function Stage({
               tool={drawTool}
               color={strokeColor}
               onStrokeComplete={completeStroke}
+              onMarkInterrupted={keepInterrupted}
               onTextEditingChange={holdCommit}
               onLineDrawingChange={holdForLine}
             />

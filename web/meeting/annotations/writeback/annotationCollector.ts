@@ -3,7 +3,7 @@ import {
   captureVideoFrameCanvas,
   encodeCanvasJpegUnderLimit,
 } from "../../../overlays/drawing/annotationImages";
-import { drawAnnotations } from "../../../overlays/drawing/paintAnnotations";
+import { type Annotation, drawAnnotations } from "../../../overlays/drawing/paintAnnotations";
 import { frameDurationFromFps } from "../../../playback/sync/frameMath";
 import { declaredFrameRate } from "../../../playback/sync/timeMapping";
 import {
@@ -46,7 +46,7 @@ interface PendingAnnotation {
   frame: HTMLCanvasElement | null;
   /** The element's own time at that frame. */
   elementTime: number;
-  strokes: StrokeRecord[];
+  strokes: Annotation[];
 }
 
 /** Gathers what this viewer draws on a file, and sends it to the presenter's review tool once they pause. */
@@ -66,6 +66,11 @@ export class AnnotationCollector {
   add(stroke: StrokeRecord): void {
     this.annotate(stroke.points[0]?.timestamp).strokes.push(stroke);
     this.arm();
+  }
+
+  /** The picture went away under this mark. One that was begun on a paused frame, or a text, has its note already. */
+  addInterrupted(mark: Annotation): void {
+    this.pending?.strokes.push(mark);
   }
 
   /** Nothing is sent while a text is being typed. */

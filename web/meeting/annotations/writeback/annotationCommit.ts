@@ -1,11 +1,12 @@
 import { roundTo } from "../../../lib/numbers";
 import {
+  type Annotation,
   DEFAULT_STROKE_WIDTH,
   DEFAULT_TEXT_SIZE,
   FALLBACK_COLOR,
 } from "../../../overlays/drawing/paintAnnotations";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
-import { MAX_ANNOTATION_TEXT_LENGTH, type StrokeRecord } from "../../../realtime/events/drawing";
+import { MAX_ANNOTATION_TEXT_LENGTH } from "../../../realtime/events/drawing";
 
 const MAX_COMMIT_STROKES = 50;
 const MAX_COMMIT_POINTS = 120;
@@ -23,7 +24,7 @@ export function downsamplePoints<Point>(points: readonly Point[], count: number)
 export const sanitizeHexColor = (color: string | undefined) =>
   color && /^#[0-9a-f]{6}$/i.test(color) ? color : FALLBACK_COLOR;
 
-export const normalizeCommitStrokes = (strokes: readonly StrokeRecord[]): AnnotationCommit["strokes"] =>
+export const normalizeCommitStrokes = (strokes: readonly Annotation[]): AnnotationCommit["strokes"] =>
   strokes
     .filter(({ kind, points }) => kind !== "text" && points.length >= 2)
     .slice(0, MAX_COMMIT_STROKES)
@@ -37,7 +38,7 @@ export const normalizeCommitStrokes = (strokes: readonly StrokeRecord[]): Annota
     }));
 
 export const normalizeCommitTexts = (
-  strokes: readonly StrokeRecord[],
+  strokes: readonly Annotation[],
 ): NonNullable<AnnotationCommit["texts"]> =>
   strokes
     .flatMap(({ kind, text, color, fontSize, points: [anchor] }) =>

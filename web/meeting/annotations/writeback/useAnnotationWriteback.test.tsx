@@ -1,18 +1,25 @@
 // @vitest-environment jsdom
-import { act } from "react";
+import { act, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
+import { stubResizeObserver } from "../../../ui/testResizeObserver";
+import { DrawingOverlay } from "../DrawingOverlay";
+import { StrokeManager } from "../strokeManager";
+import type { DrawingTool } from "../useDrawingControls";
 import { useAnnotationWriteback } from "./useAnnotationWriteback";
 
 const sent: string[] = [];
+const commits: AnnotationCommit[] = [];
 const socket = {
   connected: true,
   on() {},
   off() {},
   timeout: () => ({
-    async emitWithAck(event: string) {
+    async emitWithAck(event: string, body: AnnotationCommit) {
       sent.push(event);
+      if (event === "annotation-commit") commits.push(body);
       return { enabled: true, forwarded: true };
     },
   }),
@@ -30,6 +37,8 @@ function Stage({ assetId, fileRoomId }: { assetId: string; fileRoomId: string })
 beforeEach(() => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.useFakeTimers();
+  sent.length = 0;
+  commits.length = 0;
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -53,5 +62,74 @@ it("sends a drawing at once when the room shows the next file, but not when the 
   await show("third", "8");
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toHaveLength(2);
+  act(() => root.unmount());
+});
+
+const videoRef = { current: document.createElement("video") };
+const strokes = new StrokeManager(Date.now);
+const share = vi.fn();
+
+/** The next film takes the overlay away until it has a picture. */
+function FilmStage({ assetId, tool }: { assetId: string; tool: DrawingTool }) {
+  const { onLocalStroke, keepInterrupted, holdCommit, holdForLine } = useAnnotationWriteback({
+    ...{ ...video, fileRoomId: "7", assetId, videoRef },
+  });
+  return (
+    assetId === "first" && (
+      <DrawingOverlay
+        {...{ videoRef, strokes, tool, color: "#FFCC00" }}
+        onStrokeComplete={(draft) => {
+          share(draft);
+          onLocalStroke(draft as StrokeRecord);
+          return draft as StrokeRecord;
+        }}
+        onMarkInterrupted={keepInterrupted}
+        onTextEditingChange={holdCommit}
+        onLineDrawingChange={holdForLine}
+      />
+    )
+  );
+}
+
+it.each<[string, DrawingTool, string | null, object[]]>([
+  ["saves the text that is being typed", "text", " Too dark ", [{ texts: [{ text: "Too dark" }] }]],
+  ["saves no empty text", "text", " ", []],
+  ["saves the line that is being drawn", "pen", null, [{ strokeCount: 1 }]],
+])("%s when the next film comes, and shows it to nobody there", async (_rule, tool, typed, expected) => {
+  stubResizeObserver();
+  HTMLCanvasElement.prototype.setPointerCapture = () => {};
+  const box = { left: 0, top: 0, width: 160, height: 90 } as DOMRect;
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(box);
+  const page = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(page);
+  const show = (assetId: string) =>
+    act(async () =>
+      root.render(
+        <StrictMode>
+          <FilmStage {...{ assetId, tool }} />
+        </StrictMode>,
+      ),
+    );
+  const point = (type: string, clientX: number) =>
+    act(async () => {
+      const place = { clientX, clientY: 45, isPrimary: true };
+      page.querySelector("canvas")?.dispatchEvent(new PointerEvent(type, { bubbles: true, ...place }));
+    });
+
+  await show("first");
+  await point("pointerdown", 80);
+  await point("pointermove", 120);
+  const field = page.querySelector("input");
+  await act(async () => {
+    if (!field) return;
+    // React overlooks a value that is set on the element itself.
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, typed);
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+  await show("second");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(commits).toMatchObject(expected);
+  expect(commits).toHaveLength(expected.length);
+  expect(share).not.toHaveBeenCalled();
   act(() => root.unmount());
 });

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useMemo, useRef } from "react";
+import type { Annotation } from "../../../overlays/drawing/paintAnnotations";
 import { AnnotationWritebackEvent, annotationEvents } from "../../../realtime/events/annotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { onEvents } from "../../../realtime/onEvents";
@@ -63,6 +64,7 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
   return useMemo(
     () => ({
       onLocalStroke: (stroke: StrokeRecord) => collector?.add(stroke),
+      keepInterrupted: (mark: Annotation) => collector?.addInterrupted(mark),
       holdCommit: (isHeld: boolean) => collector?.hold(isHeld),
       holdForLine: (isDrawing: boolean) => collector?.holdForLine(isDrawing),
       cancelPending: () => collector?.cancel(),
