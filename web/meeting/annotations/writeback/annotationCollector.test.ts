@@ -24,11 +24,19 @@ const line = (timestamp = 0) =>
 function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled = true) {
   const commits: AnnotationCommit[] = [];
   const emitWithAck = async (event: string, body: AnnotationCommit) => {
+    if (!socket.replies) throw new Error("operation has timed out");
     if (event !== "annotation-commit") return { enabled, provider: "iconik" };
     commits.push(body);
     return { forwarded: true };
   };
-  const socket = { connected: true, timeout: () => ({ emitWithAck }) };
+  const socket = {
+    connected: true,
+    replies: true,
+    get id() {
+      return socket.connected ? "1" : undefined;
+    },
+    timeout: () => ({ emitWithAck }),
+  };
   const element = video as HTMLVideoElement;
   const collector = new AnnotationCollector(
     {
@@ -163,20 +171,26 @@ it("dates a line on a moving video to where it began", async () => {
   expect(commits).toMatchObject([{ mediaTimeSec: 17 }]);
 });
 
-it("sends a drawing once the connection is back, unless the room or its file has changed by then", async () => {
-  const [stayed, changed, switched] = [collecting(), collecting(), collecting()];
-  for (const { collector, socket } of [stayed, changed, switched]) {
-    socket.connected = false;
-    collector.add(line());
-  }
-  await vi.advanceTimersByTimeAsync(20_000);
-  for (const { socket } of [stayed, changed, switched]) socket.connected = true;
-  await vi.advanceTimersByTimeAsync(2000);
-  changed.collector.cancel();
-  switched.collector.finishFile();
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect([stayed, changed, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
-});
+it.each([
+  ["the connection is back", "connected"],
+  ["a dead connection that wasn't noticed is back", "replies"],
+] as const)(
+  "sends a drawing once %s, unless the room or its file has changed by then",
+  async (_rule, lost) => {
+    const [stayed, changed, switched] = [collecting(), collecting(), collecting()];
+    for (const { collector, socket } of [stayed, changed, switched]) {
+      socket[lost] = false;
+      collector.add(line());
+    }
+    await vi.advanceTimersByTimeAsync(20_000);
+    for (const { socket } of [stayed, changed, switched]) socket[lost] = true;
+    await vi.advanceTimersByTimeAsync(2000);
+    changed.collector.cancel();
+    switched.collector.finishFile();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect([stayed, changed, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
+  },
+);
 
 it.each([
   ["reports a drawing that came too late", true, 1],

@@ -14,6 +14,7 @@ import {
 } from "../../../realtime/events/annotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { type RequestSocket, requestReply } from "../../../realtime/requestReply";
+import type { ServiceSocket } from "../../../realtime/serviceSocket";
 import { toast } from "../../../ui/toast";
 import { normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 
@@ -60,7 +61,7 @@ export class AnnotationCollector {
 
   constructor(
     private readonly video: AnnotatedVideo,
-    private readonly getSocket: () => (RequestSocket & { readonly connected: boolean }) | null,
+    private readonly getSocket: () => (RequestSocket & Pick<ServiceSocket, "connected" | "id">) | null,
   ) {}
 
   add(stroke: StrokeRecord): void {
@@ -161,26 +162,31 @@ export class AnnotationCollector {
     this.pending = null;
     if (!annotation?.strokes.length) return;
     const isCancelled = () => cancellations !== this.cancellations;
-    const isOffline = () => !this.getSocket()?.connected;
     if (delayMs > 0) await delay(delayMs);
-    const wasOffline = isOffline();
-    if (wasOffline) {
-      while (isOffline() && !isCancelled()) await delay(DRAWING_COMMIT_DELAY_MS);
-      // The presenter's page may return later.
-      await delay(RETURN_MS);
+    const { streamId } = this.video;
+    const querySaving = async () => {
+      const socket = this.getSocket();
+      if (!socket?.connected || isCancelled()) return null;
+      return requestReply(
+        socket,
+        AnnotationWritebackEvent.QUERY,
+        { streamId },
+        { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
+      );
+    };
+    // There is also no reply while the page hasn't noticed yet that its connection is dead.
+    let state = await querySaving();
+    const isLate = state === null;
+    while (!state && !isCancelled()) {
+      const connectionId = this.getSocket()?.id;
+      await delay(connectionId ? RETURN_MS : DRAWING_COMMIT_DELAY_MS);
+      // The presenter's page may return later than this one.
+      if (connectionId && connectionId === this.getSocket()?.id) state = await querySaving();
     }
     const socket = this.getSocket();
-    if (!socket || isCancelled()) return;
-    const { streamId } = this.video;
-    const state = await requestReply(
-      socket,
-      AnnotationWritebackEvent.QUERY,
-      { streamId },
-      { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
-    );
-    if (!state?.enabled || isCancelled()) return;
+    if (!socket || !state?.enabled || isCancelled()) return;
     // The room has moved to another file meanwhile.
-    if (wasOffline && files !== this.files) {
+    if (isLate && files !== this.files) {
       toast.warning("Annotation not saved", UNREACHABLE_TEXT);
       return;
     }
