@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { useRef } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { StrokeRecord } from "../../realtime/events/drawing";
@@ -48,8 +49,10 @@ async function openStage(tool: DrawingTool) {
   const root = createRoot(page);
   root.render(<Stage tool={tool} />);
   const canvas = await vi.waitUntil(() => page.querySelector("canvas"));
-  const point = (type: string, clientX = 80) =>
-    canvas.dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, clientX, clientY: 45 }));
+  const point = (type: string, clientX = 80, pointer: PointerEventInit = {}) =>
+    canvas.dispatchEvent(
+      new PointerEvent(type, { bubbles: true, isPrimary: true, clientX, clientY: 45, ...pointer }),
+    );
   return { page, root, point };
 }
 
@@ -72,6 +75,31 @@ it("reports a line from the press until it has been handed over, or the overlay 
   await expectSteps(true, "line", false, true);
   root.unmount();
   await expectSteps(true, "line", false, true, false);
+});
+
+const STYLUS = { pointerId: 2, pointerType: "pen" };
+const PALM = { pointerId: 3, pointerType: "touch" };
+
+it.each<[string, PointerEventInit[]]>([
+  ["before", [PALM, STYLUS]],
+  ["after", [STYLUS, PALM]],
+])("draws with the stylus alone, also with a palm that came to rest %s it", async (_order, pointers) => {
+  HTMLCanvasElement.prototype.setPointerCapture = () => {};
+  const { root, point } = await openStage("pen");
+  for (const pointer of pointers) {
+    flushSync(() => point("pointerdown", pointer === PALM ? 16 : 80, pointer));
+  }
+  const steps: [string, number, PointerEventInit][] = [
+    ["pointermove", 24, PALM],
+    ["pointermove", 120, STYLUS],
+    ["lostpointercapture", 24, PALM],
+    ["pointermove", 160, STYLUS],
+    ["lostpointercapture", 160, STYLUS],
+  ];
+  for (const step of steps) flushSync(() => point(...step));
+  const lines = send.mock.calls.map(([{ points }]) => points.map(({ x }) => x));
+  expect(lines).toEqual([[0.5, 0.75, 1]]);
+  root.unmount();
 });
 
 it("sends a text with Enter, but not with the Enter that accepts an input method's suggestion", async () => {

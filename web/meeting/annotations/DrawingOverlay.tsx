@@ -88,7 +88,9 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     return () => onTextEditingChange(false);
   }, [anchor, onTextEditingChange]);
 
-  const [isPenDown, setPenDown] = useState(false);
+  /** The pointer that draws the line; null while the pen is up. */
+  const [penPointer, setPenPointer] = useState<number | null>(null);
+  const isPenDown = penPointer !== null;
   useEffect(() => {
     if (!isPenDown) return;
     onLineDrawingChange(true);
@@ -120,7 +122,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
 
   const liftPen = useCallback(() => {
     pen.release();
-    setPenDown(false);
+    setPenPointer(null);
     redraw();
   }, [pen, redraw]);
 
@@ -143,15 +145,16 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     if (tool === "text") {
       closeText(true);
       setText({ anchor: point, value: "" });
-    } else {
+    } else if (!isPenDown || event.pointerType !== "touch") {
+      // So a stylus draws alone, whether the palm comes to rest before or after it.
       event.currentTarget.setPointerCapture(event.pointerId);
       pen.press(point);
-      setPenDown(true);
+      setPenPointer(event.pointerId);
     }
   };
 
   const move = (event: PointerEvent) => {
-    if (!event.isPrimary || pen.points.length === 0) return;
+    if (event.pointerId !== penPointer) return;
     pen.move(pointOf(event));
     redraw();
   };
@@ -167,7 +170,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
         )}
         onPointerDown={press}
         onPointerMove={move}
-        onLostPointerCapture={({ isPrimary }) => isPrimary && liftPen()}
+        onLostPointerCapture={({ pointerId }) => pointerId === penPointer && liftPen()}
         // The press would take the focus from the field that it has just opened.
         onMouseDown={(event) => tool === "text" && event.preventDefault()}
       />
