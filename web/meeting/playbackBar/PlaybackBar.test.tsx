@@ -1,16 +1,18 @@
 // @vitest-environment jsdom
 import { act } from "react";
-import { createRoot } from "react-dom/client";
+import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PlaybackBar } from "./PlaybackBar";
 import { PRESS_SETTLE_MS } from "./pressGuard";
 
-const player = vi.hoisted(() => ({ isHeld: false }));
+const player = vi.hoisted(() => ({ isHeld: false, isPlaying: true, sent: [] as string[] }));
 
 vi.mock("../session/useMeetingIdentity", () => ({ useMeetingIdentity: () => ({ isGuest: false }) }));
 vi.mock("./useTransport", () => ({
   useTransport: () => ({
-    isPlaying: true,
+    isPlaying: player.isPlaying,
+    play: () => player.sent.push("play"),
+    pause: () => player.sent.push("pause"),
     readTime: () => ({ position: 0, duration: 60 }),
     hold() {
       if (player.isHeld) return undefined;
@@ -22,25 +24,44 @@ vi.mock("./useTransport", () => ({
   }),
 }));
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
-
-test("two overlapping presses that end without a click don't leave the picture frozen", () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const host = document.body.appendChild(document.createElement("div"));
-  const root = createRoot(host);
+let root: Root;
+const render = () =>
   act(() =>
     root.render(
       <PlaybackBar activeClient={null} videoPlayerRef={{ current: null }} lacksPlaybackControl={false} />,
     ),
   );
-  const space = (type: string) =>
-    host
-      .querySelector("[aria-label=Pause]")
-      ?.dispatchEvent(new KeyboardEvent(type, { key: " ", bubbles: true }));
-  for (const type of ["keydown", "keyup", "keydown", "keyup"]) space(type);
+/** The button that plays and pauses. */
+const fire = (event: Event) =>
+  document.querySelector("[aria-label=Pause], [aria-label=Play]")?.dispatchEvent(event);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  render();
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+test("two overlapping presses that end without a click don't leave the picture frozen", () => {
+  for (const type of ["keydown", "keyup", "keydown", "keyup"]) {
+    fire(new KeyboardEvent(type, { key: " ", bubbles: true }));
+  }
   expect(player.isHeld).toBe(true);
   vi.advanceTimersByTime(PRESS_SETTLE_MS);
   expect(player.isHeld).toBe(false);
-  act(() => root.unmount());
+});
+
+test.each(["pause", "play"] as const)("two participants who %s together don't undo each other", (action) => {
+  player.sent = [];
+  player.isPlaying = action === "pause";
+  render();
+  fire(new KeyboardEvent("keydown", { key: " ", bubbles: true }));
+  player.isPlaying = action === "play";
+  render();
+  fire(new MouseEvent("click", { bubbles: true }));
+  expect(player.sent).toEqual([action]);
 });

@@ -53,10 +53,13 @@ export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl
 
 function TransportButtons({ transport, isReadOnly }: { transport: Transport; isReadOnly: boolean }) {
   const { isPlaying, isLooping } = transport;
+  const action = isPlaying ? "pause" : "play";
   const isBusy = useAtomValue(isStreamLoadingAtom) || transport.isBusy === true;
   const isWaiting = isBusy || transport.isIngesting === true;
   const [stepper] = useState(createFrameStepper);
   const endGuard = useRef<() => void>(undefined);
+  /** What the button offered when it was pressed. */
+  const pressedAction = useRef<"play" | "pause">(undefined);
   useEffect(
     () => () => {
       stepper.dispose();
@@ -67,6 +70,7 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
 
   // The picture stops under the press, not at the click that follows it.
   function press(kind: "pointer" | "key") {
+    pressedAction.current = action;
     if (isReadOnly || isWaiting) return;
     const release = isPlaying ? transport.hold() : undefined;
     // If an earlier press still holds the picture, only that one's guard can release it.
@@ -76,10 +80,12 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
   }
 
   function toggle() {
+    // Another participant's command may have turned the button since: two who pause together must not play.
+    const wanted = pressedAction.current ?? action;
+    pressedAction.current = undefined;
     if (isWaiting) return;
     endGuard.current?.();
-    if (isPlaying) transport.pause();
-    else transport.play();
+    transport[wanted]();
   }
 
   const step = (direction: StepDirection) => () => {
