@@ -1,7 +1,17 @@
 import { atom, sharedStore } from "./sharedStore";
 
+const chosenVolumeAtom = atom(0);
+/** The last volume above 0, which "Unmute" brings back. 0 before there was one. */
+export const audibleVolumeAtom = atom(0);
+
 /** From 0 to 1. */
-export const volumeAtom = atom(0);
+export const volumeAtom = atom(
+  (get) => get(chosenVolumeAtom),
+  (_get, set, volume: number) => {
+    set(chosenVolumeAtom, volume);
+    if (volume > 0) set(audibleVolumeAtom, volume);
+  },
+);
 const chosenMutedAtom = atom(true);
 /** The viewer wants to hear the presentation, but the browser first asks for a gesture. */
 const isSoundRefusedAtom = atom(false);

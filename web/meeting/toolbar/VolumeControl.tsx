@@ -1,9 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { hasWebKitMediaKeys, isIOS, isVolumeFixed } from "../../platform/platform";
-import { useAtom } from "../../stores/sharedStore";
-import { mutedAtom, volumeAtom } from "../../stores/viewerSound";
+import { sharedStore, useAtom } from "../../stores/sharedStore";
+import { audibleVolumeAtom, mutedAtom, volumeAtom } from "../../stores/viewerSound";
 import { PlayerVolumeControl, type PlayerVolumeControlProps } from "../../ui/PlayerVolumeControl";
 
 const DEFAULT_RESTORE_VOLUME = 0.5;
@@ -21,10 +21,6 @@ export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps)
   const [volume, setVolume] = useAtom(volumeAtom);
   const [isMuted, setMuted] = useAtom(mutedAtom);
   const [hasSlider] = useState(() => !isVolumeFixed());
-  const lastAudible = useRef(DEFAULT_RESTORE_VOLUME);
-  useEffect(() => {
-    if (volume > 0) lastAudible.current = volume;
-  }, [volume]);
 
   function change(next: number) {
     setVolume(next);
@@ -33,7 +29,8 @@ export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps)
 
   function toggle() {
     if (!isMuted && volume > 0) return change(0);
-    change(lastAudible.current > QUIETEST_RESTORED ? lastAudible.current : DEFAULT_RESTORE_VOLUME);
+    const audible = sharedStore.get(audibleVolumeAtom);
+    change(audible > QUIETEST_RESTORED ? audible : DEFAULT_RESTORE_VOLUME);
     if (isIOS() || hasWebKitMediaKeys()) onPlay();
   }
 
