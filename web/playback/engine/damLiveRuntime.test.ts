@@ -218,6 +218,18 @@ describe("this page's controls", () => {
     expect([video.frame, video.paused]).toEqual([1000, true]);
   });
 
+  test.each<[string, (socket: ScriptedSocket) => void]>([
+    ["refused", (socket) => socket.sent[0]?.reply({ ok: false, reason: "forbidden" })],
+    ["lost", () => {}],
+  ])("a loop that is %s leaves the room's state on the button", async (_name, answer) => {
+    const { socket, controller } = await joinRoom();
+    controller.loop(true);
+    expect(shown()?.isLooping).toBe(true);
+    answer(socket);
+    await wait(10_000);
+    expect(shown()?.isLooping).toBe(false);
+  });
+
   test("somebody else's seek that crosses a play is followed, not taken back", async () => {
     const { socket, room, video, controller } = await joinRoom();
     controller.play();

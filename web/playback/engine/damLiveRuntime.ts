@@ -110,7 +110,11 @@ export class DamLiveRuntime {
   ) {
     const { tracker } = this;
     const engine = this.createEngine();
-    const controls = new SentControls(client.roomId, () => this.afterChange());
+    const controls = new SentControls(client.roomId, (isDone) => {
+      // The engine has acted already, and no record will come to correct it.
+      if (!isDone && !controls.controlInFlight()) this.feed.onRecord(null);
+      this.afterChange();
+    });
     const follower = { element, engine, controls, tracker, record: () => this.record() };
     this.engine = engine;
     this.controls = controls;

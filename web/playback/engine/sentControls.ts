@@ -33,8 +33,8 @@ export class SentControls {
 
   constructor(
     private readonly roomId: string,
-    /** Called whenever a control stops being in flight. */
-    private readonly onReleased: () => void,
+    /** Called whenever a control stops being in flight, with whether the room has carried it out. */
+    private readonly onReleased: (isDone: boolean) => void,
   ) {}
 
   async send(channel: PlaybackRecordChannel, { control, videoTime, intent }: ControlEffect): Promise<void> {
@@ -51,7 +51,7 @@ export class SentControls {
     if (ack) this.noteOwnAnchor(ack);
     else await this.nextRecordOrTimeout(channel);
     this.inFlight = this.inFlight.filter((other) => other !== sent);
-    this.onReleased();
+    this.onReleased(ack?.ok === true);
   }
 
   /** Moves the room back to `position`. Resolves with the new anchor, or null when the room did not move. */
