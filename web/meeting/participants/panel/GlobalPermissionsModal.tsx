@@ -3,6 +3,7 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import type { PermissionAudience } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
+import { retryInBackground } from "../../../lib/retry";
 import { Button } from "../../../ui/Button";
 import {
   Dialog,
@@ -60,7 +61,7 @@ export function GlobalPermissionsModal({ open, onOpenChange, roomId }: GlobalPer
 /** Lives as long as the dialog is open, and its choices with it. */
 function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () => void }) {
   const [choices, setChoices] = useState(ADMINS_ONLY);
-  /** What the service holds; null while that is unknown, and then any choice may be saved. */
+  /** What the service holds. Null if it refuses to tell, and then any choice may be saved. */
   const [saved, setSaved] = useState<Audiences | null>(null);
   const [isLoading, setLoading] = useState(true);
   const [isSaving, setSaving] = useState(false);
@@ -68,24 +69,23 @@ function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () 
 
   useEffect(() => {
     mixpanelService.track(MixpanelEvent.MeetingRoomOpenPermissionsModal);
-    let isOpen = true;
-    meetingApi
-      .getParticipantPermissionConfig(meetingId)
+    const ending = new AbortController();
+    const { signal } = ending;
+    // Saving sends all three: what was never read would be overwritten.
+    retryInBackground(() => meetingApi.getParticipantPermissionConfig(meetingId), signal)
       .then((config) => {
-        if (!isOpen) return;
+        if (signal.aborted) return;
         const held = audiencesFromConfig(config);
         setChoices(held);
         setSaved(held);
       })
       .catch((error: unknown) => {
-        if (isOpen) console.error("[GlobalPermissionsModal] Failed to load config:", error);
+        if (!signal.aborted) console.error("[GlobalPermissionsModal] Failed to load config:", error);
       })
       .finally(() => {
-        if (isOpen) setLoading(false);
+        if (!signal.aborted) setLoading(false);
       });
-    return () => {
-      isOpen = false;
-    };
+    return () => ending.abort();
   }, [meetingId]);
 
   function choose(key: keyof Audiences, permissionType: string, newAudience: PermissionAudience) {
