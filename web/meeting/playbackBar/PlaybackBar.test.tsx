@@ -2,6 +2,7 @@
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installPressTracking } from "../../playback/sync/playbackPress";
 import { PlaybackBar } from "./PlaybackBar";
 import { PRESS_SETTLE_MS } from "./pressGuard";
 
@@ -38,6 +39,7 @@ const fire = (event: Event) =>
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  installPressTracking(document);
   root = createRoot(document.body.appendChild(document.createElement("div")));
   render();
 });
@@ -64,4 +66,17 @@ test.each(["pause", "play"] as const)("two participants who %s together don't un
   render();
   fire(new MouseEvent("click", { bubbles: true }));
   expect(player.sent).toEqual([action]);
+});
+
+test("a click without a press does what the button says, whatever was pressed there before", () => {
+  player.sent = [];
+  player.isPlaying = false;
+  render();
+  fire(new KeyboardEvent("keydown", { key: " ", bubbles: true }));
+  fire(new KeyboardEvent("keyup", { key: " ", bubbles: true }));
+  vi.advanceTimersByTime(2000);
+  player.isPlaying = true;
+  render();
+  fire(new MouseEvent("click", { bubbles: true }));
+  expect(player.sent).toEqual(["pause"]);
 });

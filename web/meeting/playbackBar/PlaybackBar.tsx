@@ -1,7 +1,7 @@
 import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { formatDurationPadded } from "../../lib/formatters";
-import { PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
+import { heldPressStamp, PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
@@ -81,7 +81,7 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
 
   function toggle() {
     // Another participant's command may have turned the button since: two who pause together must not play.
-    const wanted = pressedAction.current ?? action;
+    const wanted = (heldPressStamp() !== null && pressedAction.current) || action;
     pressedAction.current = undefined;
     if (isWaiting) return;
     endGuard.current?.();
