@@ -102,6 +102,22 @@ it.each<[string, PointerEventInit[]]>([
   root.unmount();
 });
 
+it("draws a finger's next line, however soon it follows", async () => {
+  HTMLCanvasElement.prototype.setPointerCapture = () => {};
+  const { root, point } = await openStage("pen");
+  const draw = (from: number, to: number, pointerId: number) => {
+    const finger = { pointerId, pointerType: "touch" };
+    point("pointerdown", from, finger);
+    flushSync(() => {});
+    point("pointermove", to, finger);
+    point("lostpointercapture", to, finger);
+  };
+  draw(16, 80, 1);
+  draw(80, 160, 2);
+  expect(send).toHaveBeenCalledTimes(2);
+  root.unmount();
+});
+
 it("sends a text with Enter, but not with the Enter that accepts an input method's suggestion", async () => {
   const { page, root, point } = await openStage("text");
   point("pointerdown");

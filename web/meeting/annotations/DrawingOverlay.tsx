@@ -145,7 +145,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     if (tool === "text") {
       closeText(true);
       setText({ anchor: point, value: "" });
-    } else if (!isPenDown || event.pointerType !== "touch") {
+    } else if (pen.points.length === 0 || event.pointerType !== "touch") {
       // So a stylus draws alone, whether the palm comes to rest before or after it.
       event.currentTarget.setPointerCapture(event.pointerId);
       pen.press(point);
