@@ -119,6 +119,12 @@ test("a key that a new monitor restricts is tried once more", () => {
   expect([fail(restricted), fail(restricted)]).toEqual(["recreate", "show Playback error., teardown"]);
 });
 
+test("a key that was restricted for a moment leaves the license server its time", () => {
+  const { fail } = player();
+  expect(fail(keySystem(Detail.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED), 13_000)).toBe("recreate");
+  expect(fail(keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED))).toBe("recreate");
+});
+
 test("network errors are shown after 15 s without a fragment, and reported once; loading is still tried", () => {
   const { ladder, video, tracked, fail } = player();
   const retry = "reload a.m3u8, start 15.7";

@@ -93,11 +93,6 @@ export class ErrorLadder {
     this.endOfStreamProbed = false;
   }
 
-  /** Ends only the series of failed requests: a restricted key comes with a license, too. */
-  noteLicense(): void {
-    this.licenseSeries.delete(ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED);
-  }
-
   handle(player: FailingPlayer, error: ErrorData): void {
     const { deps } = this;
     const { type, details, fatal } = error;

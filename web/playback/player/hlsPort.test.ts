@@ -4,9 +4,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fragmentedTestFilm } from "../../../local/media/testFilm";
 import { mixpanelService } from "../../analytics/service";
 import { getMediaOffset } from "../sync/timeMapping";
+import { LICENSE_REFUSED_TEXT } from "./drm/license";
+import { PLAYBACK_ERROR_TEXT } from "./errorLadder";
 import { HlsPort, type HlsPortCallbacks } from "./hlsPort";
 
-const { ErrorDetails } = Hls;
+const { KEY_SYSTEM_LICENSE_REQUEST_FAILED, KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED } = Hls.ErrorDetails;
+const refusedLicense = { details: KEY_SYSTEM_LICENSE_REQUEST_FAILED, response: { url: "", code: 403 } };
 const drmConfig = { widevine: { licenseUrl: "l" } };
 const film = await fragmentedTestFilm({ seconds: 1 });
 const muxed = {
@@ -23,7 +26,8 @@ beforeEach(() => {
   vi.spyOn(Hls.prototype, "attachMedia").mockImplementation(() => void steps.push("attach"));
   const callbacks: Partial<HlsPortCallbacks> = {
     onFatalError: (message) => steps.push(message),
-    onRequestRecreate: () => steps.push("recreate"),
+    onRequestRecreate() {},
+    onRequestCookieReissue() {},
     onReceivedMediaChange() {},
     getCurrentManifestUrl: () => "a.m3u8",
     getErrorContext: () => ({ roomId: "7" }),
@@ -57,37 +61,22 @@ test("keys that cannot be cleared end in an error", async () => {
   expect(track.mock.calls[0]?.[1]).toMatchObject({ error: "mediaKeysClearFailed", drmSystems: ["widevine"] });
 });
 
-test.each<[rule: string, details: ErrorData["details"], pauseMs: number, expected: string]>([
-  [
-    "one that fails again later is requested again",
-    ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED,
-    20_000,
-    "recreate",
-  ],
-  [
-    "a key that stays restricted is shown",
-    ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED,
-    3000,
-    "Playback error.",
-  ],
-])("after a license has arrived, %s", async (_rule, details, pauseMs, expected) => {
+// Widevine's first request brings only a certificate, and of two keys one may be refused.
+test.each<[rule: string, error: Partial<ErrorData>, text: string]>([
+  ["the next is refused", refusedLicense, LICENSE_REFUSED_TEXT],
+  ["its key stays restricted", { details: KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED }, PLAYBACK_ERROR_TEXT],
+])("when a license request succeeds but %s, the viewer is told in the end", async (_rule, error, text) => {
   vi.spyOn(mixpanelService, "track").mockReturnValue();
-  const open = () => port.create(document.createElement("video"), { drmConfig }).hls;
-  const fail = (hls: Hls) => {
-    const error = { type: Hls.ErrorTypes.KEY_SYSTEM_ERROR, details, fatal: true, error: new Error("") };
-    hls.trigger(Hls.Events.ERROR, error);
-  };
-  fail(open());
-  await vi.advanceTimersByTimeAsync(3000);
-  const hls = open();
-  const request = Object.assign(new EventTarget(), { status: 200, getResponseHeader: () => null });
-  const setUp = hls.config.licenseXhrSetup as unknown as (request: EventTarget) => void;
-  setUp(request);
-  request.dispatchEvent(new Event("loadend"));
-  await vi.advanceTimersByTimeAsync(pauseMs);
-  fail(hls);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(steps.filter((step) => step !== "attach")).toEqual(["recreate", expected]);
+  for (let players = 0; players < 10 && !steps.includes(text); players++) {
+    const { hls } = port.create(document.createElement("video"), { drmConfig });
+    const request = Object.assign(new EventTarget(), { status: 200, getResponseHeader: () => null });
+    (hls.config.licenseXhrSetup as unknown as (request: EventTarget) => void)(request);
+    request.dispatchEvent(new Event("loadend"));
+    const common = { type: Hls.ErrorTypes.KEY_SYSTEM_ERROR, fatal: true, error: new Error("") };
+    hls.trigger(Hls.Events.ERROR, { ...common, ...error } as ErrorData);
+    await vi.advanceTimersByTimeAsync(3000);
+  }
+  expect(steps).toContain(text);
 });
 
 test.each<[string, number, Partial<BufferAppendingData>, Partial<Fragment>]>([

@@ -100,7 +100,7 @@ export class HlsPort {
     const lifetime = new AbortController();
     const reporter = new PlaybackReporter(video, lifetime.signal);
     startDemuxer();
-    const hls = new Hls(buildConfig(options, (request) => watchLicense(request, reporter, this.ladder)));
+    const hls = new Hls(buildConfig(options, (request) => watchLicense(request, reporter)));
     const player = {
       hls,
       video,
@@ -335,12 +335,11 @@ function followMediaOffset(hls: Hls, video: HTMLVideoElement, isMeasured = false
   else setMediaOffset(video, null);
 }
 
-function watchLicense(request: XMLHttpRequest, reporter: PlaybackReporter, ladder: ErrorLadder): void {
+function watchLicense(request: XMLHttpRequest, reporter: PlaybackReporter): void {
   const startedAt = performance.now();
   // Taken now: a refusal ends the session before "loadend" fires.
   const { qos } = reporter;
   request.addEventListener("loadend", () => {
-    if (request.status === 200) ladder.noteLicense();
     noteLicenseResponse(qos, readLicenseResponse(request, performance.now() - startedAt));
   });
 }
