@@ -3,9 +3,14 @@ import Hls, { type FragLoadedData, type Level, type ManifestParsedData } from "h
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { apiClient } from "../api/client";
 import { resetPlaybackAuth } from "../api/playbackAuth";
+import { testRefusal } from "../api/testRefusal";
+import { connectWebSocket } from "../realtime/socket";
+import { testSocket } from "../realtime/testSocket";
 import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
 import { DAMClient, type DAMStreamData } from "./sync/damClient";
 import { getMediaOffset, setMediaOffset } from "./sync/timeMapping";
+
+vi.mock("socket.io-client", () => import("../realtime/testSocket"));
 
 let loaded: string[];
 const players: StreamPlayer[] = [];
@@ -173,6 +178,43 @@ test("a directly played file whose media cookie was replaced goes on with a new 
   video.dispatchEvent(new Event("error"));
   await switchTo("d");
   expect(await fail(), "a file that replaced a failing one").toEqual([1, true, null]);
+});
+
+test.each([
+  ["has given up", 5000],
+  ["is still being opened without a cookie", 50],
+])("a directly played film that %s when the event channel is back goes on", async (_state, outageMs) => {
+  onTestFinished(resetPlaybackAuth);
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(Math, "random").mockReturnValue(0);
+  let hasCookie = true;
+  vi.mocked(apiClient.post).mockImplementation(async () => {
+    if (!testSocket().connected) throw testRefusal(404);
+    hasCookie = true;
+    return { data: { expiresAt: Date.now() + 3_600_000, resourcePaths: ["/dam/*"] } } as never;
+  });
+  connectWebSocket("iris");
+  testSocket().open("first");
+  const { video, state } = mount(fileClient({ mode: "direct-playback" }));
+  const setError = (error: object | null) =>
+    Object.defineProperty(video, "error", { value: error, configurable: true });
+  const fail = () => {
+    setError({ code: 4 });
+    video.dispatchEvent(new Event("error"));
+  };
+  video.load = () => {
+    setError(null);
+    if (video.hasAttribute("src") && !hasCookie) setTimeout(fail, 100);
+  };
+  await pass();
+
+  testSocket().lose();
+  hasCookie = false;
+  fail();
+  await pass(outageMs);
+  testSocket().open("second");
+  await pass(2000);
+  expect([video.error, video.hasAttribute("src"), state.error]).toEqual([null, true, null]);
 });
 
 test("a re-creation that finds nothing buffered is tried once more, past the cache", async () => {

@@ -10,6 +10,7 @@ import { announceRoom, withCacheMarker, withViewerParams } from "../api/viewerPa
 import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
+import { onMissedEvents } from "../realtime/socket";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
 import { leavePlayback, leftPlaybackOf } from "./engine/leftPlayback";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
@@ -98,6 +99,7 @@ export class StreamPlayer {
   private cookieRenewedAt = Number.NEGATIVE_INFINITY;
   private slowStartTimer: ReturnType<typeof setTimeout> | undefined;
   private recreationRetryTimer: ReturnType<typeof setTimeout> | undefined;
+  private stopCatchingUp: (() => void) | undefined;
 
   constructor(
     private readonly client: DAMClient,
@@ -130,6 +132,7 @@ export class StreamPlayer {
     const { signal } = this.path;
     // Outlives the path, like the instance that goes on loading while the room's URLs are refreshed.
     video.addEventListener("loadeddata", this.onLoadedData);
+    this.stopCatchingUp ??= onMissedEvents(() => this.catchUp());
 
     const isDirect = data.mode === PlaybackMode.DIRECT;
     if (port.instance && !isNewSource && !isDirect) {
@@ -178,6 +181,8 @@ export class StreamPlayer {
       video.removeEventListener("loadeddata", this.onLoadedData);
     }
     this.source = undefined;
+    this.stopCatchingUp?.();
+    this.stopCatchingUp = undefined;
     this.closePath();
     this.port.destroy();
     this.cancelSlowStart();
@@ -186,8 +191,7 @@ export class StreamPlayer {
 
   /** The viewer pressed "Retry". */
   retry(): void {
-    clearPlaybackCookieBackoff(this.source?.url);
-    this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
+    this.forgetRefusals();
     this.restart();
   }
 
@@ -237,6 +241,21 @@ export class StreamPlayer {
         }, EMPTY_RECREATION_RETRY_MS);
       });
     }
+  }
+
+  /**
+   * Without the event channel a viewer gets no media cookie. hls.js goes on trying, but an element that loads its source
+   * itself has given up by the time the channel is back.
+   */
+  private catchUp(): void {
+    if (this.port.instance) return;
+    this.forgetRefusals();
+    if (this.source?.video.error) this.restart();
+  }
+
+  private forgetRefusals(): void {
+    clearPlaybackCookieBackoff(this.source?.url);
+    this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
   }
 
   private restart(): void {
