@@ -138,6 +138,14 @@ test("network errors are shown after 15 s without a fragment, and reported once;
   expect(fail(network(500), 10_000)).toBe(`${shown}, ${retry}`);
 });
 
+test("a growing film plays on while its playlist can't be refreshed, and fails only once nothing is left", () => {
+  const { video, fail } = player();
+  const away = network(503, Detail.LEVEL_LOAD_ERROR);
+  expect([1, 2, 3, 4].map(() => fail(away, 6000))).toEqual(Array(4).fill("start 15.7"));
+  video.readyState = 2;
+  expect(fail(away, 10_000)).toBe("stop, show Playback error., reload a.m3u8, start 15.7");
+});
+
 test("a forensic manifest is waited for, however long it takes to make", () => {
   const { video, fail } = player({ lowLatency: true, forensic: true });
   Object.assign(video, { readyState: 0, currentTime: 0 });

@@ -24,6 +24,12 @@ const LICENSE_SERIES_MS = 90_000;
 const ERROR_TRACKING_COOLDOWN_MS = 30_000;
 
 const { ErrorDetails, ErrorTypes } = Hls;
+const PLAYLIST_FAILURES: readonly ErrorData["details"][] = [
+  ErrorDetails.LEVEL_LOAD_ERROR,
+  ErrorDetails.LEVEL_LOAD_TIMEOUT,
+  ErrorDetails.AUDIO_TRACK_LOAD_ERROR,
+  ErrorDetails.AUDIO_TRACK_LOAD_TIMEOUT,
+];
 const NEVER = Number.NEGATIVE_INFINITY;
 
 export type PlaybackErrorType = "drm" | "codec" | "network" | "load";
@@ -181,9 +187,10 @@ export class ErrorLadder {
 
   private recoverFromNetworkError(
     { hls, video, lowLatency }: FailingPlayer,
-    { details, response }: ErrorData,
+    error: ErrorData,
     { reloadSource, isAwaited = false }: { reloadSource: boolean; isAwaited?: boolean },
   ): void {
+    const { details, response } = error;
     const now = performance.now();
     this.cancelRecovery();
     if (!this.networkWindow || now - this.networkWindow.lastErrorAt > NETWORK_ERROR_WINDOW_MS) {
@@ -191,7 +198,9 @@ export class ErrorLadder {
     }
     this.networkWindow.lastErrorAt = now;
     const hasPersisted = now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS;
-    const isShown = hasPersisted && !isAwaited;
+    const keepsBuffer = !lowLatency && video.readyState > ReadyState.NOTHING && isMissedRefresh(error);
+    const playsOn = keepsBuffer && video.readyState >= ReadyState.FUTURE_DATA;
+    const isShown = hasPersisted && !isAwaited && !playsOn;
     if (isShown) {
       console.error(
         `[DAMVideoPlayer] Network errors persisted for ${NETWORK_ERROR_WINDOW_MS} ms (${details}, code ${response?.code ?? "?"}) — giving up`,
@@ -205,7 +214,7 @@ export class ErrorLadder {
       // Reloading empties the element, and would return it to where this instance once started.
       const hasPosition = video.readyState > ReadyState.NOTHING || video.currentTime > 0;
       if (!lowLatency && hasPosition) hls.config.startPosition = video.currentTime;
-      if (reloadSource) hls.loadSource(url);
+      if (reloadSource && (isShown || !keepsBuffer)) hls.loadSource(url);
       hls.startLoad(hls.config.startPosition);
     };
     const isQuick = lowLatency && !hasPersisted;
@@ -253,6 +262,13 @@ export class ErrorLadder {
 const isRefusedLicense = ({ details, response }: ErrorData): boolean =>
   details === ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED &&
   (response?.code === 401 || response?.code === 403);
+
+/**
+ * The service was away when the playlist of a growing film was to be refreshed: what has loaded can still be shown. A
+ * refusal may come from an outdated URL, and needs the source.
+ */
+const isMissedRefresh = ({ details, response }: ErrorData): boolean =>
+  PLAYLIST_FAILURES.includes(details) && Math.floor((response?.code ?? 0) / 100) !== 4;
 
 function explain(error: ErrorData): string {
   switch (error.details) {
