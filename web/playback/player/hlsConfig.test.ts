@@ -5,10 +5,10 @@ import { bufferedConfig } from "./hlsConfig";
 
 const GROWING = `#EXTM3U
 #EXT-X-TARGETDURATION:2
-${[0, 1, 2].map((number) => `#EXTINF:2,\n${number}.m4s`).join("\n")}
+${Array.from({ length: 30 }, (_, number) => `#EXTINF:2,\n${number}.m4s`).join("\n")}
 `;
 
-test.each([0, 403])("a growing film asks again for a segment after status %i", async (status) => {
+test.each([0, 403, 503])("a growing film asks again for a segment after status %i", async (status) => {
   vi.useFakeTimers();
   const segments: string[] = [];
   vi.stubGlobal("fetch", async (url: string) => {
@@ -17,7 +17,7 @@ test.each([0, 403])("a growing film asks again for a segment after status %i", a
     if (status === 0) throw new TypeError("Failed to fetch");
     return new Response("", { status });
   });
-  const config = bufferedConfig({ backBufferLength: 30, startPosition: 0, isProtected: false });
+  const config = bufferedConfig({ backBufferLength: 30, startPosition: 0 });
   const hls = new Hls({ ...config, enableWorker: false, startFragPrefetch: true });
   hls.loadSource("https://show.example/stream.m3u8");
   await vi.advanceTimersByTimeAsync(2500);

@@ -78,12 +78,10 @@ export function lowLatencyConfig(forensic: boolean): Partial<HlsConfig> {
   };
 }
 
-export function bufferedConfig(options: {
-  backBufferLength: number;
-  startPosition: number;
-  isProtected: boolean;
-}): Partial<HlsConfig> {
-  const { backBufferLength, startPosition, isProtected } = options;
+export function bufferedConfig({
+  backBufferLength,
+  startPosition,
+}: Required<Pick<HlsConfig, "backBufferLength" | "startPosition">>): Partial<HlsConfig> {
   return {
     ...COMMON,
     lowLatencyMode: false,
@@ -92,7 +90,8 @@ export function bufferedConfig(options: {
     maxMaxBufferLength: 20,
     startPosition,
     fragLoadPolicy: SEGMENT_LOAD_POLICY,
-    // A protected playlist that is still growing starts from its beginning, not near its live edge.
-    ...(isProtected && { liveSyncDurationCount: 9999 }),
+    // In a playlist that still grows, hls.js forgets `startPosition` when the first segment fails. It would go on near
+    // the end, which is missing yet.
+    liveSyncDurationCount: 9999,
   };
 }

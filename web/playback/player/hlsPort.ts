@@ -313,7 +313,7 @@ function buildConfig(
   const { backBufferLength = 0, startPosition = 0, drmConfig, drmLicenseBinding = {} } = options;
   const base = options.lowLatency
     ? lowLatencyConfig(options.forensic ?? false)
-    : bufferedConfig({ backBufferLength, startPosition, isProtected: drmConfig !== undefined });
+    : bufferedConfig({ backBufferLength, startPosition });
   if (!drmConfig) return base;
   const keySystems =
     options.fairplayMse && drmConfig.fairplay

@@ -103,7 +103,7 @@ export class HlsPreviewPlayer {
   }
 
   private create(startPosition: number, backBufferLength: number): Hls {
-    const hls = new Hls(bufferedConfig({ startPosition, backBufferLength, isProtected: false }));
+    const hls = new Hls(bufferedConfig({ startPosition, backBufferLength }));
     this.hls = hls;
     this.adapter.attachHls(hls);
     reloadFilledGaps(hls, () => this.hls === hls);

@@ -23,9 +23,7 @@ export async function playStoredFile(
     video.src = url;
     return;
   }
-  const hls = new Hls(
-    bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS, isProtected: false }),
-  );
+  const hls = new Hls(bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS }));
   hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => storeDeclaredFrameRate(video, levels));
   hls.attachMedia(video);
   hls.loadSource(url);
