@@ -65,6 +65,14 @@ test("a player that is set up later takes over the whole start of its file", asy
   expect(requests).toEqual([]);
 });
 
+test("a prefetch that failed during an outage isn't taken over after it", async () => {
+  const base = "/dam/ada/away/hls/clear/";
+  respond = () => new Response("", { status: 503 });
+  await load(`${base}master.m3u8`);
+  respond = () => new Response("body");
+  expect((await load(`${base}init.mp4`)).outcomes).toEqual(["loaded"]);
+});
+
 test("a refused segment is requested once more past the cache", async () => {
   respond = () => new Response("", { status: 403 });
   expect((await load("/dam/a/segment_4.m4s")).outcomes).toEqual(["error 403"]);

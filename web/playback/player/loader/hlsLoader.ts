@@ -203,9 +203,13 @@ function prefetch(url: string): void {
   if (prefetches.has(url)) return;
   const controller = new AbortController();
   const response = request(url, PLAYLIST.test(url) ? "no-cache" : "default", controller.signal);
-  // The loader that takes the prefetch reports its failure.
-  response.catch(() => {});
-  prefetches.set(url, { response, controller, startedAt: performance.now() });
+  const held = { response, controller, startedAt: performance.now() };
+  prefetches.set(url, held);
+  // A loader that has taken it by then reports the failure; a later one sends its own request.
+  const forget = () => {
+    if (prefetches.get(url) === held) prefetches.delete(url);
+  };
+  response.then(({ ok }) => ok || forget(), forget);
 }
 
 const isExpired = ({ startedAt }: Prefetch) => performance.now() - startedAt > PREFETCH_LIFETIME_MS;
