@@ -153,6 +153,20 @@ test("an error page is no certificate", async () => {
   expect(seen).toMatchObject({ loads: 0, error: LICENSE_FAILED_TEXT });
 });
 
+test("on iOS, a film that is loaded again gets its key again", async () => {
+  const { seen, set, fire, needKey } = await safari({ device: "iPhone", licenses: ["200", "200", "200"] });
+  for (const number of [1, 2, 3]) {
+    needKey();
+    needKey();
+    await vi.advanceTimersByTimeAsync(10);
+    needKey();
+    expect(seen).toMatchObject({ licenseUrls: { length: number }, updates: number });
+    set({ error: { code: 3 } });
+    fire("error");
+    await vi.advanceTimersByTimeAsync(3000);
+  }
+});
+
 test("requests nothing more after its end, and leaves the element clean", async () => {
   const { video, seen, needKey, end } = await safari({ licenses: ["500", "200"] });
   needKey();

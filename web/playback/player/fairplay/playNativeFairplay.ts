@@ -275,6 +275,8 @@ class IosPath extends NativeFairplayPath {
 
   protected load(): void {
     const { video } = this;
+    // The element asks for a key again for each source that it loads.
+    this.budget.forgetLicensed();
     this.on("canplay", () => this.jumpToRoomPosition(), true);
     video.preload = "auto";
     video.src = this.url;
