@@ -84,10 +84,19 @@ async function play(harness: Harness): Promise<void> {
   await alone.host.isInMeeting();
   await alone.open();
   await Promise.all([unprotected.waitForEvent("close"), alone.switchProtection("DRM", true)]);
-  await alone.pickInWindow();
+  const reopened = await alone.pickInWindow();
   await alone.start();
   assert.equal((await locks()).map(({ body }) => (body as { drmEnabled: boolean }).drmEnabled).at(-1), true);
-  await leave(alone);
+  await alone.stop();
+  await untilFree();
+
+  harness.step("closing the window takes back the capture that waits there");
+  await reopened.getByRole("button", { name: "Select something to share" }).click();
+  const waiting = alone.panel.getByText("Preview is in the Quorvane window");
+  await waiting.waitFor();
+  await reopened.close({ runBeforeUnload: true });
+  await waiting.waitFor({ state: "hidden" });
+  await alone.page.context().close();
 
   harness.step("Zoom captures in its panel, and presents a video file");
   const zoom = await openSharingClient(harness, "zoom");

@@ -56,7 +56,13 @@ function DetachedWindow() {
   return null;
 }
 
-it("announces its capture to a meeting that was reloaded", () => {
+const reloadMeeting = () => testSocket().emit("meeting-alive", { meetingId: "m1" });
+const closeWindow = () => ["beforeunload", "pagehide"].map((name) => window.dispatchEvent(new Event(name)));
+
+it.each([
+  ["is announced to a meeting that was reloaded", reloadMeeting, "capture-ready", { restore: true }],
+  ["is taken back when the window is closed", closeWindow, "capture-released", {}],
+])("a capture that waits %s", (_rule, act, message, payload) => {
   connectWebSocket("iris");
   testSocket().open("a");
   sharedStore.set(screenshareCaptureAtom, {
@@ -67,9 +73,9 @@ it("announces its capture to a meeting that was reloaded", () => {
   const root = createRoot(document.createElement("div"));
   flushSync(() => root.render(createElement(DetachedWindow)));
   const announced = vi.fn();
-  testSocket().on("screenshare-capture-ready", announced);
-  testSocket().emit("meeting-alive", { meetingId: "m1" });
-  expect(announced).toHaveBeenCalledWith(expect.objectContaining({ restore: true }));
+  testSocket().on(`screenshare-${message}`, announced);
+  act();
+  expect(announced).toHaveBeenCalledWith(expect.objectContaining(payload));
   root.unmount();
   sharedStore.set(screenshareCaptureAtom, null);
   disconnectWebSocket();

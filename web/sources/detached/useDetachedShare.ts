@@ -119,8 +119,12 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       if (latest.current.isStreaming) postToWindows({ type: "stopped" });
       else if (latest.current.hasCapture) announceCaptureReleased(meetingId);
     };
-    window.addEventListener("pagehide", leave);
-    return () => window.removeEventListener("pagehide", leave);
+    const page = new AbortController();
+    const { signal } = page;
+    // By "pagehide" the socket has disconnected, and a meeting client hears nothing on the broadcast channel.
+    window.addEventListener("beforeunload", leave, { signal });
+    window.addEventListener("pagehide", leave, { signal });
+    return () => page.abort();
   }, [meetingId]);
 
   return {
