@@ -67,7 +67,7 @@ it.each([
   ["had waited before this page was reloaded", "ready", []],
   ["was picked after the release of the last one", "ready", ["pick", "release", "released"]],
   ["was released while its window was away", "ended", ["pick", "release"]],
-  ["has given way to a film since this page was reloaded", "ended", ["film"]],
+  ["comes upon a film that is chosen here", "left alone", ["film"]],
 ] as const)("after an outage, a capture that %s is %s", (_rule, outcome, steps) => {
   connectWebSocket("iris");
   testSocket().open("1");

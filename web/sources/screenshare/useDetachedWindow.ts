@@ -26,7 +26,6 @@ import {
   DETACHED_NOTICE,
   detachedMeetingIdAtom,
   isDetachedLiveAtom,
-  isDetachedReadyAtom,
   isDetachedReleasedAtom,
   isDetachedStartingAtom,
   setDetachedCapture,
@@ -115,16 +114,12 @@ function followDetachedWindow(meetingId: string): () => void {
 }
 
 /**
- * For a capture that the window had before an outage, or before this page was reloaded. It ends if it has been released
- * since, which the window can have missed, or if something else has been chosen.
+ * For a capture that the window had before an outage, or before this page was reloaded. It ends if this page has released
+ * it since, which the window can have missed. If something else is chosen here, it is left to the person's other devices.
  */
 function restoreCapture(label: string | null): void {
-  if (sharedStore.get(isDetachedReadyAtom) || sharedStore.get(isDetachedLiveAtom)) return;
-  if (sharedStore.get(isDetachedReleasedAtom) || sharedStore.get(isSomethingChosenAtom)) {
-    requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
-  } else {
-    setDetachedCapture({ label });
-  }
+  if (sharedStore.get(isDetachedReleasedAtom)) requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
+  else if (!sharedStore.get(isSomethingChosenAtom)) setDetachedCapture({ label });
 }
 
 /**
