@@ -21,7 +21,7 @@ it("closes the former window through the service too: Teams' frame shares no bro
   const closed = vi.fn();
   testSocket().on("close-popups", closed);
   sharedStore.set(detachedMeetingIdAtom, "m1");
-  launched.isOpen = true;
+  launched.state = "open";
   void launchBufferedShare({ x: 0, y: 0 });
   expect(closed).toHaveBeenCalledWith({ meetingId: "m1" });
 });
@@ -32,7 +32,7 @@ it("gives the window its sign-in code also when the service was away for a momen
   onTestFinished(() => void vi.unstubAllGlobals());
   vi.stubGlobal("navigator", { mediaDevices: {}, userAgent: "" });
   window.history.replaceState(null, "", "/google-meet/meeting/m1");
-  launched.isOpen = false;
+  launched.state = "closed";
   vi.spyOn(authApi, "generateAuthCode")
     .mockRejectedValueOnce(testRefusal(502))
     .mockResolvedValue({ code: "once" });

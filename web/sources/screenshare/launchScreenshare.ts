@@ -5,6 +5,7 @@ import { detectPlatform, getOperatingSystem, Platform } from "../../platform/pla
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
+import { getSocket } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -22,6 +23,7 @@ import {
 import { detachedMeetingIdAtom, isDetachedLiveAtom } from "../presenting/detachedPipeline";
 import { presentInstead } from "../presenting/presenting";
 import {
+  closeLaunchedWindow,
   focusOpenPopup,
   isSharingScreen,
   launched,
@@ -84,7 +86,7 @@ async function toggleBrowserBufferedShare(): Promise<void> {
 }
 
 function registerPopup(): void {
-  launched.isOpen = true;
+  launched.state = "open";
   registerLaunchedWindow();
 }
 
@@ -93,7 +95,7 @@ async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
     ({ code }) => code,
     () => null,
   );
-  launched.isOutdated = false;
+  launched.state = "open";
   return buildScreensharePopupUrl({
     platform,
     meetingId: sharedStore.get(detachedMeetingIdAtom),
@@ -104,7 +106,8 @@ async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
 }
 
 async function launchZoomScreenshare(): Promise<void> {
-  registerPopup();
+  // No window is open yet, and on most systems none will be.
+  getSocket()?.emit("register-popup", {});
   try {
     await captureHere();
   } catch (error) {
@@ -128,7 +131,7 @@ let capturesInMeet = false;
 const canCaptureHere = () => "getDisplayMedia" in navigator.mediaDevices && "RTCPeerConnection" in window;
 
 async function launchMeetScreenshare(at: ScreenPoint): Promise<void> {
-  if (!capturesInMeet && (isSharingScreen() || launched.isOpen) && focusOpenPopup()) return;
+  if (!capturesInMeet && (isSharingScreen() || launched.state === "open") && focusOpenPopup()) return;
   registerPopup();
   // Within the click: later the browser would block it.
   const blank = window.open("", SCREENSHARE_POPUP_NAME, SCREENSHARE_POPUP_FEATURES);
@@ -138,8 +141,7 @@ async function launchMeetScreenshare(at: ScreenPoint): Promise<void> {
     try {
       await captureHere();
       capturesInMeet = true;
-      blank?.close();
-      launched.handle = null;
+      closeLaunchedWindow();
       return;
     } catch (error) {
       console.info("[screenshare-meet] The page cannot capture, so a window does:", error);
@@ -157,7 +159,7 @@ let teamsReopening: symbol | null = null;
 
 async function launchTeamsScreenshare(at: ScreenPoint): Promise<void> {
   const launch = Symbol("launch");
-  if (isSharingScreen() || launched.isOpen) {
+  if (isSharingScreen() || launched.state === "open") {
     if (!(await makeRoomInTeams(launch))) return;
     // When the old window closes now, that says nothing about the new one.
     teamsWindow = null;
@@ -172,7 +174,7 @@ async function launchTeamsScreenshare(at: ScreenPoint): Promise<void> {
   await opened;
   if (teamsWindow !== opened) return;
   teamsWindow = null;
-  launched.isOpen = false;
+  launched.state = "closed";
 }
 
 /** Returns whether a new window may open. The desktop client on Windows can't bring the old one forward. */

@@ -7,16 +7,15 @@ import { isDetachedLiveAtom } from "../presenting/detachedPipeline";
 
 /** The detached window, as far as this page has opened one. */
 export const launched = {
-  isOpen: false,
+  /** "outdated": it may still be open, and would share as its URL says, but the protection has changed since. */
+  state: "closed" as "closed" | "open" | "outdated",
   /** Missing where the meeting client opened it. */
   handle: null as Window | null,
-  /** The protection has changed since the window's URL was built, which tells it how to share. */
-  isOutdated: false,
 };
 
 /** The service then tells the window when this page is gone, which it sees by the connection that registered. */
 export function registerLaunchedWindow(): void {
-  if (launched.isOpen) getSocket()?.emit("register-popup", {});
+  if (launched.state !== "closed") getSocket()?.emit("register-popup", {});
 }
 
 export function closeLaunchedWindow(): void {
@@ -25,8 +24,18 @@ export function closeLaunchedWindow(): void {
   } catch {
     // Out of reach: it closes by itself when it is told.
   }
-  launched.isOpen = false;
+  launched.state = "closed";
   launched.handle = null;
+}
+
+/** Closes the window after a change of protection. A live one closes by itself when its share ends. */
+export function retireLaunchedWindow(): void {
+  if (launched.handle) {
+    if (!sharedStore.get(isDetachedLiveAtom)) closeLaunchedWindow();
+  } else if (launched.state === "open") {
+    // Out of reach: it closes by itself when it is told, which it can't be without a connection.
+    launched.state = "outdated";
+  }
 }
 
 export const isSharingScreen = () =>
@@ -50,7 +59,7 @@ function focusHandle(): boolean {
     // It shows another site now.
   }
   launched.handle = null;
-  launched.isOpen = false;
+  launched.state = "closed";
   return false;
 }
 

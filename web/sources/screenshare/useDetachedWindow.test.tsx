@@ -51,7 +51,7 @@ it("registers its window with each connection, by which the service sees that th
   flushSync(() => root.render(<Meeting />));
   testSocket().open("1");
   expect(registered).not.toHaveBeenCalled();
-  launched.isOpen = true;
+  launched.state = "open";
   testSocket().open("2");
   expect(registered).toHaveBeenCalledOnce();
   root.unmount();
@@ -105,7 +105,7 @@ it("tells windows that were away of the protection switched on meanwhile, and le
   announce("known-1");
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
   applyFeatureDefaults(undefined);
-  launched.isOpen = true;
+  launched.state = "open";
   sharedStore.set(drmChoiceAtom, true);
   setDetachedCapture(null);
   told.mockClear();
@@ -114,10 +114,28 @@ it("tells windows that were away of the protection switched on meanwhile, and le
   announce("opening-1");
   expect(told).toHaveBeenCalledTimes(2);
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(false);
-  launched.isOutdated = false;
+  launched.state = "open";
   announce("next-1");
   expect(told).toHaveBeenCalledTimes(2);
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
   root.unmount();
   disconnectWebSocket();
+});
+
+it("lets another page's window share after a change of protection has closed its own", () => {
+  connectWebSocket("iris");
+  testSocket().open("1");
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(<Meeting />));
+  applyFeatureDefaults(undefined);
+  sharedStore.set(drmChoiceAtom, false);
+  const close = vi.fn();
+  Object.assign(launched, { state: "open", handle: { close } });
+  sharedStore.set(drmChoiceAtom, true);
+  expect(close).toHaveBeenCalledOnce();
+  testSocket().emit("screenshare-capture-ready", { id: "elsewhere-1", meetingId: "m1" });
+  expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
+  root.unmount();
+  disconnectWebSocket();
+  setDetachedCapture(null);
 });

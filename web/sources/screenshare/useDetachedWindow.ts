@@ -31,7 +31,7 @@ import {
   setDetachedCapture,
 } from "../presenting/detachedPipeline";
 import { isSomethingChosenAtom, presentInstead } from "../presenting/presenting";
-import { closeLaunchedWindow, launched, registerLaunchedWindow } from "./launchedWindow";
+import { launched, registerLaunchedWindow, retireLaunchedWindow } from "./launchedWindow";
 
 /** Null until the workspace's rules are known: the first ones are no change. */
 const protectionAtom = atom((get) =>
@@ -100,7 +100,7 @@ function followDetachedWindow(meetingId: string): () => void {
     }),
     followProtection(() => {
       openedWindows.noteChange();
-      if (!sharedStore.get(isDetachedLiveAtom)) closeLaunchedWindow();
+      retireLaunchedWindow();
       // Also to a window that was opened before this page was reloaded, and to one that has yet to end its share.
       announceProtectionChanged(meetingId);
     }),
@@ -132,13 +132,12 @@ function watchProtection() {
   return {
     isOutdated(messageId: string): boolean {
       const [sender = ""] = messageId.split("-");
-      const isOutdated = outdated.get(sender) ?? launched.isOutdated;
+      const isOutdated = outdated.get(sender) ?? launched.state === "outdated";
       outdated.set(sender, isOutdated);
       return isOutdated;
     },
     noteChange(): void {
       for (const sender of outdated.keys()) outdated.set(sender, true);
-      launched.isOutdated ||= launched.isOpen;
     },
   };
 }
