@@ -21,10 +21,14 @@ async function openPage(remembered: string, shown: string) {
   apiClient.adapter = async (request) => {
     const slug = request.path.split("/")[2];
     if (slug) organizationOf[slug] = request.headers["x-organization-id"];
-    const typeOf = (one: string) => (one === "me" ? "personal" : "org");
+    // "acme-films" is "acme" after a rename.
+    const workspace = (one: string) =>
+      one === "me"
+        ? { slug: one, type: "personal" }
+        : { slug: one, type: "org", organization: { id: `org_${one.split("-")[0]}` } };
     const data = slug
-      ? { slug, type: typeOf(slug), organization: { id: `org_${slug}` } }
-      : slugs.map((one) => ({ slug: one, type: typeOf(one), status: "active", canPublish: true }));
+      ? workspace(slug)
+      : slugs.map((one) => ({ ...workspace(one), status: "active", canPublish: true }));
     return { status: 200, headers: {}, data, request };
   };
   authActions.setUser({ id: "ada", email: "ada@example.com" });
@@ -50,6 +54,16 @@ it("asks for the next workspace in its own name when the user has lost the one b
   await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
   await vi.waitFor(() => expect(page.textContent).toBe("bolt"));
   expect(organizationOf).toEqual({ acme: undefined, bolt: undefined });
+});
+
+it("stays in a workspace whose URL an admin changes, and remembers the new one", async () => {
+  const page = await openPage("acme", "acme");
+  slugs = ["me", "acme-films", "bolt"];
+  await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
+  await vi.waitFor(() => expect(page.textContent).toBe("acme-films"));
+  expect(organizationOf).not.toHaveProperty("me");
+  expect(localStorage.getItem("lastWorkspace")).toBe("acme-films");
+  expect(localStorage.getItem("lastWorkspace:user:ada")).toBe("acme-films");
 });
 
 it("stays in the workspace used last when a link names one that isn't the user's", async () => {

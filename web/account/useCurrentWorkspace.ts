@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
+import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { currentUserIdAtom, userAtom } from "../stores/identityState";
+import { isSameWorkspaceAtom } from "../stores/renamedWorkspaces";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   currentOrganizationIdAtom,
@@ -28,6 +30,16 @@ export function useWorkspaceSlug() {
   return { slug: useAtomValue(storedWorkspaceSlugAtom), setSlug: setWorkspaceSlug };
 }
 
+/** Returns a function that turns a stored slug into the listed one: an admin may have changed it since. */
+export function useListedSlug(workspaces: readonly WorkspaceListEntry[] | undefined) {
+  const isSame = useAtomValue(isSameWorkspaceAtom);
+  return useCallback(
+    (stored: string | null) =>
+      workspaces?.find(({ slug }) => stored !== null && isSame(slug, stored))?.slug ?? stored,
+    [workspaces, isSame],
+  );
+}
+
 /**
  * Workspaces that the service listed and then refused. Without them an owner whose organisation is refused
  * would resolve to it again and again. A new list gives each another chance.
@@ -36,8 +48,10 @@ const refusedAtom = atom<{ listedAt: number; slugs: readonly string[] }>({ liste
 
 /** At least one mounted component must use this for the page's requests to follow the choice. */
 export function useCurrentWorkspace(enabled = true) {
-  const { slug: remembered, setSlug } = useWorkspaceSlug();
+  const { slug: stored, setSlug } = useWorkspaceSlug();
   const { data: workspaces, dataUpdatedAt: listedAt, isLoading: isListLoading } = useWorkspaces(enabled);
+  const listedSlugOf = useListedSlug(workspaces);
+  const remembered = listedSlugOf(stored);
   const refused = useAtomValue(refusedAtom);
   const userId = useAtomValue(userAtom)?.id;
   const isSomebodyHere = useAtomValue(currentUserIdAtom) !== null;
@@ -50,9 +64,13 @@ export function useCurrentWorkspace(enabled = true) {
     [workspaces, listedAt, refused],
   );
   const slug = useMemo(
-    () => resolveWorkspaceSlug(remembered, usable, userId ? readUserWorkspace(userId) : null),
-    [remembered, usable, userId],
+    () => resolveWorkspaceSlug(remembered, usable, listedSlugOf(userId ? readUserWorkspace(userId) : null)),
+    [remembered, usable, userId, listedSlugOf],
   );
+
+  useEffect(() => {
+    if (remembered !== null && remembered !== stored) setSlug(remembered);
+  }, [remembered, stored, setSlug]);
 
   useEffect(() => {
     if (remembered === null && userId && usable?.length) setSlug(slug);

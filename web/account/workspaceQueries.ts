@@ -5,6 +5,7 @@ import type { NewInvitation, NewWorkspace, UsageRange, WorkspaceSettingsChange }
 import { workspacesApi } from "../api/workspacesApi";
 import { settleConcurrently } from "../lib/settleConcurrently";
 import { askAgainMs } from "../stores/queryClient";
+import { rememberOrganizations } from "../stores/renamedWorkspaces";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 
 /** Callers that mount within the fresh time share one request; later ones, or after a change, ask anew. */
@@ -33,10 +34,16 @@ const ruleQuery = (slug: Slug, retries = RULE_RETRIES) => ({
 /** The part of the cache that holds everything of one workspace. */
 export const workspaceKey = (slug: Slug) => ["organization", slug] as const;
 
+async function listWorkspaces() {
+  const list = await workspacesApi.listWorkspaces();
+  rememberOrganizations(list);
+  return list;
+}
+
 export function useWorkspaces(enabled = true) {
   return useQuery({
     queryKey: ["workspaces"],
-    queryFn: workspacesApi.listWorkspaces,
+    queryFn: listWorkspaces,
     enabled,
     ...ruleQuery(null),
     ...WORKSPACE_QUERY_TIMES,
