@@ -15,6 +15,27 @@ test("keeps a choice made while the workspaces can't be loaded, for the remember
   expect(sharedStore.get(afterReload.stored)).toBeNull();
 });
 
+test("a choice follows its workspace to a new URL and back, also over a reload", async () => {
+  const load = async (slug: string) => {
+    vi.resetModules();
+    const { rememberOrganizations } = await import("../stores/renamedWorkspaces");
+    const workspaces = await import("../stores/workspaceState");
+    const { workspaceChoiceStorage: open } = await import("./choiceStore");
+    rememberOrganizations([{ slug, organization: { id: "org_1" } }]);
+    sharedStore.set(workspaces.currentWorkspaceSlugAtom, slug);
+    const choice = open("drm-after-rename", "former-drm-flag");
+    return { read: () => sharedStore.get(choice.stored), ...choice };
+  };
+  (await load("northlight")).persist(true);
+  const renamed = await load("northlight-films");
+  expect(renamed.read()).toBe(true);
+  renamed.persist(false);
+  const back = await load("northlight");
+  expect(back.read()).toBe(false);
+  (await load("aurora")).forgetOff();
+  expect((await load("northlight")).read()).toBeNull();
+});
+
 test("the next person at this browser presents unprotected only by their own choice", () => {
   const open = () => workspaceChoiceStorage("drm-by-workspace", "former-drm-flag");
   const choice = open();

@@ -1,5 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
 import { onNextUser } from "../stores/formerUser";
+import { isSameWorkspaceAtom } from "../stores/renamedWorkspaces";
 import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
@@ -37,6 +38,13 @@ const NO_WORKSPACE = "";
 /** The remembered workspace counts until the list has loaded, which may never happen. */
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
+/** Replaces also what was chosen under a former slug of the workspace. */
+function withChoice(map: ChoiceMap, slug: string, choice: boolean): ChoiceMap {
+  const isSame = sharedStore.get(isSameWorkspaceAtom);
+  const others = Object.entries(map).filter(([other]) => !isSame(other, slug));
+  return { ...Object.fromEntries(others), [slug]: choice };
+}
+
 const offChoiceCleaners = new Set<() => void>();
 provideSignOutCleaner("protectionChoices", () => {
   for (const clean of offChoiceCleaners) clean();
@@ -67,11 +75,13 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
     (get): Choice => {
       const slug = get(slugAtom);
       const map = get(choices);
-      return (Object.hasOwn(map, slug) ? map[slug] : undefined) ?? legacyChoice;
+      const isSame = get(isSameWorkspaceAtom);
+      const key = Object.hasOwn(map, slug) ? slug : Object.keys(map).find((other) => isSame(other, slug));
+      return (key === undefined ? undefined : map[key]) ?? legacyChoice;
     },
     (get, set, choice: boolean) => {
       chosenHere.add(get(slugAtom));
-      set(choices, { ...get(choices), [get(slugAtom)]: choice });
+      set(choices, withChoice(get(choices), get(slugAtom), choice));
     },
   );
 
@@ -83,11 +93,12 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       if (!slug) return;
       chosenHere.delete(slug);
       // Read anew: another tab may have chosen for another workspace meanwhile.
-      browserStorage.write(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
+      browserStorage.write(key, JSON.stringify(withChoice(readChoiceMap(key), slug, choice)));
     },
     forgetOff() {
       const current = sharedStore.get(slugAtom);
-      forgetOffChoices((slug) => slug === current);
+      const isSame = sharedStore.get(isSameWorkspaceAtom);
+      forgetOffChoices((slug) => isSame(slug, current));
     },
   };
 }
