@@ -118,7 +118,7 @@ async function sendOnce(
       ...headers,
       ...sessionBearerHeaders(),
       ...clientHeaders(),
-      ...organizationHeader(),
+      ...(!options.isPersonal && organizationHeader()),
     },
   };
   epochOfRequest.set(request, sessionBearerEpoch());

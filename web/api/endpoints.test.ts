@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { sharedStore } from "../stores/sharedStore";
+import { currentOrganizationIdAtom } from "../stores/workspaceState";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
 import { damApi } from "./damApi";
@@ -139,6 +141,18 @@ test("an upload completes at a service that does not know the media fields", asy
   const upload = { assetId: "a", totalSegments: 3, duration: 9, fileName: "a.mp4", fileSize: 5 };
   await damApi.completeHLSUpload({ ...upload, sourceMedia: { sourceFps: 25, videoTranscoded: true } });
   expect(requests.map(bodyOf)).toEqual([{ ...upload, sourceFps: 25, videoTranscoded: true }, upload]);
+});
+
+test("a presenter who was removed from the workspace still ends what they present", async () => {
+  sharedStore.set(currentOrganizationIdAtom, "org_acme");
+  onTestFinished(() => sharedStore.set(currentOrganizationIdAtom, null));
+  answers = [{ status: 403, data: { code: "not_org_member" } }];
+  await meetingApi.releasePublisherSeat(false, "socket", "7");
+  expect(requests.map(({ headers }) => headers["x-organization-id"])).toEqual(["org_acme", undefined]);
+  expect(bodyOf(requests[1])).toEqual({ socketId: "socket", expectedRoomId: "7" });
+
+  answers = [{ status: 403, data: { code: "not_seat_holder" } }];
+  await expect(meetingApi.releasePublisherSeat()).rejects.toThrow("refused");
 });
 
 test("asks for the accelerated route once, and does without it after a failure", async () => {

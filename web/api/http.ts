@@ -18,6 +18,8 @@ export interface ApiRequest {
   keepalive?: boolean;
   /** Its caller sends it again while the service is away, and says itself when that doesn't help. */
   isRepeated?: boolean;
+  /** Not in the name of the workspace in use. */
+  isPersonal?: boolean;
 }
 
 export interface ApiResponse {

@@ -1,6 +1,7 @@
 import type { DamType, StreamMode } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
-import { apiClient } from "./client";
+import { apiClient, type RequestOptions } from "./client";
+import { apiErrorCode } from "./errors";
 import { getJson, postJson } from "./jsonRequests";
 import { given, listOf, type Reader, record } from "./readJson";
 
@@ -134,10 +135,20 @@ const readParticipants = record<MeetingParticipants>({
   awaiting: pageOf(record<AwaitingParticipant>({ participantUUID: given, screenName: given })),
 });
 
+/** Whoever was just removed from the workspace in use must still be able to end what they present. */
+async function postAsPresenter(path: string, body: unknown, options: RequestOptions): Promise<void> {
+  try {
+    await apiClient.post(path, body, options);
+  } catch (error) {
+    if (apiErrorCode(error) !== "not_org_member") throw error;
+    await apiClient.post(path, body, { ...options, isPersonal: true });
+  }
+}
+
 export const meetingApi = {
   /** Sign-out forgets the bearer first and hands it over here, so that the service knows who leaves. */
   async disconnect(roomId?: string | null, credentials?: Record<string, string>): Promise<void> {
-    await apiClient.post("/meeting/disconnect", roomId ? { roomId } : {}, { headers: credentials });
+    await postAsPresenter("/meeting/disconnect", roomId ? { roomId } : {}, { headers: credentials });
   },
 
   async lockPublisherSeat(lock: PublisherSeatLock): Promise<PublisherSeat> {
@@ -158,7 +169,7 @@ export const meetingApi = {
       socketId || expectedRoomId
         ? { ...(socketId && { socketId }), ...(expectedRoomId && { expectedRoomId }) }
         : undefined;
-    await apiClient.post("/meeting/release-publisher-seat", body, {
+    await postAsPresenter("/meeting/release-publisher-seat", body, {
       keepalive: keepAlive,
       isRepeated: true,
     });
