@@ -59,8 +59,9 @@ class SystemAgent extends https.Agent {
     const proxy = proxyTo(target.host ?? "");
     if (!proxy) return tls.connect(options);
     openTunnel(target, proxy, (error, socket) => {
-      if (socket) done(null, tls.connect({ ...options, socket }));
-      else done(error);
+      if (!socket) return done(error);
+      // Not before the handshake: Node 26 refuses a connection on which the server's reply is already waiting.
+      const secured = tls.connect({ ...options, socket }, () => done(null, secured)).on("error", done);
     });
     return undefined;
   }) as never;
