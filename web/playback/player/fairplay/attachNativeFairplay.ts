@@ -27,11 +27,13 @@ export function createLicenseBudget(limit = 2) {
     },
     succeeded: (key: string) => void licensed.add(key),
     isLicensed: (key: string) => licensed.has(key),
-    /** For when the element's media keys were replaced. */
+    /** For when the element will ask for its keys again. */
     forgetLicensed(): void {
       for (const key of licensed) attempts.delete(key);
       licensed.clear();
     },
+    /** For an attempt that was interrupted. */
+    forget: (key: string) => void attempts.delete(key),
     markRefused(): void {
       refused = true;
     },
@@ -61,8 +63,10 @@ export interface NativeFairplayOptions {
 
 /** Handles the element's legacy WebKit key requests with licenses from the service's proxy. */
 export function attachNativeFairplay(video: WebKitVideoElement, options: NativeFairplayOptions): void {
-  const { certificate, budget, signal } = options;
+  const { certificate, budget } = options;
   const inProgress = new Set<string>();
+  const source = new AbortController();
+  const signal = AbortSignal.any([options.signal, source.signal]);
 
   /** Returns how the exchange ended; rejects when the signal aborts. */
   async function exchange(session: WebKitKeySession, key: string, url: string, challenge: BufferSource) {
@@ -118,7 +122,16 @@ export function attachNativeFairplay(video: WebKitVideoElement, options: NativeF
     session.addEventListener("webkitkeymessage", onMessage, { signal });
   }
 
+  /** Safari asks for the keys of each source that it loads, also when it has had them before. */
+  function onLoadStart(): void {
+    source.abort();
+    budget.forgetLicensed();
+    for (const key of inProgress) budget.forget(key);
+    attachNativeFairplay(video, options);
+  }
+
   video.addEventListener("webkitneedkey", onNeedKey, { signal });
+  video.addEventListener("loadstart", onLoadStart, { signal });
 }
 
 /** Resolves with status 0 when the network fails; rejects only when the signal aborts. */

@@ -76,7 +76,11 @@ async function safari({
     load: () => {},
     webkitSetMediaKeys: (webkitKeys: unknown) => set({ webkitKeys }),
   });
-  Object.defineProperty(video, "src", { set: () => seen.loads++ });
+  const load = () => {
+    seen.loads++;
+    queueMicrotask(() => video.dispatchEvent(new Event("loadstart")));
+  };
+  Object.defineProperty(video, "src", { set: load });
 
   const path = new AbortController();
   const client = new DAMClient({ roomId: "7" });
@@ -153,8 +157,8 @@ test("an error page is no certificate", async () => {
   expect(seen).toMatchObject({ loads: 0, error: LICENSE_FAILED_TEXT });
 });
 
-test("on iOS, a film that is loaded again gets its key again", async () => {
-  const { seen, set, fire, needKey } = await safari({ device: "iPhone", licenses: ["200", "200", "200"] });
+test.each(["iPhone", "Macintosh"])("on %s, a reloaded film gets its key again", async (device) => {
+  const { seen, set, fire, needKey } = await safari({ device, licenses: ["200", "200", "200"] });
   for (const number of [1, 2, 3]) {
     needKey();
     needKey();
@@ -165,6 +169,19 @@ test("on iOS, a film that is loaded again gets its key again", async () => {
     fire("error");
     await vi.advanceTimersByTimeAsync(3000);
   }
+});
+
+test("a license request that a reload interrupts neither holds up nor fails the next", async () => {
+  const { video, seen, needKey } = await safari({ licenses: ["500", "500", "500", "200"] });
+  for (const number of [1, 2, 3, 4]) {
+    video.src = "/a.m3u8";
+    await vi.advanceTimersByTimeAsync(10);
+    needKey();
+    await vi.advanceTimersByTimeAsync(10);
+    expect(seen.licenseUrls).toHaveLength(number);
+  }
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(seen).toMatchObject({ licenseUrls: { length: 4 }, updates: 1, error: "" });
 });
 
 test("requests nothing more after its end, and leaves the element clean", async () => {

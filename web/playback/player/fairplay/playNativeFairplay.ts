@@ -182,7 +182,6 @@ abstract class NativeFairplayPath {
     this.scheduleReload(hasNoSource ? MAX_RELOADS_WITHOUT_DATA : MAX_RELOADS, async (attempt) => {
       if (code === MEDIA_ERR_DECODE && attempt === MAX_RELOADS) {
         video.webkitSetMediaKeys(createWebKitMediaKeys());
-        this.budget.forgetLicensed();
       }
       await ensurePlaybackCookie({ targetUrl: url, force: true });
       if (!signal.aborted) load();
@@ -275,8 +274,6 @@ class IosPath extends NativeFairplayPath {
 
   protected load(): void {
     const { video } = this;
-    // The element asks for a key again for each source that it loads.
-    this.budget.forgetLicensed();
     this.on("canplay", () => this.jumpToRoomPosition(), true);
     video.preload = "auto";
     video.src = this.url;
