@@ -19,7 +19,7 @@ const END_OF_STREAM_PROBE_MS = 4000;
 /** A media error within this time of the previous one climbs to the next rung. */
 const MEDIA_ERROR_SERIES_MS = 3000;
 const RECREATE_COOLDOWN_MS = 15_000;
-/** Longer than a proxy waits for a license server that doesn't respond. */
+/** Longer than a license request and its repeat take to time out. */
 const LICENSE_SERIES_MS = 90_000;
 const ERROR_TRACKING_COOLDOWN_MS = 30_000;
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fragmentedTestFilm } from "../../../local/media/testFilm";
 import { mixpanelService } from "../../analytics/service";
 import { getMediaOffset } from "../sync/timeMapping";
-import { LICENSE_REFUSED_TEXT } from "./drm/license";
+import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./drm/license";
 import { PLAYBACK_ERROR_TEXT } from "./errorLadder";
 import { HlsPort, type HlsPortCallbacks } from "./hlsPort";
 
@@ -61,6 +61,11 @@ test("keys that cannot be cleared end in an error", async () => {
   expect(track.mock.calls[0]?.[1]).toMatchObject({ error: "mediaKeysClearFailed", drmSystems: ["widevine"] });
 });
 
+function failKey(hls: Hls, error: Partial<ErrorData>) {
+  const common = { type: Hls.ErrorTypes.KEY_SYSTEM_ERROR, fatal: true, error: new Error("") };
+  hls.trigger(Hls.Events.ERROR, { ...common, ...error } as ErrorData);
+}
+
 // Widevine's first request brings only a certificate, and of two keys one may be refused.
 test.each<[rule: string, error: Partial<ErrorData>, text: string]>([
   ["the next is refused", refusedLicense, LICENSE_REFUSED_TEXT],
@@ -72,11 +77,26 @@ test.each<[rule: string, error: Partial<ErrorData>, text: string]>([
     const request = Object.assign(new EventTarget(), { status: 200, getResponseHeader: () => null });
     (hls.config.licenseXhrSetup as unknown as (request: EventTarget) => void)(request);
     request.dispatchEvent(new Event("loadend"));
-    const common = { type: Hls.ErrorTypes.KEY_SYSTEM_ERROR, fatal: true, error: new Error("") };
-    hls.trigger(Hls.Events.ERROR, { ...common, ...error } as ErrorData);
+    failKey(hls, error);
     await vi.advanceTimersByTimeAsync(3000);
   }
   expect(steps).toContain(text);
+});
+
+test("a license server that doesn't respond is told to the viewer, too", async () => {
+  vi.spyOn(mixpanelService, "track").mockReturnValue();
+  const proxyTimeoutMs = 120_000;
+  for (let players = 0; players < 3 && !steps.includes(LICENSE_FAILED_TEXT); players++) {
+    const { hls } = port.create(document.createElement("video"), { drmConfig });
+    // hls.js repeats the request once.
+    for (const request of [new XMLHttpRequest(), new XMLHttpRequest()]) {
+      (hls.config.licenseXhrSetup as unknown as (request: XMLHttpRequest) => void)(request);
+      await vi.advanceTimersByTimeAsync(request.timeout || proxyTimeoutMs);
+    }
+    failKey(hls, { details: KEY_SYSTEM_LICENSE_REQUEST_FAILED });
+    await vi.advanceTimersByTimeAsync(3000);
+  }
+  expect(steps).toContain(LICENSE_FAILED_TEXT);
 });
 
 test.each<[string, number, Partial<BufferAppendingData>, Partial<Fragment>]>([

@@ -325,6 +325,8 @@ function buildConfig(
     keyLoadPolicy: LICENSE_LOAD_POLICY,
     licenseXhrSetup(request, ...rest) {
       onLicenseRequest(request);
+      // hls.js applies its load policy's time limits to everything but licenses.
+      request.timeout = LICENSE_LOAD_POLICY.default.maxLoadTimeMs;
       return keySystems.licenseXhrSetup?.call(this, request, ...rest);
     },
   };
