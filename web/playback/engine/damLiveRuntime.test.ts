@@ -399,6 +399,32 @@ describe("a file that is still being uploaded", () => {
     sharedStore.set(heldRoomAtom, null);
   });
 
+  test.each<[string, (joined: Joined) => unknown]>([
+    [
+      "the reply to its command is lost",
+      ({ socket, room }) => room.run(socket.bodies("seek")[0] as PlaybackRecordCommand),
+    ],
+    [
+      "the presenter comes back to the page",
+      async ({ room }) => {
+        await room.accept();
+        await wait(5000);
+        document.dispatchEvent(new Event("visibilitychange"));
+      },
+    ],
+  ])("the segmenter goes on with its seek when %s", async (_name, disturb) => {
+    const progressiveSeek = vi.fn(() => new Promise<never>(() => {}));
+    const joined = await joinRoom({
+      live: true,
+      record: { ...growing.record, state: "playing" },
+      options: { progressiveSeek },
+    });
+    joined.controller.seek(40);
+    await disturb(joined);
+    await wait(20_000);
+    expect(progressiveSeek.mock.calls).toEqual([[40.02]]);
+  });
+
   test("a viewer waits for the uploader's report", async () => {
     const { room, video, recreateHls } = await joinRoom(growing);
     video.ranges = [[0, 20]];

@@ -151,6 +151,12 @@ export class RecordEchoFeed {
     );
     // At the duration itself there is no frame, and an element sent there reports that it has ended.
     if (isAtRest(record)) echo.videoTime = clampBeforeEnd(echo.videoTime, record.duration, frameDuration);
+    // The segmenter still works on this very seek, however far the room has played on since.
+    const isSegmenting =
+      seek.kind === "progressive" &&
+      this.deps.hasSegmenter() &&
+      Math.abs(record.anchorPos - seek.target) <= SAME_SEEK_SECONDS;
+    if (isSegmenting) echo.videoTime = seek.target;
     const isProgressiveSeek = echo.action === "seek" && mode.pipe === "dam-s3-progressive";
     engine.dispatch({ t: "echo", ...echo, ...(isProgressiveSeek && this.locate(record, echo.videoTime)) });
   }
