@@ -68,7 +68,7 @@ async function sweep(folder: string): Promise<string[]> {
  */
 export async function runApart(
   args: string[],
-  { limitMs, isShown = false }: { limitMs: number; isShown?: boolean },
+  { limitMs, isShown = false, env }: { limitMs: number; isShown?: boolean; env?: NodeJS.ProcessEnv },
 ): Promise<Outcome> {
   if (isEnding) return { passed: false, exitCode: null, hitLimit: false, seconds: 0, output: "" };
   const startedAt = Date.now();
@@ -77,7 +77,7 @@ export async function runApart(
     cwd: projectRoot,
     detached: true,
     stdio: ["ignore", isShown ? "inherit" : "pipe", isShown ? "inherit" : "pipe"],
-    env: { ...environment, TMPDIR: folder },
+    env: { ...environment, ...env, TMPDIR: folder },
   });
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {

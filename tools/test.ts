@@ -3,6 +3,7 @@ import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { buildEngine } from "../local/build/buildEngine";
 import { buildForHost } from "../local/build/buildForHost";
+import { handOver } from "../local/build/handedOver";
 import { buildScenarioPages, buildWeb, projectRoot } from "../local/build/webBuild";
 import { bundleScenarios } from "./bundleScenarios";
 import { endAll, type Outcome, runApart } from "./runApart";
@@ -39,12 +40,23 @@ function tell(title: string, { passed, seconds, output }: Outcome, remark = ""):
   console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
 }
 
-/** Returns the script that plays scenarios, unless something can't be built. */
-async function buildAll(): Promise<string | undefined> {
+interface Player {
+  /** Takes the name of a scenario. */
+  script: string;
+  env: NodeJS.ProcessEnv;
+}
+
+/** Builds what plays the scenarios and what they play on, unless something can't be built. */
+async function buildAll(): Promise<Player | undefined> {
   try {
-    const pages = [buildWeb(), buildScenarioPages(), buildEngine(), buildForHost()];
-    const [player] = await Promise.all([bundleScenarios(), ...pages]);
-    return player;
+    const [script, web, scenarios, engine, desktop] = await Promise.all([
+      bundleScenarios(),
+      buildWeb(),
+      buildScenarioPages(),
+      buildEngine(),
+      buildForHost(),
+    ]);
+    return { script, env: handOver({ web, scenarios, engine, desktop }) };
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);
     return undefined;
@@ -67,14 +79,15 @@ async function runUnits(): Promise<boolean> {
  * out of time is played once more, alone; one that saw something wrong is not.
  */
 async function playAll(
-  player: string,
+  player: Player,
   names: string[],
   units: Job,
 ): Promise<{ failed: string[]; retried: string[] }> {
   const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
   const outcomes = new Map<string, Outcome>();
   const play = async (name: string, remark = "") => {
-    const outcome = await runApart(["--enable-source-maps", player, name], { limitMs: SCENARIO_LIMIT_MS });
+    const args = ["--enable-source-maps", player.script, name];
+    const outcome = await runApart(args, { limitMs: SCENARIO_LIMIT_MS, env: player.env });
     outcomes.set(name, outcome);
     tell(name, outcome, remark);
   };
@@ -117,7 +130,7 @@ const units: Job = {
   },
 };
 const names = await scenarioNames();
-const { failed, retried } = await playAll(player ?? "", player ? names : [], units);
+const { failed, retried } = await playAll(player ?? { script: "", env: {} }, player ? names : [], units);
 if (!player) failed.push(...names);
 
 console.log(`${((Date.now() - startedAt) / 60_000).toFixed(1)} minutes`);

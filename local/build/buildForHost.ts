@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { buildDesktop } from "./desktopBuild";
+import { handedOver } from "./handedOver";
 import { projectRoot } from "./webBuild";
 
 /** One folder for every way to start it here, so that each start finds the running application. */
@@ -16,7 +17,7 @@ export const hostModules = {
   electronForBridge: join(shellFolder, "bridge/electron.ts"),
 };
 
-let built: Promise<string> | undefined;
+let built = handedOver.desktop === undefined ? undefined : Promise.resolve(handedOver.desktop);
 
 /** Bundles the desktop application to run on Chromium, once for each process; returns the script to start. */
 export function buildForHost({ isAnew = false } = {}): Promise<string> {

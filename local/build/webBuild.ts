@@ -6,6 +6,7 @@ import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import type { InlineConfig, Plugin } from "vite";
 import { MEET_PROJECT_NUMBER } from "../hosts/hostProtocol";
+import { handedOver } from "./handedOver";
 
 export const projectRoot = join(import.meta.dirname, "../..");
 const buildsFolder = join(projectRoot, "build/pages");
@@ -130,8 +131,9 @@ const chunkModules: Plugin = {
 const CONFIGURATION = ["vite.config.ts", "tools/pageChunks.ts", "package-lock.json"];
 
 /** The application's pages, for the local service; returns the folder to serve. */
-export function buildWeb(): Promise<string> {
+export async function buildWeb(): Promise<string> {
   setDefaults(LOCAL_SETTINGS);
+  if (handedOver.web) return handedOver.web;
   return buildOnce("web", ["web", "src/shared"], CONFIGURATION, (outDir) => {
     console.log("Building the pages...");
     return build({
@@ -161,8 +163,9 @@ export async function buildRelease(): Promise<{ pages: string; sourceMaps: strin
 }
 
 /** The pages made for scenarios, built apart from the application; each folder with an index.html is one. */
-export function buildScenarioPages(): Promise<string> {
+export async function buildScenarioPages(): Promise<string> {
   setDefaults(LOCAL_SETTINGS);
+  if (handedOver.scenarios) return handedOver.scenarios;
   const pagesFolder = join(projectRoot, "scenarios/pages");
   return buildOnce("scenarios", ["scenarios/pages", "web", "src/shared"], CONFIGURATION, async (outDir) => {
     const names = existsSync(pagesFolder) ? await readdir(pagesFolder) : [];
