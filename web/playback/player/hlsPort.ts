@@ -8,7 +8,7 @@ import { setMediaOffset, storeDeclaredFrameRate } from "../sync/timeMapping";
 import { attachFairplayDiagnostics, fairplayMseConfig } from "./drm/fairplayMse";
 import { capPlayReadyRate, clearMediaKeys, keySystemConfig } from "./drm/keySystemConfig";
 import { configuredDrmSystems, keySystemOfKeyFormat } from "./drm/keySystems";
-import type { DrmLicenseBinding } from "./drm/license";
+import { type DrmLicenseBinding, LICENSE_TIMEOUT_MS } from "./drm/license";
 import {
   ErrorLadder,
   type ErrorLadderDeps,
@@ -326,7 +326,7 @@ function buildConfig(
     licenseXhrSetup(request, ...rest) {
       onLicenseRequest(request);
       // hls.js applies its load policy's time limits to everything but licenses.
-      request.timeout = LICENSE_LOAD_POLICY.default.maxLoadTimeMs;
+      request.timeout = LICENSE_TIMEOUT_MS;
       return keySystems.licenseXhrSetup?.call(this, request, ...rest);
     },
   };

@@ -4,6 +4,9 @@ export const LICENSE_REFUSED_TEXT = "This protected video could not be licensed 
 export const LICENSE_FAILED_TEXT =
   "The protected video could not be unlocked. Check your connection and try again.";
 
+/** A proxy may wait for minutes for a license server that doesn't respond. */
+export const LICENSE_TIMEOUT_MS = 20_000;
+
 /** What the viewer watches; the license proxy grants a key only for that. */
 export interface DrmLicenseBinding {
   meetingId?: string;

@@ -1,6 +1,6 @@
 import { delay } from "../../../lib/delay";
 import { sessionBearerHeaders } from "../../../platform/sessionBearer";
-import { keyIdFromSkdUri } from "../drm/license";
+import { keyIdFromSkdUri, LICENSE_TIMEOUT_MS } from "../drm/license";
 import { createWebKitMediaKeys, type WebKitKeySession, type WebKitVideoElement } from "./webkitElement";
 
 /** The service may not know yet that this viewer watches the room, so one refusal is not final. */
@@ -139,7 +139,12 @@ async function requestLicense(url: string, challenge: BufferSource, key: string,
   let result = { status: 0, license: new Uint8Array() };
   try {
     const headers = { "Content-Type": "application/octet-stream", ...sessionBearerHeaders() };
-    const response = await fetch(url, { method: "POST", headers, body: challenge, signal });
+    const response = await fetch(url, {
+      method: "POST",
+      headers,
+      body: challenge,
+      signal: AbortSignal.any([signal, AbortSignal.timeout(LICENSE_TIMEOUT_MS)]),
+    });
     result = { status: response.status, license: new Uint8Array(await response.arrayBuffer()) };
     if (!response.ok || result.license.length === 0) {
       console.warn(`[FairPlay] licence ${result.status} (${result.license.length} bytes) for key ${key}`);
