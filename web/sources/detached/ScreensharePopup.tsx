@@ -4,7 +4,7 @@ import {
   KEY_FRAME_OPTION_MISSING_TEXT,
   supportsKeyFrameEncodingOption,
 } from "../../publishing/whip/keyFrames";
-import { useWebSocket } from "../../realtime/socket";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { useTheme } from "../../stores/themeState";
 import { Button } from "../../ui/Button";
 import { DialogManager } from "../../ui/DialogManager";
@@ -53,7 +53,7 @@ export default function ScreensharePopup() {
       {isDuplicate ? (
         <DuplicateNotice />
       ) : isSignedIn === false ? (
-        <Problem reason="This browser isn't signed in to the account that you use in your meeting" />
+        <SignInNotice />
       ) : (
         <CaptureView params={params} isSignedIn={isSignedIn === true} />
       )}
@@ -68,6 +68,12 @@ function Problem({ reason }: { reason: string }) {
       {reason}, so this window can't present. Close it and try again.
     </p>
   );
+}
+
+function SignInNotice() {
+  // It can have been picked while the sign-in was under way.
+  useEffect(() => void screensharePublisher.stop(), []);
+  return <Problem reason="This browser isn't signed in to the account that you use in your meeting" />;
 }
 
 function DuplicateNotice() {
@@ -95,8 +101,6 @@ function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: 
     params,
     isSignedIn,
   );
-  // The meeting takes what was picked without a connection for an old capture, and keeps what is chosen there.
-  const canPick = useWebSocket().isConnected && supportsKeyFrameEncodingOption();
   return (
     <>
       {isProtectionUnknown && <Problem reason="Couldn't load your organization's security settings" />}
@@ -106,9 +110,9 @@ function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: 
         <>
           <PopupHeader />
           {previewStream ? (
-            <ReadyView stream={previewStream} label={captureLabel} canPick={canPick} onPick={pick} />
+            <ReadyView stream={previewStream} label={captureLabel} onPick={pick} />
           ) : (
-            <IdleView canPick={canPick} onPick={pick} />
+            <IdleView onPick={pick} />
           )}
         </>
       )}
@@ -131,12 +135,8 @@ function PopupHeader() {
 
 const START_PRESENTING = <strong className="font-semibold text-ink">Start presenting</strong>;
 
-interface PickProps {
-  canPick: boolean;
-  onPick: () => void;
-}
-
-function IdleView({ canPick, onPick }: PickProps) {
+function IdleView({ onPick }: { onPick: () => void }) {
+  const isSupported = supportsKeyFrameEncodingOption();
   return (
     <section className="m-auto flex max-w-110 flex-col items-start gap-6">
       <h1 className="text-h1 text-balance">Start your 4K secure screenshare in 2 steps</h1>
@@ -144,13 +144,11 @@ function IdleView({ canPick, onPick }: PickProps) {
         <Step number={1}>Select a tab, app window, or full desktop view to share</Step>
         <Step number={2}>Click {START_PRESENTING}</Step>
       </ol>
-      <Button size="lg" disabled={!canPick} onClick={onPick}>
+      <Button size="lg" disabled={!isSupported} onClick={onPick}>
         <MonitorUp size={16} aria-hidden />
         Select something to share
       </Button>
-      {!supportsKeyFrameEncodingOption() && (
-        <p className="-mt-4 text-body-sm text-ink-muted">{KEY_FRAME_OPTION_MISSING_TEXT}</p>
-      )}
+      {!isSupported && <p className="-mt-4 text-body-sm text-ink-muted">{KEY_FRAME_OPTION_MISSING_TEXT}</p>}
     </section>
   );
 }
@@ -169,12 +167,13 @@ function Step({ number, children }: { number: number; children: ReactNode }) {
   );
 }
 
-interface ReadyViewProps extends PickProps {
+interface ReadyViewProps {
   stream: MediaStream;
   label: string | null;
+  onPick: () => void;
 }
 
-function ReadyView({ stream, label, canPick, onPick }: ReadyViewProps) {
+function ReadyView({ stream, label, onPick }: ReadyViewProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     if (videoRef.current) videoRef.current.srcObject = stream;
@@ -194,7 +193,13 @@ function ReadyView({ stream, label, canPick, onPick }: ReadyViewProps) {
         <MonitorUp size={16} aria-hidden />
         <span className="font-medium">Screenshare</span>
         <span className="text-ink-muted">{label}</span>
-        <Button size="sm" variant="outline" className="ml-auto" disabled={!canPick} onClick={onPick}>
+        <Button
+          size="sm"
+          variant="outline"
+          className="ml-auto"
+          disabled={!supportsKeyFrameEncodingOption()}
+          onClick={onPick}
+        >
           Pick a different window
         </Button>
       </div>
