@@ -163,6 +163,16 @@ export function useEffectiveFeatureDefaults(slug: Slug, enabled = true) {
   });
 }
 
+/** Reads everything of a workspace again, and the list: it may have another slug by now, or be gone. */
+export function useRefreshWorkspace(slug: string) {
+  const cache = useQueryClient();
+  return (refetchType: "active" | "none" = "active") =>
+    Promise.all([
+      cache.invalidateQueries({ queryKey: workspaceKey(slug), refetchType }),
+      cache.invalidateQueries({ queryKey: ["workspaces"] }),
+    ]);
+}
+
 /** Changes something of one workspace; whatever the cache holds of it is then stale. */
 function useWorkspaceMutation<Arguments extends unknown[], Answer>(
   slug: string,
@@ -202,17 +212,16 @@ export const useRevokeInvitation = (slug: string) => useWorkspaceMutation(slug, 
 
 export function useUpdateWorkspaceSettings(slug: string) {
   const cache = useQueryClient();
+  const refresh = useRefreshWorkspace(slug);
   return useMutation({
     mutationFn: (change: WorkspaceSettingsChange) => workspacesApi.updateSettings(slug, change),
-    onSuccess: async (_record, { slug: newSlug = slug }) => {
+    onSuccess: (_record, { slug: newSlug = slug }) => {
+      if (newSlug === slug) return refresh();
+      cache.removeQueries({ queryKey: workspaceKey(newSlug) });
       // The old slug is gone: its 404 would bounce the page before it has moved to the new one.
-      const refetchType = newSlug === slug ? "active" : "none";
-      if (newSlug !== slug) cache.removeQueries({ queryKey: workspaceKey(newSlug) });
-      await Promise.all([
-        cache.invalidateQueries({ queryKey: workspaceKey(slug), refetchType }),
-        cache.invalidateQueries({ queryKey: ["workspaces"] }),
-      ]);
+      return refresh("none");
     },
+    onError: () => void refresh(),
   });
 }
 

@@ -2,6 +2,7 @@
 import { QueryClientProvider, useQuery } from "@tanstack/react-query";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
+import { MemoryRouter, Outlet, Route, Routes } from "react-router";
 import { expect, it, vi } from "vitest";
 import { testRefusal } from "../../api/testRefusal";
 import { queryClient } from "../../stores/queryClient";
@@ -24,7 +25,13 @@ it("shows a failure while the service is away, and the tab as soon as it is back
   await act(async () =>
     root.render(
       <QueryClientProvider client={queryClient}>
-        <Tab />
+        <MemoryRouter>
+          <Routes>
+            <Route element={<Outlet context={{ slug: "acme" }} />}>
+              <Route index element={<Tab />} />
+            </Route>
+          </Routes>
+        </MemoryRouter>
       </QueryClientProvider>,
     ),
   );
