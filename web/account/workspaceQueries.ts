@@ -7,6 +7,7 @@ import { settleConcurrently } from "../lib/settleConcurrently";
 import { askAgainMs } from "../stores/queryClient";
 import { rememberOrganizations } from "../stores/renamedWorkspaces";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
+import type { LoginMethod } from "./orgAccess";
 
 /** Callers that mount within the fresh time share one request; later ones, or after a change, ask anew. */
 export const WORKSPACE_QUERY_TIMES = { staleTime: 30_000, gcTime: 300_000, refetchOnMount: true } as const;
@@ -224,6 +225,20 @@ export function useUpdateWorkspaceSettings(slug: string) {
     onError: () => void refresh(),
   });
 }
+
+/** The service takes only the whole list, which another admin may have changed since this page has read it. */
+export const useSwitchSignInMethod = (slug: string) =>
+  useWorkspaceMutation(
+    slug,
+    async (_slug, method: LoginMethod, isOn: boolean) => {
+      const { organization } = await workspacesApi.getWorkspace(slug);
+      const others = (organization?.disabledLoginMethods ?? []).filter((one) => one !== method);
+      return workspacesApi.updateSettings(slug, {
+        disabledLoginMethods: isOn ? others : [...others, method],
+      });
+    },
+    [workspaceKey(slug), ["workspaces"]],
+  );
 
 const byoS3Keys = (slug: string) => [[...workspaceKey(slug), "byos3"]];
 export const useSetupByoS3 = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);

@@ -1,7 +1,7 @@
 import { Mail } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { LoginMethod } from "../../account/orgAccess";
-import { useUpdateWorkspaceSettings, useWorkspace } from "../../account/workspaceQueries";
+import { useSwitchSignInMethod, useWorkspace } from "../../account/workspaceQueries";
 import { AuthConnection } from "../../stores/vocabulary";
 import { ProviderLogo } from "../../ui/ProviderLogo";
 import { Toggle } from "../../ui/Toggle";
@@ -61,13 +61,13 @@ interface SignInMethodsCardProps {
 
 export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignInMethodsCardProps) {
   const record = useWorkspace(slug);
-  const update = useUpdateWorkspaceSettings(slug);
+  const update = useSwitchSignInMethod(slug);
   const [toTurnOff, setToTurnOff] = useState<SignInMethod | null>(null);
   const off = record.data?.organization?.disabledLoginMethods ?? [];
-  // Each update sends the whole list: one that is built on a stale list would undo the change before it.
+  // Each update replaces the whole list: of two at once, one would undo the other.
   const isLocked = !canManage || !hasVerifiedDomain || update.isPending || record.isFetching;
-  const save = (disabledLoginMethods: string[]) =>
-    update.mutateAsync({ disabledLoginMethods }).catch(reportFailure("Could not update sign in methods"));
+  const save = ({ method }: SignInMethod, isOn: boolean) =>
+    update.mutateAsync([method, isOn]).catch(reportFailure("Could not update sign in methods"));
 
   return (
     <PortalCard title="Sign in methods" className="gap-2 pb-2">
@@ -79,9 +79,7 @@ export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignIn
               ariaLabel={entry.label}
               checked={!off.includes(entry.method)}
               disabled={isLocked}
-              onChange={(isOn) =>
-                isOn ? void save(off.filter((one) => one !== entry.method)) : setToTurnOff(entry)
-              }
+              onChange={(isOn) => (isOn ? void save(entry, true) : setToTurnOff(entry))}
             />
           );
           return (
@@ -95,7 +93,7 @@ export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignIn
         <ConfirmRequestDialog
           title={`Turn off ${toTurnOff.name} sign in?`}
           confirmLabel="Turn off"
-          onConfirm={() => save([...off, toTurnOff.method]).finally(() => setToTurnOff(null))}
+          onConfirm={() => save(toTurnOff, false).finally(() => setToTurnOff(null))}
           onClose={() => setToTurnOff(null)}
         >
           <p>
