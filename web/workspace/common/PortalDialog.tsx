@@ -16,7 +16,8 @@ interface PortalDialogProps {
   className?: string;
   /** A press outside would take away what has been filled in. */
   isFilled?: boolean;
-  onClose: () => void;
+  /** Undefined while it has to stay open. */
+  onClose: (() => void) | undefined;
   children: ReactNode;
 }
 
@@ -24,9 +25,10 @@ interface PortalDialogProps {
 export function PortalDialog(props: PortalDialogProps) {
   const { title, description, className, isFilled = false, onClose, children } = props;
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
+    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose?.()}>
       <DialogContent
         className={mergeClassNames("grid-cols-1", className)}
+        hideCloseButton={!onClose}
         onInteractOutside={(event) => isFilled && event.preventDefault()}
         {...(!description && { "aria-describedby": undefined })}
       >

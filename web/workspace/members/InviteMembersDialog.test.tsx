@@ -2,10 +2,21 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
+import { testRefusal } from "../../api/testRefusal";
 import { workspacesApi } from "../../api/workspacesApi";
 import { queryClient } from "../../stores/queryClient";
 import { toast } from "../../ui/toast";
 import { InviteMembersDialog } from "./InviteMembersDialog";
+
+const buttonNamed = (name: string) =>
+  vi.waitUntil(() =>
+    [...document.querySelectorAll("button")].find(
+      (one) => !one.disabled && [one.textContent, one.ariaLabel].includes(name),
+    ),
+  );
+
+const shownChips = () =>
+  [...document.querySelectorAll('[aria-label^="Remove "]')].map((one) => one.ariaLabel);
 
 async function open(onClose = vi.fn()) {
   const root = createRoot(document.createElement("div"));
@@ -32,8 +43,7 @@ it("leaves a refused paste in the field, where another one replaces what is sele
   field.setSelectionRange(invalid, invalid + 3);
   paste("cy@example.com\r\n");
   await vi.waitFor(() => expect(field.value).toBe(""));
-  const chips = [...document.querySelectorAll('[aria-label^="Remove "]')].map((one) => one.ariaLabel);
-  expect(chips).toEqual(["Remove ada@example.com", "Remove cy@example.com", "Remove bob@example.com"]);
+  expect(shownChips()).toEqual(["Remove ada@example.com", "Remove cy@example.com", "Remove bob@example.com"]);
   root.unmount();
 });
 
@@ -52,14 +62,37 @@ it("closes nothing when its response comes after the user has closed it: the nex
   const onClose = vi.fn();
   const { root, paste } = await open(onClose);
   paste("ada@example.com, bob@example.com");
-  const submit = await vi.waitUntil(() =>
-    [...document.querySelectorAll("button")].find((one) => one.textContent === "Submit" && !one.disabled),
-  );
-  submit.click();
+  (await buttonNamed("Submit")).click();
   await vi.waitFor(() => expect(invite).toHaveBeenCalledTimes(2));
 
   root.unmount();
   answer({});
   await vi.waitFor(() => expect(reportSuccess).toHaveBeenCalled());
   expect(onClose).not.toHaveBeenCalled();
+});
+
+it("stays as it is while it sends, then shows why an address was refused, beside that address", async () => {
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  vi.spyOn(workspacesApi, "invite").mockImplementation(async (_slug, { email }) => {
+    await answered;
+    if (email.startsWith("bob")) throw testRefusal(409, { message: "This person is a member already." });
+  });
+  vi.spyOn(toast, "error").mockReturnValue(undefined);
+  const onClose = vi.fn();
+  const { root, field, paste } = await open(onClose);
+  paste("ada@example.com, bob@example.com");
+  const cancel = await buttonNamed("Cancel");
+  (await buttonNamed("Submit")).click();
+  await vi.waitUntil(() => field.matches(":disabled"));
+  cancel.click();
+  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  expect(onClose).not.toHaveBeenCalled();
+
+  answer();
+  await vi.waitFor(() => expect(shownChips()).toEqual(["Remove bob@example.com"]));
+  field.focus();
+  field.blur();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("This person is a member already."));
+  root.unmount();
 });

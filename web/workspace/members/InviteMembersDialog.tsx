@@ -61,7 +61,7 @@ export function InviteMembersDialog({
         "Invitations sent",
         `${emails.length} ${emails.length === 1 ? "person" : "people"} invited.`,
       );
-      // The user may have closed this dialog meanwhile, and be typing into the next one.
+      // "Back" may have closed this dialog meanwhile, and the user be typing into the next one.
       return closed.aborted ? undefined : onClose();
     }
     const detail = apiErrorMessage(results.find((result) => result.status === "rejected")?.reason);
@@ -70,17 +70,20 @@ export function InviteMembersDialog({
       failed.join(", ") + (detail ? ` — ${detail}` : ""),
     );
     field.setChips(failed);
+    // Behind many addresses the notice is cut off before it.
+    field.setError(detail ?? null);
   }
 
   return (
     <PortalDialog
       title="Invite a team member"
       description="Enter their email and role, and we'll send them an invite link."
-      isFilled={field.chips.length > 0 || field.text !== ""}
-      onClose={onClose}
+      isFilled={field.isFilled}
+      // Closing it would lose the addresses that are refused.
+      onClose={isSending ? undefined : onClose}
     >
       <div className="flex flex-col gap-2">
-        <AddressField {...field} />
+        <AddressField {...field} disabled={isSending} />
         {canAssignRoles && (
           <fieldset className="flex flex-wrap gap-x-6 gap-y-2">
             <legend className="mb-2 text-body-xs text-ink-muted">Portal roles</legend>
@@ -89,6 +92,7 @@ export function InviteMembersDialog({
                 key={value}
                 label={label}
                 checked={roles.includes(value)}
+                disabled={isSending}
                 onChange={(isOn) =>
                   setRoles(isOn ? [...roles, value] : roles.filter((role) => role !== value))
                 }
@@ -99,7 +103,7 @@ export function InviteMembersDialog({
       </div>
       {/* A press here keeps the focus in the field: its blur would add a chip and move the button away mid-click. */}
       <DialogFooter onMouseDown={(event) => event.preventDefault()}>
-        <Button variant="outline" onClick={onClose}>
+        <Button variant="outline" disabled={isSending} onClick={onClose}>
           Cancel
         </Button>
         <Button loading={isSending} disabled={!field.hasAddresses} onClick={() => void submit()}>
@@ -115,11 +119,14 @@ function useAddressField() {
   const [text, setText] = useState("");
   const [error, setError] = useState<string | null>(null);
   const parsed = addAddresses(chips, text);
+  const isFilled = chips.length > 0 || text !== "";
   return {
     chips,
     setChips,
     text,
-    error,
+    isFilled,
+    error: isFilled ? error : null,
+    setError,
     hasAddresses: chips.length > 0 || ("list" in parsed && parsed.list.length > 0),
     type(typed: string) {
       setText(typed);
@@ -142,7 +149,9 @@ function useAddressField() {
   };
 }
 
-function AddressField({ chips, setChips, text, error, type, commit }: ReturnType<typeof useAddressField>) {
+type AddressFieldProps = ReturnType<typeof useAddressField> & { disabled: boolean };
+
+function AddressField({ chips, setChips, text, error, type, commit, disabled }: AddressFieldProps) {
   const messageId = useId();
 
   function onKeyDown(event: KeyboardEvent) {
@@ -167,7 +176,7 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
 
   return (
     <div className="flex flex-col gap-1.5">
-      <InputGroup className="gap-1.5 p-1.5">
+      <InputGroup className="gap-1.5 p-1.5" disabled={disabled}>
         {chips.map((chip) => (
           <span
             key={chip}
@@ -199,7 +208,7 @@ function AddressField({ chips, setChips, text, error, type, commit }: ReturnType
           onChange={(event) => type(event.target.value)}
           onKeyDown={onKeyDown}
           onPaste={onPaste}
-          onBlur={() => commit()}
+          onBlur={() => text && commit()}
         />
       </InputGroup>
       <FieldMessage id={messageId} error={error} />
