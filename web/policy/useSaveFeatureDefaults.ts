@@ -15,6 +15,8 @@ export function useSaveFeatureDefaults(slug: string) {
   const cache = useQueryClient();
   const refresh = () => cache.invalidateQueries({ queryKey: [...workspaceKey(slug), "feature-defaults"] });
   return useMutation({
+    // One after another: a choice that is sent again must not overtake a later one.
+    scope: { id: `feature-defaults/${slug}` },
     mutationFn: (defaults: FeatureDefaults) =>
       retryPress(() => workspacesApi.saveFeatureDefaults(slug, defaults)),
     onSuccess: () => {
