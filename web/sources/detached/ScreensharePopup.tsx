@@ -4,7 +4,7 @@ import {
   KEY_FRAME_OPTION_MISSING_TEXT,
   supportsKeyFrameEncodingOption,
 } from "../../publishing/whip/keyFrames";
-import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { useWebSocket } from "../../realtime/socket";
 import { useTheme } from "../../stores/themeState";
 import { Button } from "../../ui/Button";
 import { DialogManager } from "../../ui/DialogManager";
@@ -53,7 +53,7 @@ export default function ScreensharePopup() {
       {isDuplicate ? (
         <DuplicateNotice />
       ) : isSignedIn === false ? (
-        <SignInNotice />
+        <Problem reason="This browser isn't signed in to the account that you use in your meeting" />
       ) : (
         <CaptureView params={params} isSignedIn={isSignedIn === true} />
       )}
@@ -68,12 +68,6 @@ function Problem({ reason }: { reason: string }) {
       {reason}, so this window can't present. Close it and try again.
     </p>
   );
-}
-
-function SignInNotice() {
-  // It can have been picked while the sign-in was under way.
-  useEffect(() => void screensharePublisher.stop(), []);
-  return <Problem reason="This browser isn't signed in to the account that you use in your meeting" />;
 }
 
 function DuplicateNotice() {
@@ -101,6 +95,8 @@ function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: 
     params,
     isSignedIn,
   );
+  // The meeting takes what was picked without a connection for an old capture, and keeps what is chosen there.
+  const isWaiting = !useWebSocket().isConnected;
   return (
     <>
       {isProtectionUnknown && <Problem reason="Couldn't load your organization's security settings" />}
@@ -110,9 +106,9 @@ function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: 
         <>
           <PopupHeader />
           {previewStream ? (
-            <ReadyView stream={previewStream} label={captureLabel} onPick={pick} />
+            <ReadyView stream={previewStream} label={captureLabel} isWaiting={isWaiting} onPick={pick} />
           ) : (
-            <IdleView onPick={pick} />
+            <IdleView isWaiting={isWaiting} onPick={pick} />
           )}
         </>
       )}
@@ -135,7 +131,13 @@ function PopupHeader() {
 
 const START_PRESENTING = <strong className="font-semibold text-ink">Start presenting</strong>;
 
-function IdleView({ onPick }: { onPick: () => void }) {
+interface PickProps {
+  /** For the connection to the meeting. */
+  isWaiting: boolean;
+  onPick: () => void;
+}
+
+function IdleView({ isWaiting, onPick }: PickProps) {
   const isSupported = supportsKeyFrameEncodingOption();
   return (
     <section className="m-auto flex max-w-110 flex-col items-start gap-6">
@@ -144,7 +146,7 @@ function IdleView({ onPick }: { onPick: () => void }) {
         <Step number={1}>Select a tab, app window, or full desktop view to share</Step>
         <Step number={2}>Click {START_PRESENTING}</Step>
       </ol>
-      <Button size="lg" disabled={!isSupported} onClick={onPick}>
+      <Button size="lg" disabled={!isSupported} loading={isSupported && isWaiting} onClick={onPick}>
         <MonitorUp size={16} aria-hidden />
         Select something to share
       </Button>
@@ -167,13 +169,12 @@ function Step({ number, children }: { number: number; children: ReactNode }) {
   );
 }
 
-interface ReadyViewProps {
+interface ReadyViewProps extends PickProps {
   stream: MediaStream;
   label: string | null;
-  onPick: () => void;
 }
 
-function ReadyView({ stream, label, onPick }: ReadyViewProps) {
+function ReadyView({ stream, label, isWaiting, onPick }: ReadyViewProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     if (videoRef.current) videoRef.current.srcObject = stream;
@@ -193,13 +194,7 @@ function ReadyView({ stream, label, onPick }: ReadyViewProps) {
         <MonitorUp size={16} aria-hidden />
         <span className="font-medium">Screenshare</span>
         <span className="text-ink-muted">{label}</span>
-        <Button
-          size="sm"
-          variant="outline"
-          className="ml-auto"
-          disabled={!supportsKeyFrameEncodingOption()}
-          onClick={onPick}
-        >
+        <Button size="sm" variant="outline" className="ml-auto" loading={isWaiting} onClick={onPick}>
           Pick a different window
         </Button>
       </div>
