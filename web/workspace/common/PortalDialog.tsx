@@ -16,8 +16,7 @@ interface PortalDialogProps {
   className?: string;
   /** A press outside would take away what has been filled in. */
   isFilled?: boolean;
-  /** Undefined while it has to stay open. */
-  onClose: (() => void) | undefined;
+  onClose: () => void;
   children: ReactNode;
 }
 
@@ -25,10 +24,9 @@ interface PortalDialogProps {
 export function PortalDialog(props: PortalDialogProps) {
   const { title, description, className, isFilled = false, onClose, children } = props;
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose?.()}>
+    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent
         className={mergeClassNames("grid-cols-1", className)}
-        hideCloseButton={!onClose}
         onInteractOutside={(event) => isFilled && event.preventDefault()}
         {...(!description && { "aria-describedby": undefined })}
       >

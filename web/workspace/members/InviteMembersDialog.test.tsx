@@ -71,7 +71,7 @@ it("closes nothing when its response comes after the user has closed it: the nex
   expect(onClose).not.toHaveBeenCalled();
 });
 
-it("stays as it is while it sends, then shows why an address was refused, beside that address", async () => {
+it("takes no address while it sends, then shows why an address was refused, beside that address", async () => {
   let answer = () => {};
   const answered = new Promise<void>((resolve) => (answer = resolve));
   vi.spyOn(workspacesApi, "invite").mockImplementation(async (_slug, { email }) => {
@@ -79,15 +79,10 @@ it("stays as it is while it sends, then shows why an address was refused, beside
     if (email.startsWith("bob")) throw testRefusal(409, { message: "This person is a member already." });
   });
   vi.spyOn(toast, "error").mockReturnValue(undefined);
-  const onClose = vi.fn();
-  const { root, field, paste } = await open(onClose);
+  const { root, field, paste } = await open();
   paste("ada@example.com, bob@example.com");
-  const cancel = await buttonNamed("Cancel");
   (await buttonNamed("Submit")).click();
   await vi.waitUntil(() => field.matches(":disabled"));
-  cancel.click();
-  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
-  expect(onClose).not.toHaveBeenCalled();
 
   answer();
   await vi.waitFor(() => expect(shownChips()).toEqual(["Remove bob@example.com"]));

@@ -79,8 +79,7 @@ export function InviteMembersDialog({
       title="Invite a team member"
       description="Enter their email and role, and we'll send them an invite link."
       isFilled={field.isFilled}
-      // Closing it would lose the addresses that are refused.
-      onClose={isSending ? undefined : onClose}
+      onClose={onClose}
     >
       <div className="flex flex-col gap-2">
         <AddressField {...field} disabled={isSending} />
@@ -103,7 +102,7 @@ export function InviteMembersDialog({
       </div>
       {/* A press here keeps the focus in the field: its blur would add a chip and move the button away mid-click. */}
       <DialogFooter onMouseDown={(event) => event.preventDefault()}>
-        <Button variant="outline" disabled={isSending} onClick={onClose}>
+        <Button variant="outline" onClick={onClose}>
           Cancel
         </Button>
         <Button loading={isSending} disabled={!field.hasAddresses} onClick={() => void submit()}>
