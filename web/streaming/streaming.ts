@@ -3,7 +3,7 @@ import { gaConfigApi } from "../api/gaConfigApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
-import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
+import { PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
@@ -47,7 +47,8 @@ export const streaming = {
     listLocalFiles: damApi.getLocalFiles,
     announceSource: sendDesktopPublisherSourceUpdate,
     announceReady: (sourceType) => ownSeat.announce({ sourceType }),
-    clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
+    // Also after an outage: the room goes on with another source.
+    clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, { cleared: true, roomId }),
     pauseRoomAt(roomId, pauseAtFileTime) {
       const socket = getSocket();
       if (socket) void getPlaybackRecordChannel(socket).control(roomId, { action: "pause", pauseAtFileTime });

@@ -1,5 +1,6 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WebrtcPlaybackState } from "../../realtime/events/streams";
+import type { EventSender } from "../../realtime/serviceSocket";
 import { elapsedSeconds } from "./extrapolation";
 import { validFrameDuration } from "./frameMath";
 import { serverNow } from "./serverClock";
@@ -60,8 +61,10 @@ export function playbackStateMessage(
   };
 }
 
-/** Tells the room to drop its playback state. */
-export const clearedPlaybackState = (roomId: string): WebrtcPlaybackState => ({ cleared: true, roomId });
+/** Tells the room to drop its playback state. Not after an outage: by then it can show another device's file. */
+export function clearPlaybackState(socket: EventSender | null, roomId: string): void {
+  if (socket?.connected) socket.emit(PLAYBACK_STATE_EVENT, { cleared: true, roomId });
+}
 
 /** Whether a state says nothing that viewers couldn't work out from the last one. */
 export function isRedundantPlaybackState(

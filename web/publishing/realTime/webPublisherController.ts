@@ -1,7 +1,7 @@
 import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { authApi } from "../../api/authApi";
-import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../../playback/sync/playbackStateMessage";
-import { connectedSocket, getSocket } from "../../realtime/socket";
+import { clearPlaybackState } from "../../playback/sync/playbackStateMessage";
+import { getSocket } from "../../realtime/socket";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
@@ -27,8 +27,7 @@ export const webPublisherController = createWebPublisherController({
   createClient: () => new JanusPublisherClient(),
   createPlayer: (file) => new WebFilePlayer(file),
   announceReady: () => ownSeat.announce({}),
-  // After an outage, the room can show what the presenter has started on another device.
-  clearRoomPlayback: (roomId) => connectedSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
+  clearRoomPlayback: (roomId) => clearPlaybackState(getSocket(), roomId),
   startReporting: startPublishReporting,
   hearsService: () => getSocket()?.connected === true,
   tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),

@@ -1,7 +1,7 @@
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import { playbackRegistry } from "../../../playback/sync/playbackRegistry";
 import {
-  clearedPlaybackState,
+  clearPlaybackState,
   exactFrameDurations,
   isRedundantPlaybackState,
   PLAYBACK_STATE_EVENT,
@@ -81,7 +81,6 @@ export function broadcastPlaybackState(socket: EventSender, roomId: string, sign
     stopResending();
     clearTimeout(settling?.timer);
     Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
-    // After an outage, the room can show what the presenter has started on another device.
-    if (last && socket.connected) socket.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId));
+    if (last) clearPlaybackState(socket, roomId);
   });
 }
