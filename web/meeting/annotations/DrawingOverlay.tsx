@@ -88,9 +88,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     return () => onTextEditingChange(false);
   }, [anchor, onTextEditingChange]);
 
-  /** The pointer that draws the line; null while the pen is up. */
-  const [penPointer, setPenPointer] = useState<number | null>(null);
-  const isPenDown = penPointer !== null;
+  const [isPenDown, setPenDown] = useState(false);
   useEffect(() => {
     if (!isPenDown) return;
     onLineDrawingChange(true);
@@ -122,7 +120,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
 
   const liftPen = useCallback(() => {
     pen.release();
-    setPenPointer(null);
+    setPenDown(false);
     redraw();
   }, [pen, redraw]);
 
@@ -145,16 +143,16 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     if (tool === "text") {
       closeText(true);
       setText({ anchor: point, value: "" });
-    } else if (pen.points.length === 0 || event.pointerType !== "touch") {
+    } else if (pen.pointerId === null || event.pointerType !== "touch") {
       // So a stylus draws alone, whether the palm comes to rest before or after it.
       event.currentTarget.setPointerCapture(event.pointerId);
-      pen.press(point);
-      setPenPointer(event.pointerId);
+      pen.press(point, event.pointerId);
+      setPenDown(true);
     }
   };
 
   const move = (event: PointerEvent) => {
-    if (event.pointerId !== penPointer) return;
+    if (event.pointerId !== pen.pointerId) return;
     pen.move(pointOf(event));
     redraw();
   };
@@ -170,7 +168,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
         )}
         onPointerDown={press}
         onPointerMove={move}
-        onLostPointerCapture={({ pointerId }) => pointerId === penPointer && liftPen()}
+        onLostPointerCapture={({ pointerId }) => pointerId === pen.pointerId && liftPen()}
         // The press would take the focus from the field that it has just opened.
         onMouseDown={(event) => tool === "text" && event.preventDefault()}
       />

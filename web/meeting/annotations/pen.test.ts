@@ -20,7 +20,7 @@ it.each([
   const lines: number[][] = [];
   const pen = new Pen((points) => lines.push(points.map(({ x }) => x)));
   const [first, ...rest] = lefts.map((left) => toNormalized(left, 50, PICTURE));
-  if (first) pen.press(first);
+  if (first) pen.press(first, 1);
   for (const point of rest) pen.move(point);
   pen.release();
   expect(lines).toEqual(expected);

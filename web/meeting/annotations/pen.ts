@@ -44,12 +44,15 @@ export function simplifyStroke<P extends Point>(points: readonly P[], tolerance 
 export class Pen {
   /** The line in progress; empty while the pen is up. */
   points: StrokePoint[] = [];
+  /** The pointer that draws the line; null while the pen is up. */
+  pointerId: number | null = null;
   private isInside = false;
 
   /** `isLast` is false for a part that ends while the pen is still down. */
   constructor(private readonly onLine: (points: StrokePoint[], isLast: boolean) => void) {}
 
-  press(point: StrokePoint): void {
+  press(point: StrokePoint, pointerId: number): void {
+    this.pointerId = pointerId;
     this.points = [point];
     this.isInside = true;
   }
@@ -68,6 +71,7 @@ export class Pen {
   }
 
   release(): void {
+    this.pointerId = null;
     this.complete(true, []);
   }
 
