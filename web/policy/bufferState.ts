@@ -20,13 +20,17 @@ export function readStoredFileBufferMode(): FileBufferMode | null {
   return normalizeStoredFileBufferMode(browserStorage.read(FILE_BUFFER_MODE_KEY));
 }
 
-let storedFileMode = readStoredFileBufferMode();
-export const localFileBufferModeAtom = atom<FileBufferMode>(storedFileMode ?? DEFAULT_FILE_BUFFER_MODE);
+/** From the link that opened the page, which is read before the page knows its user. A change of user leaves it. */
+export const linkFileBufferModeAtom = atom<FileBufferMode | null>(null);
+const storedFileBufferModeAtom = atom(readStoredFileBufferMode());
+export const localFileBufferModeAtom = atom(
+  (get) => get(linkFileBufferModeAtom) ?? get(storedFileBufferModeAtom) ?? DEFAULT_FILE_BUFFER_MODE,
+);
 
 /** Where storage is refused, the choice lasts as long as the page. */
 export function storeFileBufferMode(mode: FileBufferMode): void {
-  storedFileMode = mode;
-  sharedStore.set(localFileBufferModeAtom, mode);
+  sharedStore.set(storedFileBufferModeAtom, mode);
+  sharedStore.set(linkFileBufferModeAtom, null);
   browserStorage.write(FILE_BUFFER_MODE_KEY, mode);
 }
 
@@ -39,10 +43,7 @@ export const workspaceScreenshareBufferDefaultAtom = atom<ScreenshareBufferMode 
 onNextUser(() => {
   sharedStore.set(userFileBufferModeAtom, null);
   sharedStore.set(userScreenshareBufferModeAtom, null);
-  // A link's mode, which is set before the page knows its user, stays.
-  if (sharedStore.get(localFileBufferModeAtom) === storedFileMode) {
-    sharedStore.set(localFileBufferModeAtom, DEFAULT_FILE_BUFFER_MODE);
-  }
+  sharedStore.set(storedFileBufferModeAtom, null);
 });
 
 /** In an organisation's workspace a file choice lasts as long as the page and is not saved. */
