@@ -3,6 +3,7 @@ import { ConnectionStatus } from "../stores/vocabulary";
 import { Button, type ButtonProps } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
 import { type LoadingDirection, presentButtonLabel, presentButtonPhase } from "./presentButtonState";
+import { exceptSecondClick, onFirstClick } from "./repeatedClicks";
 import { useMinimumVisible } from "./useMinimumVisible";
 
 interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loading" | "children"> {
@@ -94,7 +95,7 @@ export function PresentButton({
       {...rest}
       // The second click of a double-click on "Start" would stop the presentation. Whoever goes on clicking wants to stop
       // it, and must not start it again: browsers count the clicks on the disabled button, too.
-      onClick={(event) => (event.detail < 2 || (event.detail > 2 && live)) && onClick?.(event)}
+      onClick={onClick && (live ? exceptSecondClick : onFirstClick)(onClick)}
       // Held down, it would click again and again.
       onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
       ref={button}

@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react";
 
-type ClickHandler = (event: MouseEvent) => void;
+type ClickHandler = (event: MouseEvent<HTMLButtonElement>) => void;
 
 /*
  * For controls that go away with their click. Browsers count the clicks on one spot, also when something else has taken
