@@ -4,6 +4,7 @@ import { mixpanelService } from "../analytics/service";
 import {
   clearPlaybackCookieBackoff,
   ensurePlaybackCookie,
+  scopeFromUrl,
   setActivePlaybackScope,
 } from "../api/playbackAuth";
 import { announceRoom, withCacheMarker, withViewerParams } from "../api/viewerParams";
@@ -479,7 +480,7 @@ export class StreamPlayer {
   }
 
   private isForensic(url: string): boolean {
-    return this.isScreenshare() && url.includes("/forensic/");
+    return this.isScreenshare() && scopeFromUrl(url)?.kind === "forensic-screenshare";
   }
 
   private context(): PlaybackContext {

@@ -121,6 +121,7 @@ export class ErrorLadder {
       this.probeEndOfStream(player.hls);
       return;
     }
+    // `HlsLoader` has renewed it already, except for a forensic playlist or a license.
     if (code === 401 || code === 403) deps.onRequestCookieReissue(error.url ?? deps.getCurrentManifestUrl());
     const report = JSON.stringify(describeError(error, deps.snapshotMediaState()), null, 2);
     // The manifest is made on demand, which may take longer than any outage that is waited out.
@@ -264,8 +265,8 @@ const isRefusedLicense = ({ details, response }: ErrorData): boolean =>
   (response?.code === 401 || response?.code === 403);
 
 /**
- * The service was away when the playlist of a growing film was to be refreshed: what has loaded can still be shown. A
- * refusal may come from an outdated URL, and needs the source.
+ * A playlist refresh that failed without a 4xx: what is buffered can play on. After a 4xx the URL may be outdated, so the
+ * source is loaded again.
  */
 const isMissedRefresh = ({ details, response }: ErrorData): boolean =>
   PLAYLIST_FAILURES.includes(details) && Math.floor((response?.code ?? 0) / 100) !== 4;

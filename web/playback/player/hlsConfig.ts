@@ -4,7 +4,7 @@ import { LIVE_EDGE_TUNING } from "./liveEdge";
 import { HlsLoader } from "./loader/hlsLoader";
 
 /** Also repeats a request after these statuses, which hls.js takes for final. */
-const retryAfter =
+const retryOnStatus =
   (...statuses: number[]): RetryConfig["shouldRetry"] =>
   (config, retryCount, _isTimeout, response, libraryWouldRetry) =>
     response?.code !== undefined && statuses.includes(response.code)
@@ -22,23 +22,24 @@ const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
       retryDelayMs: 1000,
       maxRetryDelayMs: 4000,
       backoff: "exponential",
-      shouldRetry: retryAfter(403, 404),
+      shouldRetry: retryOnStatus(403, 404),
     },
   },
 };
 
 /**
- * In a playlist that still grows, hls.js takes a segment that it doesn't request again for a gap, and goes on to the
- * next. After a refusal or without a response (0) that would be the rest of the film.
+ * In a playlist that still grows, hls.js marks a segment that it won't retry as a gap and skips it. After a refusal or a
+ * network error (0) that would be the rest of the video.
  */
 const SEGMENT_LOAD_POLICY: LoadPolicy = {
   default: {
     ...Hls.DefaultConfig.fragLoadPolicy.default,
     errorRetry: {
+      // As by default.
       maxNumRetry: 6,
       retryDelayMs: 1000,
       maxRetryDelayMs: 8000,
-      shouldRetry: retryAfter(0, 401, 403),
+      shouldRetry: retryOnStatus(0, 401, 403),
     },
   },
 };
@@ -81,7 +82,7 @@ export function lowLatencyConfig(forensic: boolean): Partial<HlsConfig> {
 export function bufferedConfig({
   backBufferLength,
   startPosition,
-}: Required<Pick<HlsConfig, "backBufferLength" | "startPosition">>): Partial<HlsConfig> {
+}: Pick<HlsConfig, "backBufferLength" | "startPosition">): Partial<HlsConfig> {
   return {
     ...COMMON,
     lowLatencyMode: false,

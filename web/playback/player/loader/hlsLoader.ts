@@ -6,7 +6,7 @@ import type {
   LoaderContext,
   LoaderStats,
 } from "hls.js";
-import { ensurePlaybackCookie, playbackAuthHeaders } from "../../../api/playbackAuth";
+import { ensurePlaybackCookie, playbackAuthHeaders, scopeFromUrl } from "../../../api/playbackAuth";
 import { withViewerParams } from "../../../api/viewerParams";
 import { errorMessage } from "../../../lib/errorMessage";
 import { clientHeaders } from "../../../platform/clientHeaders";
@@ -126,7 +126,7 @@ export class HlsLoader implements Loader<LoaderContext> {
 
     let response = await pending;
     // hls.js itself waits for a forensic playlist, which is refused until it exists.
-    const isAwaited = isPlaylist && url.includes("/forensic/");
+    const isAwaited = isPlaylist && scopeFromUrl(url)?.kind === "forensic-screenshare";
     if ((response.status === 401 || response.status === 403) && !isAwaited) {
       response.body?.cancel().catch(() => {});
       // No timer renews the cookie while the computer sleeps, and the browser may have cached a refusal from before.

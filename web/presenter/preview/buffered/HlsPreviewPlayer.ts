@@ -117,9 +117,7 @@ export class HlsPreviewPlayer {
     return hls;
   }
 
-  private recover(hls: Hls, { type, details, response, url, frag, context, error, stats }: ErrorData): void {
-    if (response?.code === 403)
-      void ensurePlaybackCookie({ targetUrl: url ?? frag?.url ?? context?.url, force: true });
+  private recover(hls: Hls, { type, details, response, error, stats }: ErrorData): void {
     if (details === Hls.ErrorDetails.LEVEL_PARSING_ERROR) return;
     console.error(this.isRecreating ? "[Seek HLS] Fatal:" : "[VideoPreview] Fatal HLS error:", type, details);
     this.settleRecreate?.(false);
