@@ -64,8 +64,7 @@ function relayDesktopEvents(): void {
     event: Event;
     data: ServiceEvents[Event];
   }) => {
-    const socket = channel.socket();
-    if (socket?.connected && message?.event) socket.emit(message.event, message.data);
+    if (message?.event) connectedSocket()?.emit(message.event, message.data);
   };
   subscribe(relay);
 }
@@ -109,7 +108,7 @@ export function renewWebSocket(): void {
 }
 
 export const getSocket = (): ServiceSocket | null => channel.socket();
-/** For what must not arrive late: the socket itself keeps what is sent while it is disconnected. */
+/** Null while disconnected. For events that must not arrive late: Socket.IO buffers what is emitted meanwhile. */
 export const connectedSocket = (): ServiceSocket | null => {
   const socket = channel.socket();
   return socket?.connected ? socket : null;

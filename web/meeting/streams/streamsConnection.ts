@@ -3,7 +3,7 @@ import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
-import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { connectedSocket, followSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
@@ -33,13 +33,10 @@ const getVideoRoom = (roomId: string) =>
 export function openStreamsConnection(meetingId: string) {
   let requestTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const requestList = () => {
-    const socket = getSocket();
-    if (socket?.connected) socket.emit("request-streams-sync", {});
-  };
+  const requestList = () => void connectedSocket()?.emit("request-streams-sync", {});
   const isWaitingForList = () => sharedStore.get(streamListAtom).isLoading;
   const watch = createStreamWatch({
-    isConnected: () => getSocket()?.connected ?? false,
+    isConnected: () => connectedSocket() !== null,
     isListCurrent: () => sharedStore.get(stageRoomAtom).isCurrent,
     requestList,
     send(request) {

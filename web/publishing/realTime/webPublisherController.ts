@@ -1,7 +1,7 @@
 import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { authApi } from "../../api/authApi";
 import { clearPlaybackState } from "../../playback/sync/playbackStateMessage";
-import { getSocket } from "../../realtime/socket";
+import { connectedSocket, getSocket } from "../../realtime/socket";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
@@ -29,7 +29,7 @@ export const webPublisherController = createWebPublisherController({
   announceReady: () => ownSeat.announce({}),
   clearRoomPlayback: (roomId) => clearPlaybackState(getSocket(), roomId),
   startReporting: startPublishReporting,
-  hearsService: () => getSocket()?.connected === true,
+  hearsService: () => connectedSocket() !== null,
   tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),
   tellFileUnreadable: showPresentedFileUnreadable,
 });
