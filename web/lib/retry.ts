@@ -86,7 +86,10 @@ const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 10_000;
 const LONGEST_RETRY_AFTER_MS = 60_000;
 
-/** For what is only read or kept in step: repeated until `signal` aborts, unless the service's answer is final. */
+/**
+ * For what is only read, kept in step or cleaned up at the service: repeated until `signal` aborts, unless the
+ * service's answer is final.
+ */
 export function retryInBackground<Answer>(
   request: () => Promise<Answer>,
   signal: AbortSignal,

@@ -244,10 +244,7 @@ export class StreamPlayer {
     }
   }
 
-  /**
-   * Without the event channel a viewer gets no media cookie. hls.js goes on trying, but an element that loads its source
-   * itself has given up by the time the channel is back.
-   */
+  /** hls.js retries through an outage, but an element that loads its source itself gives up. */
   private catchUp(): void {
     if (this.port.instance) return;
     this.forgetRefusals();

@@ -134,7 +134,11 @@ export function onEachConnection(listener: (connection: ChannelConnection) => vo
 /** After an outage all pages of the service come back together. */
 const CATCH_UP_SPREAD_MS = 2_000;
 
-/** Calls back whenever events may have been missed, for what is then read anew by REST. Returns the unsubscribe function. */
+/**
+ * Calls back whenever events may have been missed, for what is then read anew by REST. Also the moment to repeat what
+ * was refused: without the event channel the service takes a viewer for absent, and gives no media cookie and no scene
+ * key. Returns the unsubscribe function.
+ */
 export function onMissedEvents(catchUp: (signal: AbortSignal) => void): () => void {
   return onEachConnection(({ missed, signal }) => {
     if (!missed) return;

@@ -43,7 +43,7 @@ export function useMirisViewerKey(roomId: string | null, enabled: boolean): View
         },
       );
     };
-    // While the event channel is down, the service takes the viewer for absent and refuses the key.
+    // During an outage the key is refused.
     const stopAsking = onMissedEvents(ask);
     ask();
     return () => {

@@ -40,7 +40,7 @@ interface DrawingOverlayProps {
   tool: DrawingTool | null;
   color: string;
   onStrokeComplete(draft: StrokeDraft): StrokeRecord;
-  /** The overlay goes away in the middle of a line or a text. Others would see it over the next video. */
+  /** Called on unmount with the unfinished line or text. It isn't shared, as others would see it over the next video. */
   onMarkInterrupted(draft: StrokeDraft): void;
   onTextEditingChange(isEditing: boolean): void;
   /** From the press until the line has been handed over, or dropped. */

@@ -167,7 +167,7 @@ export class BufferedConnection {
   watchAgain(): void {
     this.failures = 0;
     this.recoverActiveClient("socket-reconnect");
-    // The media cookie may have expired meanwhile, and isn't given to a viewer who is away.
+    // The media cookie may have expired meanwhile.
     if (this.room) this.authorize(this.room);
     if (this.room?.follower) void this.room.follower.refreshUrls();
     else if (this.room) this.deps.watch(this.room.client.roomId).catch(() => {});

@@ -55,7 +55,7 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
     onReached: () => tellStage({ type: "reachable" }),
     authorize(scope, targetUrl) {
       setActivePlaybackScope(scope);
-      // A refusal from before the service knew this viewer again doesn't count.
+      // A refusal from an outage doesn't count.
       void ensurePlaybackCookie({ targetUrl, oneShot: true });
     },
     prefetch(client) {

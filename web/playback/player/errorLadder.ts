@@ -265,8 +265,8 @@ const isRefusedLicense = ({ details, response }: ErrorData): boolean =>
   (response?.code === 401 || response?.code === 403);
 
 /**
- * A playlist refresh that failed without a 4xx: what is buffered can play on. After a 4xx the URL may be outdated, so the
- * source is loaded again.
+ * A playlist refresh that failed without a 4xx: what is buffered can play on. After a 4xx the URL may be outdated, so
+ * the source is loaded again.
  */
 const isMissedRefresh = ({ details, response }: ErrorData): boolean =>
   PLAYLIST_FAILURES.includes(details) && Math.floor((response?.code ?? 0) / 100) !== 4;

@@ -28,8 +28,8 @@ const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
 };
 
 /**
- * In a playlist that still grows, hls.js marks a segment that it won't retry as a gap and skips it. After a refusal or a
- * network error (0) that would be the rest of the video.
+ * In a playlist that still grows, hls.js marks a segment that it won't retry as a gap and skips it. After a refusal or
+ * a network error (0) that would be the rest of the video.
  */
 const SEGMENT_LOAD_POLICY: LoadPolicy = {
   default: {

@@ -147,7 +147,7 @@ export function preparationErrorText(assetId: string, reason?: string | null): s
 export const isUnderWay = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
   status === "uploading" || status === "processing" || (status === "queued" && hasBegun);
 
-/** Aborts when somebody signs out: the rest would be asked for in the next person's name. */
+/** Aborted on sign-out, so that no retry runs in the next user's session. */
 let signedIn = new AbortController();
 
 // The next person must not see these files. An upload that ends here would keep its file from being added again for a while.

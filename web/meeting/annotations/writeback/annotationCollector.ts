@@ -69,7 +69,7 @@ export class AnnotationCollector {
     this.arm();
   }
 
-  /** The picture went away under this mark. One that was begun on a paused frame, or a text, has its note already. */
+  /** Adds a mark whose video was replaced while it was being drawn. Without a pending note it is dropped. */
   addInterrupted(mark: Annotation): void {
     this.pending?.strokes.push(mark);
   }
