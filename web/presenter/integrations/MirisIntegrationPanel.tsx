@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { type ChosenMirisAsset, MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
 import { useMirisConnection } from "../../sources/cloud/connection/mirisConnection";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isMirisStreamingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
@@ -15,7 +15,8 @@ function select({ id, name }: ChosenMirisAsset): void {
 /** Connects a Miris account, and then offers its scenes. */
 export default function MirisIntegrationPanel({ onClose }: { onClose: () => void }) {
   const { loading, authenticated } = useMirisConnection();
-  const presentsAtOnce = useAtomValue(isReplaceableAtom);
+  // After anything else, a scene waits for Start.
+  const presentsAtOnce = useAtomValue(isMirisStreamingAtom);
   const [hasConnected, setConnected] = useState(false);
   // What the dialog disconnects stays open there, to be connected again.
   const [isChoosing, setChoosing] = useState(false);
