@@ -95,6 +95,7 @@ async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
     ({ code }) => code,
     () => null,
   );
+  // Only now: the URL takes the protection that holds after the wait.
   launched.state = "open";
   return buildScreensharePopupUrl({
     platform,
