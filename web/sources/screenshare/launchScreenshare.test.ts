@@ -10,8 +10,9 @@ import { launched } from "./launchedWindow";
 import { launchBufferedShare } from "./launchScreenshare";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+vi.mock("../../platform/teamsSdk", () => ({ openTeamsWindow: async () => {} }));
 
-it("closes the former window through the service too: Teams' frame shares no broadcast channel with it", () => {
+it("closes the former window through the service too: Teams' frame shares no broadcast channel with it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue("Windows NT 10.0 Teams/25");
@@ -22,7 +23,8 @@ it("closes the former window through the service too: Teams' frame shares no bro
   testSocket().on("close-popups", closed);
   sharedStore.set(detachedMeetingIdAtom, "m1");
   launched.state = "open";
-  void launchBufferedShare({ x: 0, y: 0 });
+  vi.spyOn(authApi, "generateAuthCode").mockResolvedValue({ code: "once" });
+  await launchBufferedShare({ x: 0, y: 0 });
   expect(closed).toHaveBeenCalledWith({ meetingId: "m1" });
 });
 
