@@ -44,18 +44,18 @@ async function checkPermission({ screen }: DesktopApi): Promise<void> {
  * the page is loaded late: the presenter may have chosen a source or typed a watermark by then, or be live.
  */
 async function readShell(bridge: DesktopApi, takeStatus: ShellSyncOptions["takeStatus"]): Promise<void> {
-  const { streaming } = bridge;
+  const { streaming: engine } = bridge;
   const chosen = sharedStore.get(selectedSourceAtom);
   try {
     if (!chosen || pipelineOf(chosen) !== "engine") {
-      void streaming.stopJanusPublishing();
-      void streaming.clearSource();
+      void engine.stopJanusPublishing();
+      void engine.clearSource();
     }
-    const status = await streaming.getStatus();
+    const status = await engine.getStatus();
     if (status) takeStatus(status);
     await checkPermission(bridge);
-    applyBlockedProcesses(await streaming.checkBlockedProcesses());
-    const { success, watermark } = await streaming.getWatermark();
+    applyBlockedProcesses(await engine.checkBlockedProcesses());
+    const { success, watermark } = await engine.getWatermark();
     if (success && !sharedStore.get(watermarkTextAtom)) setWatermark(watermark);
   } catch (error) {
     console.error(`${TAG} Failed to read the desktop app's state:`, error);
@@ -77,7 +77,7 @@ export function followShell(
   bridge: DesktopApi,
   { takeStatus, loseSeat, endLostPublish, renewConnection }: ShellSyncOptions,
 ): () => void {
-  const { streaming } = bridge;
+  const { streaming: engine } = bridge;
   const sampleStats = createPublisherStatsWindow({
     target: () => ({
       roomId: sharedStore.get(publisherRoomIdAtom) ?? "",
@@ -118,9 +118,9 @@ export function followShell(
 
   bridge.on(bridgeEvents.engineStatus, onStatus);
   const subscriptions = [
-    streaming.onBlockedProcessesChanged(applyBlockedProcesses),
-    streaming.onJanusConnectionLost(onConnectionLost),
-    streaming.onJanusReconnected(() => {
+    engine.onBlockedProcessesChanged(applyBlockedProcesses),
+    engine.onJanusConnectionLost(onConnectionLost),
+    engine.onJanusReconnected(() => {
       setGatewayAwaited(false);
       // Also sent when a stop cuts the attempt short.
       if (isUserStopInProgress()) return;

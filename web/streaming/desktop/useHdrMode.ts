@@ -22,13 +22,13 @@ function sendFlag(isEnabled: boolean): void {
 }
 
 async function selectAgain(source: SelectedSource | null): Promise<void> {
-  const streaming = desktopBridge()?.streaming;
+  const engine = desktopBridge()?.streaming;
   if (source?.type === "window" && source.windowId !== undefined) {
-    await streaming?.selectWindowSource(source.windowId);
+    await engine?.selectWindowSource(source.windowId);
   } else if (source?.type === "screen" && source.displayId !== undefined) {
-    await streaming?.selectScreenSource(source.displayId);
+    await engine?.selectScreenSource(source.displayId);
   } else if (source?.type === "file" && source.filePath) {
-    await streaming?.selectFileSource(source.filePath);
+    await engine?.selectFileSource(source.filePath);
   }
 }
 
@@ -42,13 +42,13 @@ let latestReinit = 0;
 
 /** A capturer keeps the dynamic range it was created with, so the source is selected again. */
 async function reinitSource(): Promise<void> {
-  const streaming = desktopBridge()?.streaming;
-  if (!streaming || !engineSource()) return setHdrReinitDeadline(0);
+  const engine = desktopBridge()?.streaming;
+  if (!engine || !engineSource()) return setHdrReinitDeadline(0);
   latestReinit += 1;
   const number = latestReinit;
   setHdrReinitDeadline(Number.POSITIVE_INFINITY);
   try {
-    await streaming.clearSource();
+    await engine.clearSource();
     if (number !== latestReinit) return;
     // Read now: the presenter may have picked another source meanwhile.
     await selectAgain(engineSource()).catch((error) =>
