@@ -76,14 +76,20 @@ export type SelectedPipeline = (typeof PIPELINE_OF)[SourceType];
 
 export const pipelineOf = ({ type }: SelectedSource): SelectedPipeline => PIPELINE_OF[type];
 
+/** What tells a source from others of its kind. */
+const ID_OF: Record<SourceType, (source: SelectedSource) => string | number | undefined> = {
+  screen: ({ displayId }) => displayId,
+  window: ({ windowId }) => windowId,
+  premiere: () => undefined,
+  file: ({ filePath }) => filePath,
+  dam: ({ damFile }) => damFile?.assetId,
+  miris: ({ mirisAssetUuid }) => mirisAssetUuid,
+  screenshare: () => undefined,
+};
+
 /** Whatever else is known of them. */
 export const isSameSource = (one: SelectedSource, other: SelectedSource): boolean =>
-  one.type === other.type &&
-  one.displayId === other.displayId &&
-  one.windowId === other.windowId &&
-  one.filePath === other.filePath &&
-  one.damFile?.assetId === other.damFile?.assetId &&
-  one.mirisAssetUuid === other.mirisAssetUuid;
+  one.type === other.type && ID_OF[one.type](one) === ID_OF[other.type](other);
 
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");

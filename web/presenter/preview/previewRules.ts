@@ -44,10 +44,19 @@ export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: st
 }
 
 function nameOf(source: SelectedSource): string {
-  const { type, displayId, windowId } = source;
-  if (type === "screen") return String(displayId ?? "");
-  if (type === "window") return String(windowId ?? "");
-  return fileNameOf(source) ?? type;
+  switch (source.type) {
+    case "screen":
+      return String(source.displayId ?? "");
+    case "window":
+      return String(source.windowId ?? "");
+    case "file":
+    case "dam":
+      return fileNameOf(source) ?? source.type;
+    case "premiere":
+    case "miris":
+    case "screenshare":
+      return source.type;
+  }
 }
 
 /** What the preview shows, as one text: when it changes, the preview begins anew. */
