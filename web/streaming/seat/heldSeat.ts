@@ -6,7 +6,7 @@ import { DEPLOYMENT_DELAYS_MS, isDeploying } from "./deployment";
 import {
   isListedAs,
   isSameKind,
-  isSameSource,
+  isSameListedSource,
   type ListedPresentation,
   type ListedSource,
   type SeatRecord,
@@ -304,14 +304,15 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (!held) return;
       const { sources } = held;
       const next = formerSource ? [source, formerSource] : [source];
-      if (next.length === sources.length && next.every((one, at) => isSameSource(one, sources[at]))) return;
+      if (next.length === sources.length && next.every((one, at) => isSameListedSource(one, sources[at])))
+        return;
       held.sources = next;
       held.since = now();
       store(held);
     },
     /** Another page of the presenter has switched the room to this source. This page may go on showing its own. */
     accept(source: ListedSource): void {
-      if (!held || held.sources.some((one) => isSameSource(one, source))) return;
+      if (!held || held.sources.some((one) => isSameListedSource(one, source))) return;
       held.sources.push(source);
       store(held);
     },

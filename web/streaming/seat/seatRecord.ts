@@ -38,7 +38,7 @@ export interface SeatRecord extends Readonly<StoredSeat> {
 export const isSameKind = (one: ListedSource, other: ListedSource) =>
   (one.streamType ?? StreamMode.WebRTC) === (other.streamType ?? StreamMode.WebRTC);
 
-export const isSameSource = (one: ListedSource, other: ListedSource = {}) => {
+export const isSameListedSource = (one: ListedSource, other: ListedSource = {}) => {
   const isOtherAsset =
     one.assetId && other.assetId && streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
   return isSameKind(one, other) && !isOtherAsset;
@@ -47,4 +47,4 @@ export const isSameSource = (one: ListedSource, other: ListedSource = {}) => {
 export const isListedAs = (
   { roomId, sources }: Pick<StoredSeat, "roomId" | "sources">,
   entry: ListedPresentation,
-) => entry.roomId === roomId && sources.some((source) => isSameSource(source, entry));
+) => entry.roomId === roomId && sources.some((source) => isSameListedSource(source, entry));
