@@ -8,7 +8,6 @@ import { mixpanelService } from "../../analytics/service";
 import { openAppPath } from "../../platform/openExternally";
 import { detectPlatform, getOperatingSystem, isMobileOrTablet } from "../../platform/platform";
 import { currentIdentityAtom } from "../../stores/identityState";
-import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
 import { Badge } from "../../ui/Badge";
@@ -26,6 +25,7 @@ import { showMeetingLinkCopied } from "../../ui/useCopyMeetingLink";
 import { clickOnTouchEnd } from "../../ui/useTapHandlers";
 import { useGuestSignIn } from "../session/useGuestSignIn";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
+import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { ToolbarButton } from "./ToolbarButton";
 import { WorkspaceMenuItems } from "./WorkspaceMenuItems";
 
@@ -56,7 +56,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
   const identity = useAtomValue(currentIdentityAtom);
   const userKey = useAvatarUserKey(meetingId);
   const isGuest = identity?.isGuest ?? true;
-  const canPresent = useAtomValue(meetingPermissionsAtom).canPresent && !isGuest;
+  const { canShowPanel: canPresent } = usePresenterPanelAccess();
   const { data: workspaces } = useWorkspaces(canPresent);
   const signIn = useGuestSignIn();
   const { showSupport } = useSupportChat();
