@@ -4,8 +4,8 @@ import { StreamMode } from "./vocabulary";
 export interface StreamKind {
   /** The view of the stage that shows it. */
   stage: "live" | "file" | "scene";
-  /** The publisher's heartbeats keep its seat. Any other ends when its media connection is lost. */
-  isKeptByHeartbeat: boolean;
+  /** The local service keeps its seat after a restart of the gateway and the media server. */
+  outlivesMediaServers: boolean;
   /** Viewers have no connection of ours by which the service could count them: the page registers them. */
   isWatchedWithoutConnection: boolean;
 }
@@ -13,28 +13,28 @@ export interface StreamKind {
 export const STREAM_KINDS: Record<StreamMode, StreamKind> = {
   [StreamMode.WebRTC]: {
     stage: "live",
-    isKeptByHeartbeat: false,
+    outlivesMediaServers: false,
     isWatchedWithoutConnection: false,
   },
   [StreamMode.DAM]: {
     stage: "file",
-    isKeptByHeartbeat: true,
+    outlivesMediaServers: true,
     isWatchedWithoutConnection: false,
   },
-  /** Channels are listed as files; the mode is only asked for. */
+  /** No page sends it: a channel is presented as `DAM`. */
   [StreamMode.MediaPackage]: {
     stage: "file",
-    isKeptByHeartbeat: true,
+    outlivesMediaServers: true,
     isWatchedWithoutConnection: false,
   },
   [StreamMode.BufferedScreenshare]: {
     stage: "file",
-    isKeptByHeartbeat: false,
+    outlivesMediaServers: false,
     isWatchedWithoutConnection: false,
   },
   [StreamMode.Miris]: {
     stage: "scene",
-    isKeptByHeartbeat: true,
+    outlivesMediaServers: true,
     isWatchedWithoutConnection: true,
   },
 };

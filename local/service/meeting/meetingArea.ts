@@ -96,7 +96,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     /** After a restart that the gateway and the media server did not outlive. */
     endLiveVideo() {
       for (const seat of seats.all()) {
-        if (!STREAM_KINDS[seat.streamType].isKeptByHeartbeat) seats.end(seat, { reason: "seat-lost" });
+        if (!STREAM_KINDS[seat.streamType].outlivesMediaServers) seats.end(seat, { reason: "seat-lost" });
       }
     },
     stop: () => seats.stop(),
