@@ -8,8 +8,8 @@ import { renewWebSocket } from "../../realtime/socket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { forgetStoredRoom } from "../seat/heldRoom";
 import { ownSeat } from "../seat/ownSeat";
-import { setPublisherRoomId } from "../store/presentationSetters";
 import { getStoredBufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
@@ -28,7 +28,7 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   if (isPublishing || isResumable) return;
   ownSeat.abandon();
   if (!roomId) return;
-  setPublisherRoomId(null);
+  forgetStoredRoom();
   serverUrlRecord.write(null);
   reportOrphanedLivePublishes(roomId);
   // The engine may still be sending the presenter's screen.

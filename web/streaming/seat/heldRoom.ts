@@ -30,5 +30,5 @@ export function leaveJoinedRoom(roomId: string): void {
   if (!ownSeat.record()) forgetRoom(roomId);
 }
 
-/** What the page before this one presented is over. */
+/** What the page before this one presented is over. Empties `heldRoomAtom`, too. */
 export const forgetStoredRoom = (): void => setPublisherRoomId(null);
