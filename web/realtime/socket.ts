@@ -179,7 +179,7 @@ export function useServiceConnection(): void {
   }, [identityId]);
 }
 
-/** The page's connection as it is now; opens none. */
+/** The page's socket, and whether it is connected; opens none. */
 export function useWebSocket(): WebSocketState {
   const [state, setState] = useState<WebSocketState>(() => ({
     socket: channel.socket(),

@@ -4,7 +4,7 @@ import { getSocket, onSocketChange } from "./socket";
 
 const subscribe = (onChange: () => void) => onSocketChange(() => onChange());
 
-/** The page's connection as it is now; opens none. */
+/** The page's socket; opens none. Changes only when the socket is replaced, not when it connects or disconnects. */
 export function useCurrentSocket(): ServiceSocket | null {
   return useSyncExternalStore(subscribe, getSocket);
 }

@@ -30,6 +30,7 @@ export function resolveMeetingRole({ explicitRole, externalRole, fallbackRole }:
   return explicitRole || known || fallbackRole || "viewer";
 }
 
+/** `meetingRoleAtom` is never empty: the host meeting's role doesn't count, and `enforcePermissions` is true. */
 export function useMeetingRole() {
   const explicitRole = useAtomValue(meetingRoleAtom);
   const externalRole = useAtomValue(hostMeetingUserAtom)?.role;
@@ -37,7 +38,6 @@ export function useMeetingRole() {
   const can = (key: keyof MeetingPermissions) => held[key] === true;
   return {
     role: resolveMeetingRole({ explicitRole, externalRole }),
-    /** The role comes from the service or the host meeting, and not from the default. */
     enforcePermissions: Boolean(externalRole || explicitRole),
     permissions: MEETING_PERMISSION_KEYS.filter(can),
     can,

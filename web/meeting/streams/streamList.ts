@@ -36,6 +36,7 @@ export const NO_STREAMS: StreamList = {
 
 type Field = keyof StreamEntry;
 
+/** A full list that differs only in other fields leaves the entries as they were. The scene counts, too. */
 const LISTED_FIELDS: readonly Field[] = [
   "roomId",
   "userId",
