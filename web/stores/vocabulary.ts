@@ -5,6 +5,7 @@
 
 export const SourceType = {
   Premiere: "premiere",
+  /** A whole display. The engine can capture one, but no page offers it. */
   Screen: "screen",
   Window: "window",
   File: "file",
@@ -79,6 +80,7 @@ export const DamType = {
   ICONIK: "iconik",
   FLOWPT: "flowpt",
   MEDIAPACKAGE: "mediapackage",
+  /** No file: a buffered screenshare, named after its media server. */
   MEDIAMTX: "mediamtx",
 } as const;
 export type DamType = (typeof DamType)[keyof typeof DamType];
