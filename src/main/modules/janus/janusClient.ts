@@ -29,14 +29,6 @@ export interface JanusClientConfig extends GatewayConnectionOptions {
   isOnline(): boolean;
 }
 
-interface PluginHandle {
-  id: number;
-  plugin: string;
-  opaqueId: string | undefined;
-  publisherId?: number;
-  privateId?: number;
-}
-
 /** The way back after a lost connection. */
 type Recovery =
   | { phase: "waiting"; timer: NodeJS.Timeout }
@@ -53,7 +45,7 @@ export class JanusClient extends GatewayConnection {
   shouldReconnect = true;
 
   private sessionId: number | undefined;
-  private readonly handles = new Map<number, PluginHandle>();
+  private readonly handles = new Set<number>();
   private keepAlive: KeepAlive | undefined;
   private recovery: Recovery | undefined;
   private reconnectAttempts = 0;
@@ -94,7 +86,7 @@ export class JanusClient extends GatewayConnection {
     });
     const id = reply.janus === "success" ? reply.data?.id : undefined;
     if (!id) throw new Error("Failed to attach to plugin");
-    this.handles.set(id, { id, plugin, opaqueId });
+    this.handles.add(id);
     return id;
   }
 
@@ -243,20 +235,16 @@ export class JanusClient extends GatewayConnection {
     }
   }
 
-  private handleJanusEvent({ sender, plugindata, jsep }: GatewayMessage): void {
-    const handle = sender === undefined ? undefined : this.handles.get(sender);
-    if (!handle) {
-      log.debug(`Event for unknown handle: ${sender}`);
+  private handleJanusEvent({ sender: handleId, plugindata, jsep }: GatewayMessage): void {
+    if (handleId === undefined || !this.handles.has(handleId)) {
+      log.debug(`Event for unknown handle: ${handleId}`);
       return;
     }
-    const handleId = handle.id;
     const data = plugindata?.data;
     if (data) {
       this.emit("pluginEvent", { handleId, plugin: plugindata?.plugin, data, jsep });
       if (plugindata?.plugin === VIDEO_ROOM) {
         if (data.videoroom === "joined") {
-          handle.publisherId = data.id;
-          handle.privateId = data.private_id;
           this.emit("joined", { handleId, roomId: data.room, publisherId: data.id });
         } else if (data.videoroom === "event" && data.configured === "ok") {
           this.emit("configured", { handleId });

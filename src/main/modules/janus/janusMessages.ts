@@ -16,7 +16,6 @@ export interface VideoRoomData {
   videoroom?: string;
   room?: number;
   id?: number;
-  private_id?: number;
   configured?: string;
   unpublished?: unknown;
   error?: string;
@@ -60,13 +59,15 @@ export interface JanusClientEvents {
   media: [message: GatewayMessage];
   slowlink: [message: GatewayMessage];
   hangup: [message: GatewayMessage];
-  detached: [message: GatewayMessage];
   pluginEvent: [event: PluginEvent];
+  jsep: [answer: { handleId: number; jsep: SessionDescription }];
+  remoteCandidate: [trickled: { handleId: number; candidate: GatewayCandidate }];
+
+  // Nothing listens to the rest: the owner reads "pluginEvent". @public
+  detached: [message: GatewayMessage];
   joined: [joined: { handleId: number; roomId: number | undefined; publisherId: number | undefined }];
   configured: [handle: { handleId: number }];
   unpublished: [handle: { handleId: number }];
   roomDestroyed: [destroyed: { handleId: number; roomId: number | undefined }];
-  jsep: [answer: { handleId: number; jsep: SessionDescription }];
-  remoteCandidate: [trickled: { handleId: number; candidate: GatewayCandidate }];
   remoteCandidatesComplete: [handle: { handleId: number }];
 }
