@@ -2,9 +2,11 @@
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
+import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { disconnectWebSocket, getSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SessionUser } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
 import ScreensharePopup from "./ScreensharePopup";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -18,7 +20,7 @@ vi.stubGlobal(
   },
 );
 
-it("lets something be picked only while the meeting can hear of it", async () => {
+it("lets something be picked only while the meeting can hear of it and no share starts", async () => {
   window.history.replaceState(null, "", "/screenshare-popup?meetingId=m1");
   vi.spyOn(authApi, "getMe").mockResolvedValue({ id: "iris" } as SessionUser);
   const host = document.createElement("div");
@@ -29,6 +31,9 @@ it("lets something be picked only while the meeting can hear of it", async () =>
   expect(pick?.disabled).toBe(true);
   testSocket().open("1");
   await vi.waitFor(() => expect(pick?.disabled).toBe(false));
+  sharedStore.set(shareLifecycleAtom, { status: "connecting" });
+  await vi.waitFor(() => expect(pick?.disabled).toBe(true));
+  sharedStore.set(shareLifecycleAtom, { status: "idle" });
   root.unmount();
   disconnectWebSocket();
 });

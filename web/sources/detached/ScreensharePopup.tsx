@@ -91,12 +91,10 @@ function DuplicateNotice() {
 }
 
 function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: boolean }) {
-  const { isStreaming, previewStream, captureLabel, isProtectionUnknown, pick } = useDetachedShare(
-    params,
-    isSignedIn,
-  );
+  const { isStreaming, isPublishing, previewStream, captureLabel, isProtectionUnknown, pick } =
+    useDetachedShare(params, isSignedIn);
   // The meeting takes what was picked without a connection for an old capture, and keeps what is chosen there.
-  const isWaiting = !useWebSocket().isConnected;
+  const isWaiting = !useWebSocket().isConnected || isPublishing;
   return (
     <>
       {isProtectionUnknown && <Problem reason="Couldn't load your organization's security settings" />}
@@ -132,7 +130,7 @@ function PopupHeader() {
 const START_PRESENTING = <strong className="font-semibold text-ink">Start presenting</strong>;
 
 interface PickProps {
-  /** For the connection to the meeting. */
+  /** For the connection to the meeting, or for the start of the share. */
   isWaiting: boolean;
   onPick: () => void;
 }

@@ -52,7 +52,7 @@ export function createPublishGate(deps: PublishGateDeps) {
       security = state;
       proceed();
     },
-    /** A request that still waits for the protection settings must not publish what is picked after a stop. */
+    /** A request that still waits for the protection settings must not publish what is picked after it. */
     cancel,
     /** The next request publishes again. */
     captureChanged(): void {

@@ -130,7 +130,10 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   return {
     ...share,
     isProtectionUnknown: security === "failed",
-    pick: () => prepare().then(gate.captureChanged, reportScreenshareError),
+    pick() {
+      gate.cancel();
+      void prepare().then(gate.captureChanged, reportScreenshareError);
+    },
   };
 }
 
