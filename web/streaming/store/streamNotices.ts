@@ -1,5 +1,4 @@
 import type * as z from "zod/mini";
-import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import type { streamEvents } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -42,8 +41,13 @@ export const showPresentedScreenGone = () =>
 
 export const showPresentedFileRemoved = () =>
   toast.warning("Stream stopped", "This file has been removed. Add it again to present it.", INTERRUPTION);
+/** The drive may be gone, or the file damaged: a browser reports both alike. */
 export const showPresentedFileUnreadable = () =>
-  toast.warning("Stream stopped", UNREADABLE_FILE_TEXT, INTERRUPTION);
+  toast.warning(
+    "Stream stopped",
+    "The rest of this file couldn't be played. Pick it again, or export it again if it stops at the same place.",
+    INTERRUPTION,
+  );
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
