@@ -5,7 +5,8 @@ import { createLogger } from "../core/logging";
 
 const log = createLogger("AdobeHandlers");
 
-const SCRIPTS_KEPT_MS = 10_000;
+/** Windows opens them only once the question for administrator rights is answered, and withdraws it after two minutes. */
+const SCRIPTS_KEPT_MS = 150_000;
 const SECOND_WINDOW_MS = 500;
 
 /** Starts a program that outlives this one. */

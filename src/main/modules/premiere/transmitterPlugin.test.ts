@@ -41,7 +41,7 @@ test("the plug-in is copied once, whole, over what an interrupted copy left", as
   expect(requestElevated).not.toHaveBeenCalled();
 });
 
-test("the elevated copy survives odd paths, and its scripts go away", async () => {
+test("the elevated copy survives odd paths, and its scripts go away once Windows no longer asks", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const started: string[] = [];
   const start: StartDetached = (program, argument) => {
@@ -58,7 +58,9 @@ test("the elevated copy survives odd paths, and its scripts go away", async () =
   expect(await readFile(batchPath, "utf8")).toContain(
     'copy /Y "C:\\Users\\Zoë\\100%%sure\\p.prm" "C:\\Plug-ins\\p.prm"',
   );
-  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(120_000);
+  expect(existsSync(batchPath)).toBe(true);
+  vi.advanceTimersByTime(30_000);
   vi.useRealTimers();
   await expect.poll(() => existsSync(scriptPath)).toBe(false);
 });
