@@ -18,6 +18,7 @@ import {
 import { currentIdentityAtom } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
+import { signedInMark } from "../../stores/signedInMark";
 import { awaitingParticipantsActions } from "../awaitingParticipants";
 import {
   isZoomCollaborateModeAtom,
@@ -58,6 +59,7 @@ async function exchangePendingSignIn(): Promise<void> {
   const { hasAuthCode, hasDamSession } = await authApi.getZoomMeetingInfo(context);
   if (!(hasAuthCode || hasDamSession) || tabStorage.read(EXCHANGED_CONTEXT_KEY) === context) return;
   await authApi.zoomExchangeCode(context);
+  if (hasAuthCode) signedInMark.set();
   tabStorage.write(EXCHANGED_CONTEXT_KEY, context);
 }
 
