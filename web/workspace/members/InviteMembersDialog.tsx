@@ -103,7 +103,8 @@ export function InviteMembersDialog({
       {/* A press here keeps the focus in the field: its blur would add a chip and move the button away mid-click. */}
       <DialogFooter onMouseDown={(event) => event.preventDefault()}>
         <Button variant="outline" onClick={onClose}>
-          Cancel
+          {/* What is being sent can't be called back. */}
+          {isSending ? "Close" : "Cancel"}
         </Button>
         <Button loading={isSending} disabled={!field.hasAddresses} onClick={() => void submit()}>
           Submit
