@@ -4,7 +4,7 @@ import { isTaskRunning, preventFreezing } from "../platform/preventFreezing";
 import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { publisherHeartbeatTicker } from "./heartbeat";
-import { getSocket, onEachConnection } from "./socket";
+import { connectedSocket, onEachConnection } from "./socket";
 
 const taskName = () => `publisher-heartbeat:${sharedStore.get(currentUserIdAtom)}`;
 
@@ -20,8 +20,8 @@ export function sendPublisherHeartbeats(onSent: () => void): () => void {
   let heardOn: string | undefined;
 
   function beat(): void {
-    const socket = getSocket();
-    if (socket?.connected) {
+    const socket = connectedSocket();
+    if (socket) {
       heardOn = socket.id;
       socket.emit("publisher-heartbeat", {});
       onSent();
