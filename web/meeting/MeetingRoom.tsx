@@ -19,8 +19,8 @@ import { useOfflineNotice } from "./session/useOfflineNotice";
 import { WhileConnected } from "./stage/EmptyView";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
-import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { pressTargets } from "./toolbar/pressTargets";
+import { useActivePanel } from "./toolbar/useActivePanel";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
@@ -54,7 +54,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
 
   const videoPlayerRef = useRef<StageHandle>(null);
-  const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);
+  const { activePanel, setActivePanel } = useActivePanel();
   const [isMenuOpen, setMenuOpen] = useState(false);
   const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
   const isAdmin = useMeetingRole().role === "admin";

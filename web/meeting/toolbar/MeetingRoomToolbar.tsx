@@ -27,6 +27,7 @@ import { FileBufferButton } from "./FileBufferButton";
 import { PlaybackRequestButton } from "./PlaybackRequestButton";
 import { ToolbarButton } from "./ToolbarButton";
 import { UserDropdown } from "./UserDropdown";
+import type { RoomPanel } from "./useActivePanel";
 import { ViewerLine } from "./ViewerLine";
 import { VolumeControl } from "./VolumeControl";
 
@@ -36,8 +37,6 @@ const isOwnRoomActiveAtom = atom((get) => {
   const activeRoomId = get(activeRoomIdAtom);
   return activeRoomId !== null && get(ownPresentingRoomIdAtom) === activeRoomId;
 });
-
-export type RoomPanel = "participants" | "files";
 
 const PANEL_EVENTS = {
   participants: [
