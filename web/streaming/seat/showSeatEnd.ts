@@ -25,10 +25,11 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
       else showStreamLost("Another stream took over your presenter seat. Start Presenting again to share.");
       return;
     case "released":
-      if (isShare) {
+      if (reason === "present-revoked") {
+        // A meeting's page tells its participant of every change of their permissions.
+        if (desktopBridge()) showPresentingRevoked();
+      } else if (isShare) {
         showStreamLost("Your presenter seat was released. Start Presenting again to share.");
-      } else if (reason === "present-revoked" && desktopBridge()) {
-        showPresentingRevoked();
       }
   }
 }
