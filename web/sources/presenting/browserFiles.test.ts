@@ -1,12 +1,17 @@
 // @vitest-environment jsdom
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
+import { meetingApi } from "../../api/meetingApi";
+import { protectionSyncedAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { addBrowserFiles, bufferBrowserFile } from "./browserFiles";
+import { DamType } from "../../stores/vocabulary";
+import { streaming } from "../../streaming/streaming";
+import { addBrowserFiles, bufferBrowserFile, selectBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, but ends no presentation of it (%s)", async (isStarted) => {
   const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
@@ -51,5 +56,25 @@ it("adding a file leaves a share that is starting alone", () => {
   addBrowserFiles([new File([], "reel.mov")]);
   expect(sharedStore.get(localFileListAtom).selectedId).toBeNull();
   sharedStore.set(shareLifecycleAtom, { status: "idle" });
+  browserFileList.clear();
+});
+
+it("a file that is picked while a stored film waits for its seat goes live in its place", async () => {
+  onTestFinished(webPublisherController.registerConsumer());
+  const goLive = vi.spyOn(webPublisherController, "startPresenting").mockResolvedValue(undefined);
+  let refuse = (_reason: Error) => {};
+  const lock = vi
+    .spyOn(meetingApi, "lockPublisherSeat")
+    .mockReturnValue(new Promise((_, reject) => (refuse = reject)));
+  sharedStore.set(protectionSyncedAtom, true);
+  const damFile = { assetId: "film", name: "film.mov", damType: DamType.LOCAL };
+  sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
+  void streaming.startStreaming({ pipeline: "buffered" });
+  await vi.waitFor(() => expect(lock).toHaveBeenCalled());
+  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
+  selectBrowserFile(entry?.id ?? "");
+  refuse(new Error("too late"));
+  await vi.waitFor(() => expect(goLive).toHaveBeenCalled());
+  expect(webPublisherController.getSnapshot().lifecycle).toMatchObject({ fileName: "reel.mov" });
   browserFileList.clear();
 });

@@ -5,7 +5,7 @@ import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -41,10 +41,12 @@ export function selectBrowserFile(id: string): void {
   const entry = findFile(id);
   if (!entry) return;
   const isLive = sharedStore.get(isReplaceableAtom);
+  const { phase } = sharedStore.get(presentationAtom);
   streaming.releaseOthers("browser");
   browserFileList.select(id);
-  if (isLive) void presentInstead("browser");
-  else void webPublisherController.prepareFile(entry.file);
+  if (!isLive) void webPublisherController.prepareFile(entry.file);
+  // A start that waits for its seat would still go live with the source that it began with.
+  if (isLive || phase === "starting" || phase === "switching") void presentInstead("browser");
 }
 
 const isChosen = (id: string) => {
