@@ -6,6 +6,7 @@ import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { ADVANCED_FEATURES_STORAGE_KEY, unlockedFeaturesOf } from "../../settings/advancedFeatures";
+import { runSignOutCleaners } from "../../stores/signOutCleaners";
 import { PER_USER_WORKSPACE_KEY_PREFIX } from "../../stores/workspaceState";
 import { streaming } from "../../streaming/streaming";
 
@@ -41,6 +42,8 @@ export async function signOutOfConsole(): Promise<void> {
   mixpanelService.track(MixpanelEvent.DesktopLogout);
   beginSignOut();
   await attempt("Streaming reset error during logout", streaming.resetStreaming);
+  // Viewers must have been told of the end before the film's upload is cancelled.
+  await attempt("Uploads could not be ended", runSignOutCleaners);
   await attempt("The desktop app could not be told", () => desktopBridge()?.onLogout());
   await attempt("Storage could not be cleared", clearStorageOnLogout);
   // Afterwards: it may leave a note for when the vendor's script is loaded again.
