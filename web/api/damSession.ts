@@ -1,3 +1,4 @@
+import { onNextUser } from "../stores/formerUser";
 import type { DamType } from "../stores/vocabulary";
 import type { RequestOptions } from "./client";
 import { isMeetOnSafari } from "./requestPlatform";
@@ -21,6 +22,8 @@ export function clearDamSessionToken(damType: DamType): void {
 export function clearAllDamSessionTokens(): void {
   sessionTokens.clear();
 }
+
+onNextUser(clearAllDamSessionTokens);
 
 export function damRequestConfig(
   damType: DamType,
