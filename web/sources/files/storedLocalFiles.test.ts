@@ -103,6 +103,18 @@ it.each([
   expect(listed()).toEqual(files);
 });
 
+it("lets a film be added again that was deleted elsewhere during an outage, but keeps one that finishes meanwhile", async () => {
+  const add = (fileName: string) =>
+    uploadQueue.addToQueue({ source: "local", fileName, status: "completed" });
+  add("Lost.mov");
+  vi.mocked(damApi.getLocalFiles).mockImplementationOnce(async () => {
+    add("Fresh.mov");
+    return stored;
+  });
+  await refreshLocalFiles();
+  expect(["Lost.mov", "Fresh.mov"].map(isDuplicateLocalFile)).toEqual([false, true]);
+});
+
 it("removes every copy of a name, and lists again the one that stays", async () => {
   const showError = vi.spyOn(toast, "error").mockReturnValue(undefined as never);
   const removal = removeLocalFile({ s3Key: "new", name: "take 1.mov" });
@@ -124,6 +136,11 @@ it("deletes a file after its day, and withdraws it from the selection", async ()
 it.each([
   ["withdraws a selected file that the service has lost", [], null],
   ["keeps one that was just queued", [{ id: "fresh", s3Key: null } as UploadQueueItem], "fresh"],
+  [
+    "keeps one that was uploaded for another workspace",
+    [{ id: "fresh", source: "local", status: "completed", s3Key: null } as UploadQueueItem],
+    "fresh",
+  ],
 ])("the first list %s, also when it is fetched again meanwhile", async (_rule, queue, selected) => {
   sharedStore.set(uploadQueueAtom, queue);
   select("fresh");

@@ -7,7 +7,12 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import {
+  completedUploadsAtom,
+  type UploadQueueItem,
+  uploadHistoryAtom,
+  uploadQueueAtom,
+} from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -61,7 +66,13 @@ export function refreshLocalFiles(): Listing {
 }
 
 async function fetchLocalFiles(signal: AbortSignal): Listing {
-  const listed = await retryInBackground(() => damApi.getLocalFiles(), signal).catch((error: unknown) => {
+  // An upload that finishes after the request may be missing in the response.
+  let finished: readonly UploadQueueItem[] = [];
+  const request = () => {
+    finished = sharedStore.get(completedUploadsAtom);
+    return damApi.getLocalFiles();
+  };
+  const listed = await retryInBackground(request, signal).catch((error: unknown) => {
     if (!signal.aborted) console.warn(`${TAG} fetch failed:`, error);
     return null;
   });
@@ -71,17 +82,21 @@ async function fetchLocalFiles(signal: AbortSignal): Listing {
   const files = listed.filter(({ s3Key }) => !removing.has(streamNameFromFile(s3Key)));
   sharedStore.set(localFileRecordsAtom, files);
   mirrorIntoHistory(files);
+  dropDeletedUploads(finished, files);
   return files;
 }
 
 /** The first fetch in a workspace. A selected file that the service no longer has is withdrawn. */
 export async function loadLocalFiles(): Promise<void> {
   sharedStore.set(isLoadingLocalFilesAtom, true);
+  const queued = sharedStore.get(uploadQueueAtom);
   const files = await refreshLocalFiles();
   const selected = sharedStore.get(selectedLocalAssetIdAtom);
   if (!files || !selected) return;
-  // A file that was just queued is not at the service yet.
-  const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
+  // A file that was just queued is not at the service yet. One that has left the queue with this list may be presented,
+  // and belong to the former workspace.
+  const uploads = [...queued, ...sharedStore.get(uploadQueueAtom)];
+  const known = [...files.map(({ s3Key }) => s3Key), ...uploads.map(assetIdOf)];
   if (known.some((key) => isSameStorageKey(key, selected))) return;
   const isLost = isFileWithKey(selected);
   // The list is of one workspace. What a meeting presents may have been started in another one.
@@ -150,4 +165,12 @@ function mirrorIntoHistory(files: readonly LocalFileRecord[]): void {
     if (isGone) uploadQueue.removeFileUploadFileByS3Key(s3Key);
   }
   for (const file of files) if (file.isPrepared) uploadQueue.listStoredFile(file);
+}
+
+/** A file that was deleted elsewhere during an outage could otherwise not be added again. */
+function dropDeletedUploads(finished: readonly UploadQueueItem[], files: readonly LocalFileRecord[]): void {
+  for (const item of finished) {
+    const isStored = files.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
+    if (item.source === DamType.LOCAL && !isStored) uploadQueue.removeFromQueue(item.id);
+  }
 }
