@@ -256,6 +256,14 @@ it("never starts the window that the engine still holds in place of a missing fi
   expect(log).toEqual(["error: File not found", "error: Failed to toggle stream: File not found"]);
 });
 
+it("keeps a missing file selected while the engine goes on reporting the window from before", async () => {
+  const { selectSource, report } = createTestStreaming();
+  await selectSource(WINDOW);
+  await selectSource(GONE);
+  await report("disconnected");
+  expect(selection()).toMatchObject(GONE);
+});
+
 it("a stop in the middle of a switch is final, and leaves the page idle", async () => {
   const { selectSource, resetStreaming, log } = await presenting(BUFFERED, {
     releaseSeat: async () => void resetStreaming(),

@@ -72,7 +72,7 @@ export function createTestStreaming({
     clearSource: clearEngine,
     async setAudioEnabled(isOn) {
       isAudible = isOn;
-      return { success: true };
+      return show();
     },
     selectScreenSource: async () => ({ success: false, error: "No such display" }),
     async selectWindowSource(windowId) {

@@ -77,15 +77,20 @@ const presentedByEngine = () => {
 export function setStreamingStatus(given: StreamingStatus | null): void {
   const modeSwitch = isModeSwitchInProgress();
   const current = sharedStore.get(selectedSourceAtom);
+  const formerType = sharedStore.get(streamingStatusAtom).source?.video?.type;
   const isFollowed = given && !modeSwitch && current?.type !== "dam";
   const { status, playback } = isFollowed ? splitPlayback(given) : { status: given ?? {} };
   if (playback) sharedStore.set(playbackStateAtom, playback);
   sharedStore.set(streamingStatusAtom, status);
 
+  const video = status.source?.video;
   const presented = presentedByEngine();
   // A refused screen may stay selected beside what viewers see, and so does what the engine is about to show.
   const isAnother = current && presented && !isSameSource(current, presented);
-  const next = isAnother ? current : nextSelection(current, status, selectionGuards());
+  // So does a file that the engine couldn't open: Start tries it again. The engine still holds what it did before, and
+  // when that changes, the presenter has picked something else.
+  const isFileKept = current?.filePath && video?.type && video.type === formerType;
+  const next = isAnother || isFileKept ? current : nextSelection(current, status, selectionGuards());
   if (current && modeSwitch && status.source?.video?.type === "none") {
     console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
   }
@@ -93,7 +98,6 @@ export function setStreamingStatus(given: StreamingStatus | null): void {
     console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
   }
   sharedStore.set(selectedSourceAtom, next);
-  const video = status.source?.video;
   if (video) followPresented(next, video);
 }
 
