@@ -18,6 +18,7 @@ const selection = () => sharedStore.get(selectedSourceAtom);
 const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
 const FILE: SelectionRequest = { type: "file", filePath: "/films/a.mp4" };
 const GONE: SelectionRequest = { type: "file", filePath: "/films/gone.mp4" };
+const DAMAGED: SelectionRequest = { type: "file", filePath: "/films/damaged.mp4" };
 const buffered = (assetId: string): SelectionRequest => ({
   type: "dam",
   damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
@@ -89,6 +90,7 @@ it.each<[fault: string, from: SelectionRequest, to: SelectionRequest, told: stri
   ["a window that has gone", BUFFERED, { type: "window", windowId: 11 }, []],
   ["a file that is gone, after a buffered one", BUFFERED, GONE, ["error: File not found"]],
   ["a file that is gone, after a real-time one", FILE, GONE, ["error: File not found"]],
+  ["a damaged file", FILE, DAMAGED, ["error: This file can't be opened. Export it again."]],
 ])("%s leaves the room on its video", async (_fault, from, to, told) => {
   const { selectSource, log } = await presenting(from);
   expect(await selectSource(to)).toMatchObject({ success: false });

@@ -6,7 +6,6 @@ import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/s
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
-import { FILE_GONE_TEXT } from "./pipelines/engineSelection";
 import { setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
@@ -51,7 +50,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     streamingStoreActions.setPlaybackState({ currentTime: position, isPlaying: false });
     if (!source.filePath || !engine) return;
     const { success, error } = await engine.selectFileSource(source.filePath);
-    if (!success) throw new FileGoneError(error || FILE_GONE_TEXT);
+    if (!success) throw new FileGoneError(error || "File is no longer available on disk");
     await engine.pausePlayback();
     await engine.seekTo(position);
   }

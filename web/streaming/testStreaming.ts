@@ -20,7 +20,7 @@ export interface TestStreamingOptions extends Partial<StreamingDeps>, Partial<Te
 
 /**
  * For tests: presenting against a service and an engine that log what is asked of them. The engine starts on
- * window 7, and has the windows below 10, no screens, and every file but "gone.mp4".
+ * window 7, and has the windows below 10, no screens, and every file but "gone.mp4". It can't open "damaged.mp4".
  */
 export function createTestStreaming({
   publish = async () => ({ success: true }),
@@ -82,6 +82,7 @@ export function createTestStreaming({
     },
     async selectFileSource(filePath) {
       if (filePath.endsWith("gone.mp4")) return { success: false, error: "File not found" };
+      if (filePath.endsWith("damaged.mp4")) return { success: false };
       isAudible = true;
       return select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } });
     },

@@ -19,8 +19,6 @@ import type { SelectionContext, SelectionResult } from "./pipeline";
 
 type Engine = DesktopApi["streaming"];
 
-export const FILE_GONE_TEXT = "File is no longer available on disk";
-
 export interface EngineSelectDeps {
   /** Undefined outside the desktop app. */
   engine: () => Engine | undefined;
@@ -45,7 +43,7 @@ export async function selectInEngine(
     if (changesKind) setModeSwitchInProgress(false);
   });
   if (!answer.success) {
-    if (source.type === "file") deps.showError(answer.error || FILE_GONE_TEXT);
+    if (source.type === "file") deps.showError(answer.error || "This file can't be opened. Export it again.");
     if (source.type === "screen" && isLive)
       deps.showError(answer.error || "This screen could not be selected");
     // A refused screen or file stays selected, because a later start may find it. But never in place of what
