@@ -24,6 +24,8 @@ export const queryClient = new QueryClient({
       retryDelay: (failures) => spreadMs(backoffMs(failures + 1, 1000, 30_000), Math.random()),
       refetchInterval: ({ state }) => isOutage(state.error) && askAgainMs(state),
     },
+    // By default they wait, silently, until the browser reports a network again, and are sent even after "Cancel".
+    mutations: { networkMode: "always" },
   },
 });
 
