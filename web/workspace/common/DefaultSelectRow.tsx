@@ -1,3 +1,4 @@
+import { useIsMutating } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { type SelectOption, SingleSelect } from "../../ui/SingleSelect";
 import { InfoPopover } from "./InfoPopover";
@@ -17,6 +18,8 @@ interface DefaultSelectRowProps<Value extends string> {
 
 export function DefaultSelectRow<Value extends string>(props: DefaultSelectRowProps<Value>) {
   const { label, description, options, stored, shown = stored, disabled, onChange, children } = props;
+  // `stored` is out of date while a change is being saved, maybe by another row: picking it takes the change back.
+  const isSaving = useIsMutating() > 0;
   return (
     <div className="flex flex-col gap-2">
       <div className="flex items-center gap-1.5 font-medium">
@@ -29,7 +32,7 @@ export function DefaultSelectRow<Value extends string>(props: DefaultSelectRowPr
         options={options}
         value={shown}
         disabled={disabled}
-        onChange={(value) => value !== stored && onChange(value)}
+        onChange={(value) => (isSaving || value !== stored) && onChange(value)}
         className="w-full disabled:text-ink-muted"
         contentClassName="w-(--radix-dropdown-menu-trigger-width)"
       />
