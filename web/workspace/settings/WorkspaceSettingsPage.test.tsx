@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
-import { MemoryRouter, Outlet, Route, Routes } from "react-router";
+import { createBrowserRouter, Outlet, RouterProvider } from "react-router";
 import { expect, it, vi } from "vitest";
 import { workspacesApi } from "../../api/workspacesApi";
 import { queryClient } from "../../stores/queryClient";
@@ -9,33 +9,54 @@ import WorkspaceSettingsPage from "./WorkspaceSettingsPage";
 
 const portal = { slug: "acme", workspace: { organization: { name: "Acme" } }, can: () => true };
 
-it("saves once for a double click", async () => {
-  const save = vi.spyOn(workspacesApi, "updateSettings").mockReturnValue(new Promise(() => {}));
+async function open() {
+  window.history.replaceState(null, "", "/workspaces/acme/settings");
+  const router = createBrowserRouter([
+    {
+      element: <Outlet context={portal} />,
+      children: [
+        { path: "/workspaces/acme/settings", element: <WorkspaceSettingsPage /> },
+        { path: "*", element: null },
+      ],
+    },
+  ]);
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);
   root.render(
     <QueryClientProvider client={queryClient}>
-      <MemoryRouter>
-        <Routes>
-          <Route element={<Outlet context={portal} />}>
-            <Route index element={<WorkspaceSettingsPage />} />
-          </Route>
-        </Routes>
-      </MemoryRouter>
+      <RouterProvider router={router} />
     </QueryClientProvider>,
   );
-  const name = await vi.waitUntil(() => page.querySelector("input"));
-  // React hears of a value only when it is set past its own setter.
-  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(name, "Acme Films");
-  name.dispatchEvent(new Event("input", { bubbles: true }));
-  const button = await vi.waitUntil(() =>
-    page.querySelector<HTMLButtonElement>("button[type=submit]:not(:disabled)"),
-  );
+  const [name, url] = await vi.waitUntil(() => {
+    const [first, second] = page.querySelectorAll("input");
+    return first && second && ([first, second] as const);
+  });
+  const type = async (field: HTMLInputElement, text: string) => {
+    // React hears of a value only when it is set past its own setter.
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, text);
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    return vi.waitUntil(() => page.querySelector<HTMLButtonElement>("button[type=submit]:not(:disabled)"));
+  };
+  return { root, router, name, url, type };
+}
+
+it("saves once for a double click", async () => {
+  const save = vi.spyOn(workspacesApi, "updateSettings").mockReturnValue(new Promise(() => {}));
+  const { root, name, type } = await open();
+  const button = await type(name, "Acme Films");
   button.click();
   // Between two clicks a browser runs what is due at once, but no timers.
   await Promise.resolve();
   button.click();
   await vi.waitFor(() => expect(save).toHaveBeenCalled());
   expect(save).toHaveBeenCalledOnce();
+  root.unmount();
+});
+
+it("leaves the name alone when only the URL is changed: another admin may have renamed the workspace", async () => {
+  const save = vi.spyOn(workspacesApi, "updateSettings").mockReturnValue(new Promise(() => {}));
+  const { root, url, type } = await open();
+  (await type(url, "acme-films")).click();
+  await vi.waitFor(() => expect(save).toHaveBeenCalledWith("acme", { slug: "acme-films" }));
   root.unmount();
 });

@@ -25,7 +25,11 @@ export default function WorkspaceSettingsPage() {
   const name = workspace.organization?.name ?? "";
 
   async function save(settings: Settings) {
-    await update.mutateAsync(settings);
+    // Another admin may have changed the rest since this page has read it.
+    await update.mutateAsync({
+      ...(settings.name !== name && { name: settings.name }),
+      ...(settings.slug !== slug && { slug: settings.slug }),
+    });
     toast.info("Settings saved", "Workspace settings have been updated.");
     if (settings.slug === slug) return;
     setWorkspaceSlug(settings.slug);
