@@ -5,6 +5,7 @@ import { createBrowserRouter, Outlet, RouterProvider } from "react-router";
 import { expect, it, vi } from "vitest";
 import { workspacesApi } from "../../api/workspacesApi";
 import { queryClient } from "../../stores/queryClient";
+import { toast } from "../../ui/toast";
 import WorkspaceSettingsPage from "./WorkspaceSettingsPage";
 
 const portal = { slug: "acme", workspace: { organization: { name: "Acme" } }, can: () => true };
@@ -58,5 +59,24 @@ it("leaves the name alone when only the URL is changed: another admin may have r
   const { root, url, type } = await open();
   (await type(url, "acme-films")).click();
   await vi.waitFor(() => expect(save).toHaveBeenCalledWith("acme", { slug: "acme-films" }));
+  root.unmount();
+});
+
+it.each([
+  ["/workspaces/acme/members", "/workspaces/acme-films"],
+  ["/workspaces/acme-news/members", "/workspaces/acme-news/members"],
+])("after a slow save of a new URL, a user who has gone on to %s is at %s", async (next, end) => {
+  let answer: (response: unknown) => void = () => {};
+  const save = vi
+    .spyOn(workspacesApi, "updateSettings")
+    .mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const reportSuccess = vi.spyOn(toast, "info").mockReturnValue(undefined);
+  const { root, router, url, type } = await open();
+  (await type(url, "acme-films")).click();
+  await vi.waitFor(() => expect(save).toHaveBeenCalled());
+  await router.navigate(next);
+  answer({});
+  await vi.waitFor(() => expect(reportSuccess).toHaveBeenCalled());
+  expect(window.location.pathname).toBe(end);
   root.unmount();
 });

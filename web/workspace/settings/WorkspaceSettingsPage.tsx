@@ -31,7 +31,9 @@ export default function WorkspaceSettingsPage() {
       ...(settings.slug !== slug && { slug: settings.slug }),
     });
     toast.info("Settings saved", "Workspace settings have been updated.");
-    if (settings.slug === slug) return;
+    // The user may be in another workspace by now. Another tab of this one has to move too.
+    const isStillHere = `${window.location.pathname}/`.startsWith(`${workspacePath(slug)}/`);
+    if (settings.slug === slug || !isStillHere) return;
     setWorkspaceSlug(settings.slug);
     await navigate(workspacePath(settings.slug), { replace: true });
   }
