@@ -13,7 +13,8 @@ import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
 import { aacEncodeArgs, argv, lfeOption, silentInputArgs } from "../ffmpeg/ffmpegArgs";
 import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
 import { requireVideoTrack } from "./chunkSource";
-import { shownSampleCount, usualSampleDuration } from "./editList";
+import { shownSampleCount } from "./editList";
+import { usualSampleDuration } from "./frameRates";
 import type { ChunkPlanEntry } from "./planChunks";
 import { type ChunkAudio, findChunkAudio } from "./readSamples";
 

@@ -7,7 +7,7 @@ import {
   type ParsedMovie,
   trackSeconds,
 } from "../container/sampleTable";
-import { samplesByDuration } from "./frameRates";
+import { usualSampleDuration } from "./frameRates";
 
 /** An edit that hides less than this is rounding. */
 const HIDDEN_THRESHOLD_SEC = 0.0005;
@@ -38,10 +38,6 @@ function audioStartSeconds({ videoTrack, audioTrack }: ParsedMovie): number {
   const lateTicks = Math.max(0, earliest(compositionTimes(videoTrack)) - editMediaTime);
   return (audioTrack.editDelaySec ?? 0) - editDelaySec - lateTicks / timescale;
 }
-
-/** In ticks. The first sample and the last can differ. */
-export const usualSampleDuration = (track: MovTrack): number =>
-  [...samplesByDuration(track)].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0])[0];
 
 /** Whether a sample of this duration includes a pause: it lasts until the next one. */
 export function includesPause(track: MovTrack, ticks: number): boolean {

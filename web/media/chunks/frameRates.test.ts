@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { runs, testMovie, testTrack } from "../../../local/media/testTrack";
 import { outputFrames } from "./chunkVideoFilter";
-import { transcodeOutputRate } from "./frameRates";
+import { hlsOutputFps, transcodeOutputRate } from "./frameRates";
 import { planChunks } from "./planChunks";
 
 test.each([
@@ -32,4 +32,9 @@ test.each([
   const [chunk] = planChunks(testMovie(track), 100, { offset: 0, headerSize: 8 });
   expect(transcodeOutputRate(track).rate).toBe(rate);
   expect(chunk && outputFrames(track, chunk).count).toBe(frames);
+});
+
+test("a copied film's rate doesn't depend on how long its last frame stays", () => {
+  const track = testTrack({ timescale: 24_000, stts: runs([35_963, 1001], [1, 1]) });
+  expect(hlsOutputFps(track, "remux")).toBe(24_000 / 1001);
 });

@@ -1,5 +1,5 @@
 import { isH264Fourcc, isHevcFourcc } from "../container/fourcc";
-import { type MovTrack, totalSamples, totalTicks } from "../container/sampleTable";
+import { type MovTrack, sliceRuns, totalSamples, totalTicks } from "../container/sampleTable";
 import type { ConvertMode } from "./chunkSource";
 
 /** The rates that a MediaPackage channel accepts; every transcode writes one of them. */
@@ -30,9 +30,24 @@ export function samplesByDuration({ stts }: Timing): Map<number, number> {
   return counts;
 }
 
+/** In ticks. The first sample and the last can differ. */
+export const usualSampleDuration = (track: Timing): number =>
+  [...samplesByDuration(track)].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0])[0];
+
 export function averageFrameRate({ stts, timescale }: Timing): number {
   const ticks = totalTicks(stts);
   return ticks > 0 ? (totalSamples(stts) * timescale) / ticks : DEFAULT_RATE;
+}
+
+/**
+ * The rate that converts between frame numbers and times. The plain average drifts by up to a frame in a film that
+ * lacks one, or whose last frame has another duration.
+ */
+export function frameGridRate(track: Timing): number {
+  const stts = sliceRuns(track.stts, 0, Math.max(1, totalSamples(track.stts) - 1));
+  const usual = usualSampleDuration({ ...track, stts });
+  const isEven = usual > 0 && stts.every(({ duration }) => duration % usual === 0);
+  return isEven ? track.timescale / usual : averageFrameRate({ ...track, stts });
 }
 
 /**
@@ -79,6 +94,6 @@ export function vuiTimingPatchArgs(track: MovTrack | null | undefined): string[]
 
 /** Stills drag the average down; the dominant rate then keeps the motion smooth. */
 export function sourceRate(track: Timing): number {
-  const [dominant, average] = [dominantFrameRate(track), averageFrameRate(track)];
+  const [dominant, average] = [dominantFrameRate(track), frameGridRate(track)];
   return dominant > 1.1 * average ? dominant : average;
 }
