@@ -4,6 +4,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { mutedAtom } from "../../../stores/viewerSound";
 import { DAMClient } from "../../sync/damClient";
 import { damPlaybackStateAtom } from "../../sync/playbackState";
+import { declaredFrameRate } from "../../sync/timeMapping";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "../drm/license";
 import { PLAYBACK_ERROR_TEXT } from "../errorLadder";
 import { playNativeFairplay } from "./playNativeFairplay";
@@ -28,7 +29,7 @@ interface Options {
   playing?: boolean;
 }
 
-/** Safari's element and key interface, in a room that is paused at 12 s. */
+/** Safari's element and key interface, in a room that is paused at 12 s. The element's last film had 50 fps. */
 async function safari({
   licenses = [],
   certificateStatus = 200,
@@ -66,6 +67,7 @@ async function safari({
   vi.stubGlobal("WebKitMediaKeys", MediaKeys);
 
   const video = document.createElement("video");
+  video.dataset.frameRate = "50";
   const set = (state: object) => {
     for (const [name, value] of Object.entries(state))
       Object.defineProperty(video, name, { value, configurable: true });
@@ -150,6 +152,11 @@ test("without a key id the content id names the key, and goes into the session d
     67,
     69,
   ]);
+});
+
+test("the frame rate of the element's last film is forgotten", async () => {
+  const { video } = await safari({ device: "iPhone" });
+  expect(declaredFrameRate(video)).toBeNull();
 });
 
 test("an error page is no certificate", async () => {

@@ -83,6 +83,7 @@ abstract class NativeFairplayPath {
     const { video, signal, deps } = this;
     const { client, context, fairplay } = deps;
     setMediaOffset(video, null);
+    delete video.dataset.frameRate;
     const idle = {
       isPlaying: false,
       isSeekLoading: false,
