@@ -33,6 +33,11 @@ test.each([
   expect(table && planSeek(table, time)).toEqual({ framePts, decodeFrom });
 });
 
+test("video that starts late does so by whole frames, as its frames are numbered from 0 on", () => {
+  const table = buildVideoSampleTable({ ...TRACK, editDelaySec: 0.26 }, MOOV);
+  expect(table?.ptsAscending[0]).toBeCloseTo(0.3, 6);
+});
+
 test.each<[rule: string, change: Partial<MovTrack>]>([
   ["ProRes", { codecFourCC: "apch" }],
   ["a first sample that is no key frame", { keyframeSamples: [3] }],

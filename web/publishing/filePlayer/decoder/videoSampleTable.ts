@@ -1,3 +1,4 @@
+import { frameGridRate } from "../../../media/chunks/frameRates";
 import { fourccAt, viewOf } from "../../../media/container/boxes";
 import {
   compositionTimes,
@@ -33,19 +34,23 @@ export interface VideoSampleTable {
 /** Returns null for a track that can't be decoded sample by sample. */
 export function buildVideoSampleTable(track: MovTrack | null, moov: Uint8Array): VideoSampleTable | null {
   if (!track?.timescale || !track.width || !track.height) return null;
-  const { codecFourCC: fourcc, timescale, stsz, sampleOffsets, editMediaTime = 0, width, height } = track;
+  const { codecFourCC: fourcc, timescale, stsz, sampleOffsets, width, height } = track;
+  const { editMediaTime = 0, editDelaySec = 0 } = track;
   const isAvc = fourcc === "avc1" || fourcc === "avc3";
   if (!isAvc && fourcc !== "hvc1" && fourcc !== "hev1") return null;
   const description = findBoxBody(moov, isAvc ? "avcC" : "hvcC");
   const codec = description && (isAvc ? avcCodecString : hevcCodecString)(description, fourcc);
   if (!codec || sampleOffsets.length !== stsz.length || totalSamples(track.stts) < stsz.length) return null;
 
+  // In whole frames: a pause finds its frame by number, counted from time 0 on.
+  const fps = frameGridRate(track);
+  const delaySec = Math.round(editDelaySec * fps) / fps;
   const keys = new Set(track.keyframeSamples);
   const decoded = decodeTimes(track);
   const samples = Array.from(compositionTimes(track), (ticks, index) => ({
     offset: sampleOffsets[index] ?? 0,
     size: stsz[index] ?? 0,
-    pts: (ticks - editMediaTime) / timescale,
+    pts: (ticks - editMediaTime) / timescale + delaySec,
     duration: ((decoded[index + 1] ?? 0) - (decoded[index] ?? 0)) / timescale,
     key: keys.size === 0 || keys.has(index),
   }));
