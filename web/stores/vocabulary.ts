@@ -5,7 +5,7 @@
 
 export const SourceType = {
   Premiere: "premiere",
-  /** A whole display. The engine can capture one, but no page offers it. */
+  /** A whole display that the engine captures. No page selects one: a display picked in the console is a `Screenshare`. */
   Screen: "screen",
   Window: "window",
   File: "file",
