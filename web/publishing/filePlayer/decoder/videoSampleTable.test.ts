@@ -33,9 +33,9 @@ test.each([
   expect(table && planSeek(table, time)).toEqual({ framePts, decodeFrom });
 });
 
-test("video that starts late does so by whole frames, as its frames are numbered from 0 on", () => {
+test("video that starts late shows its first frame from the start, and the others later by whole frames", () => {
   const table = buildVideoSampleTable({ ...TRACK, editDelaySec: 0.26 }, MOOV);
-  expect(table?.ptsAscending[0]).toBeCloseTo(0.3, 6);
+  expect(table?.ptsAscending.slice(0, 2)).toEqual([0, expect.closeTo(0.4, 6)]);
 });
 
 test.each<[rule: string, change: Partial<MovTrack>]>([

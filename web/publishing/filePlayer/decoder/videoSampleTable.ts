@@ -50,7 +50,8 @@ export function buildVideoSampleTable(track: MovTrack | null, moov: Uint8Array):
   const samples = Array.from(compositionTimes(track), (ticks, index) => ({
     offset: sampleOffsets[index] ?? 0,
     size: stsz[index] ?? 0,
-    pts: (ticks - editMediaTime) / timescale + delaySec,
+    // The first frame shows during the delay, too, and what the edit list hides stays before it.
+    pts: (ticks - editMediaTime) / timescale + (ticks > editMediaTime ? delaySec : 0),
     duration: ((decoded[index + 1] ?? 0) - (decoded[index] ?? 0)) / timescale,
     key: keys.size === 0 || keys.has(index),
   }));
