@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
 import { atom, useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
@@ -38,7 +38,13 @@ export function StageLoading({ children = <LoadingView /> }: { children?: ReactN
   );
 }
 
-export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
+interface MeetingRoomProps {
+  visit: MeetingVisit;
+  /** Called with true once the page may load what would compete with the first frame. */
+  onStageStarted: (hasStarted: boolean) => void;
+}
+
+export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const { meetingId } = visit;
   const { isGuest } = useMeetingIdentity();
   useResetViewerVolume();
@@ -68,6 +74,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const drawing = useDrawingControls(meetingId, activeClient !== null);
   const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
+  useEffect(() => onStageStarted(hasStageStarted), [hasStageStarted, onStageStarted]);
   const RoomControls = useOnDemand(loadControls, hasStageStarted).loaded?.RoomControls;
 
   if (isLoggingOut) return <StageLoading />;

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useParams } from "react-router";
 import { SessionLoading } from "../account/SessionLoading";
 import { useSupportChat } from "../account/useSupportChat";
@@ -15,6 +15,7 @@ import { useOnDemand } from "../ui/onDemand";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
 import { useOnceGone } from "../ui/useOnceGone";
+import { useStartWait } from "../ui/useStartWait";
 import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
@@ -88,8 +89,10 @@ export default function MeetingRoomPage() {
   useViewerStreamReporter(meetingId);
   useSignInAgain(permissions.isAuthError);
 
+  const [hasStageStarted, setStageStarted] = useState(false);
+  const needsEngine = useStartWait(hasStageStarted) && canShowPanel;
+  const PresenterEngine = useOnDemand(loadPresenterEngine, needsEngine).loaded?.MeetingPresenterEngine;
   // At the same place in both trees: it outlives a moment in which the page has to load again.
-  const PresenterEngine = useOnDemand(loadPresenterEngine, canShowPanel).loaded?.MeetingPresenterEngine;
   const presenterEngine = PresenterEngine && <PresenterEngine />;
   const isAdmitted = !isArriving && isAuthenticated && !permissions.isLoading && !permissions.isAuthError;
   useOnceGone(closeVisitAhead);
@@ -107,7 +110,7 @@ export default function MeetingRoomPage() {
   return (
     <>
       {presenterEngine}
-      <MeetingRoom key={visit.meetingId} visit={visit} />
+      <MeetingRoom key={visit.meetingId} visit={visit} onStageStarted={setStageStarted} />
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
     </>
