@@ -108,10 +108,16 @@ function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () 
   async function save() {
     setSaving(true);
     try {
-      await meetingApi.updateParticipantPermissionConfig(meetingId, audiencesToConfig(choices));
+      const permissions = { ...choices };
+      if (saved) {
+        // Another admin may have saved meanwhile, and all three are sent.
+        const held = audiencesFromConfig(await meetingApi.getParticipantPermissionConfig(meetingId));
+        for (const { key } of ROWS) if (choices[key] === saved[key]) permissions[key] = held[key];
+      }
+      await meetingApi.updateParticipantPermissionConfig(meetingId, audiencesToConfig(permissions));
       mixpanelService.track(MixpanelEvent.MeetingRoomApplyPermissionsChanges, {
         meetingId,
-        permissions: choices,
+        permissions,
       });
       onClose();
     } catch (error) {
