@@ -67,6 +67,15 @@ test.each<[reason: string | undefined, notices: string[], pending: number]>([
   expect([notices(), pending()]).toEqual([expected, left]);
 });
 
+test("somebody who becomes an admin sees the request that already waits", async () => {
+  const { service, reply } = meeting();
+  await reply("sync", { ok: true });
+  sharedStore.set(userCell, { id: "ann", email: "ann@example.com" });
+  service.emit("permissions-update", { viewers: [{ id: "ann", permissionRole: "admin" }] });
+  await reply("sync", { ok: true, pending: [request] });
+  expect(pending()).toBe(1);
+});
+
 test("a request waits until it times out, or its stream stops", async () => {
   const { service, requestControl, reply, notices } = meeting();
   const asked = () => [...sharedStore.get(askedPlaybackRoomsAtom)];

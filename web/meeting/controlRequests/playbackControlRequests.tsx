@@ -157,7 +157,9 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
       onEvents(socket, playbackEvents.toPage, { "playback-record-removed": clearRoom }),
       onEvents(socket, participantEvents.toPage, {
         "permissions-update": ({ publishers = [], viewers = [] }) => {
-          if (store.hasAnyGrant() && [...publishers, ...viewers].some(({ id }) => isOwn(id))) void sync();
+          const own = [...publishers, ...viewers].find(({ id }) => isOwn(id));
+          // A new admin wasn't told of the requests that wait already.
+          if (own && (own.permissionRole === "admin" || store.hasAnyGrant())) void sync();
         },
       }),
     ];
