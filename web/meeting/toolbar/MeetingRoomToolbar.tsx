@@ -79,7 +79,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const { canDraw, isDrawing } = drawing;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
-  const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0;
+  const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
   const hasAudio = useActiveStreamHasAudio(activeClient);
   const isSoundMissed = useIsSoundMissed(activeClient) && hasAudio;
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
