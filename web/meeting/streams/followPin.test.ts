@@ -1,10 +1,18 @@
 import { EventEmitter } from "node:events";
 import { expect, it, vi } from "vitest";
 import type { ServiceSocket } from "../../realtime/serviceSocket";
-import { isPinningAtom } from "../../stores/meetingRoomState";
+import {
+  activeRoomIdAtom,
+  EMPTY_STAGE,
+  isPinningAtom,
+  meetingPermissionsAtom,
+  NO_MEETING_PERMISSIONS,
+  stageRoomAtom,
+} from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { followPin } from "./followPin";
 import { meetingRoomStreams } from "./meetingRoomStreams";
+import { nextStage } from "./stageRoom";
 
 const socket = new EventEmitter();
 vi.mock("../../realtime/socket", async (original) => ({
@@ -20,4 +28,23 @@ it("lets a room be pinned again when the connection was lost before the answer",
   expect(sharedStore.get(isPinningAtom)).toBe(false);
   stop();
   expect(socket.eventNames()).toEqual([]);
+});
+
+const mayPin = (canPinStream: boolean) =>
+  sharedStore.set(meetingPermissionsAtom, { ...NO_MEETING_PERMISSIONS, canPinStream });
+
+it("takes a viewer who can't choose any more back to the pinned room", () => {
+  const stop = followPin();
+  const list = ["1", "2", "3"].map((roomId) => ({ roomId, presenterId: `presenter ${roomId}` }));
+  sharedStore.set(stageRoomAtom, nextStage(EMPTY_STAGE, { type: "listed", list }, 0));
+  mayPin(true);
+  meetingRoomStreams.setActiveRoomId("3");
+  mayPin(false);
+  expect(sharedStore.get(activeRoomIdAtom), "nothing is pinned").toBe("3");
+  mayPin(true);
+  socket.emit("pin-room", { roomId: "2" });
+  meetingRoomStreams.setActiveRoomId("3");
+  mayPin(false);
+  expect(sharedStore.get(activeRoomIdAtom)).toBe("2");
+  stop();
 });
