@@ -190,6 +190,15 @@ it("returns to the room's latest perspective after a free look", () => {
   expect(view).toEqual({ orientation: turned(3), distance: 6 });
 });
 
+it("returns to the framed view after a free look at a scene that nobody has turned for the room", () => {
+  const { sync, view, drag } = participant();
+  sync.setFollowShared(false);
+  drag(5);
+  view.distance = 9;
+  sync.setFollowShared(true);
+  expect(view).toEqual({ orientation: { x: 0, y: 0, z: 0 }, distance: 4 });
+});
+
 it("starts a viewer that is built again at the room's view, not at its own last one", () => {
   const { sync, receive, drag, configure } = participant();
   drag(1);

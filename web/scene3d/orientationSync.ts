@@ -116,8 +116,10 @@ export class OrientationSync {
 
   setFollowShared(follows: boolean): void {
     if (!this.canControl || follows === this.followShared) return;
-    const { orientation, distance } = this.current;
-    if (!follows && this.hostShared && orientation) {
+    if (!follows && this.hostShared) {
+      // Until somebody turns the scene, the room shows the framed view.
+      const framedDistance = this.deps.registry.getFramedDefaultDistance() ?? undefined;
+      const { orientation = ZERO, distance = framedDistance } = this.current;
       this.deferred = { orientation, distance, stamp: Math.max(this.newestStamp, 1) };
     }
     this.followShared = follows;
