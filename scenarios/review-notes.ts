@@ -92,7 +92,11 @@ export default scenario("review-notes", async (harness) => {
   const dialog = viewer.getByRole("dialog", { name: /^Iconik comment at 00:00:04.200/ });
   await dialog.getByRole("button", { name: "frame.jpg" }).waitFor();
   await harness.screenshot(viewer, "opened-comment");
-  await viewer.keyboard.press("Escape");
+  await dialog.getByRole("button", { name: "Close dialog" }).click();
+  await until("the diamond has the focus again", () =>
+    diamonds.first().evaluate((diamond) => diamond === document.activeElement),
+  );
+  assert.equal(await viewer.getByRole("tooltip").count(), 0, "no comment covers the film");
 
   harness.step("an image that is a page in disguise is not shown");
   await control.setNoteFaults({ sendsScriptedImages: true });

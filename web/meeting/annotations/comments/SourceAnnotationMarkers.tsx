@@ -112,7 +112,8 @@ export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceA
             type="button"
             aria-label={titleOf(label, group)}
             className="grid size-3 place-items-center before:absolute before:-inset-1"
-            onFocus={() => show(group)}
+            // A dialog closed by mouse gives the focus back while the pointer is elsewhere.
+            onFocus={({ currentTarget }) => currentTarget.matches(":focus-visible") && show(group)}
             onBlur={hideSoon}
             onClick={() => open(group)}
           >
