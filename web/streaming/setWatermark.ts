@@ -1,11 +1,14 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
+import { desktopBridge } from "../platform/desktopBridge";
+import { streamEvents } from "../realtime/events/streams";
 import { getSocket, onEachConnection } from "../realtime/socket";
 import { isPresentingAtom, presentedRoomIdAtom } from "../stores/presentation";
 import { NEW_NODE_MS } from "../stores/serviceDelays";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
+import { watermarkRecord } from "./store/publisherRecords";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
 
 /** The room whose viewers have been told, for as long as it is presented: another device can get the same one later. */
@@ -20,18 +23,39 @@ export function sendWatermark(): void {
   if (!roomId) return;
   toldRoomId = roomId;
   const { x, y } = sharedStore.get(watermarkPositionAtom);
-  getSocket()?.emit("update-watermark", {
+  const message = {
     roomId,
     text: sharedStore.get(watermarkTextAtom),
     positionX: x,
     positionY: y,
     size: sharedStore.get(watermarkSizeAtom),
-  });
+  };
+  // Only the console takes its presentation up again.
+  if (desktopBridge()) watermarkRecord.write(JSON.stringify(message));
+  getSocket()?.emit("update-watermark", message);
 }
 
 /** A new room doesn't know the watermark yet. */
 export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
+  else watermarkRecord.write(null);
+}
+
+/** After a reload viewers still see the watermark, and the service's list of streams doesn't carry it. */
+export function resumeWatermark(): void {
+  if (sharedStore.get(watermarkTextAtom).trim()) {
+    // It was typed since the reload, and could not be sent yet.
+    sendWatermark();
+    return;
+  }
+  const { data } = streamEvents.toService["update-watermark"].safeParse(
+    JSON.parse(watermarkRecord.read() ?? "null"),
+  );
+  if (!data || data.roomId !== sharedStore.get(presentedRoomIdAtom)) return;
+  // The form reads the others when the text changes.
+  sharedStore.set(watermarkPositionAtom, { x: data.positionX, y: data.positionY });
+  sharedStore.set(watermarkSizeAtom, data.size);
+  sharedStore.set(watermarkTextAtom, data.text);
 }
 
 // What is sent while a connection breaks off never arrives, and viewers would see the video without the text. It is sent

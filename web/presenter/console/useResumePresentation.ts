@@ -18,6 +18,7 @@ import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
 import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { resumeWatermark } from "../../streaming/setWatermark";
 import { resumeSource } from "../../streaming/sources";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
 
@@ -68,6 +69,7 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   const stored = restoreFile(assetId, damType);
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
   resumeSource(own.roomId, { type: "dam", damFile });
+  resumeWatermark();
   if (upload) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, own.roomId));
 }

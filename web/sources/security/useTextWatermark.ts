@@ -44,13 +44,15 @@ export function useTextWatermark() {
   // Whoever types a text and closes the form at once takes it for shown.
   useEffect(() => () => typing.current?.finish(), []);
 
-  // Taking the source away also takes its watermark: the switch must not go on showing it.
+  // Taking the source away also takes its watermark, and a resumed presentation brings its own: the form must show that.
   useEffect(() => {
     if (storedText === appliedText.current) return;
     appliedText.current = storedText;
     endTyping();
     setOn(isShown(storedText));
-    if (isShown(storedText)) setText(storedText);
+    if (!isShown(storedText)) return;
+    setText(storedText);
+    setPlacement(nearestPlacement(sharedStore.get(watermarkPositionAtom)));
   }, [storedText, endTyping]);
 
   return {

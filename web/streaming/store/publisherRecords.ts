@@ -16,6 +16,8 @@ export const pendingStopRecord = record("publisher-stop-pending");
 export const serverUrlRecord = record("publisher-server-url");
 /** The protections that the presentation started with, separated by commas. */
 export const startProtectionRecord = record("publisher-start-protection", tabStorage);
+/** The text watermark as viewers of the last presentation were told of it. */
+export const watermarkRecord = record("publisher-watermark", tabStorage);
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
 const STORED_FIELDS = ["assetId", "damType", "name", "sourceDamType", "sourceAssetId"];
