@@ -2,6 +2,7 @@ import { afterEach, expect, it } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
+import { type UploadQueueItem, uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
 import { selectionObstacleAtom } from "./protectionBlock";
 
@@ -46,4 +47,17 @@ it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: strin
     if (reason) expect(sharedStore.get(selectionObstacleAtom)).toContain(reason);
     else expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
   }
+});
+
+it("closes the start to a film that was selected before it was uploaded without DRM", () => {
+  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
+  sharedStore.set(selectedSourceAtom, stored(DamType.LOCAL));
+  const upload = { id: "a", s3Key: null, useDrm: false } as UploadQueueItem;
+  sharedStore.set(uploadQueueAtom, [upload]);
+  expect(sharedStore.get(selectionObstacleAtom)).toContain("Uploaded without DRM");
+  const listed = { id: "older", s3Key: "films/a.mp4", name: "a.mp4", source: DamType.LOCAL, addedAt: 1 };
+  sharedStore.set(uploadHistoryAtom, [{ ...listed, drmProtected: false }]);
+  sharedStore.set(uploadQueueAtom, []);
+  expect(sharedStore.get(selectionObstacleAtom)).toContain("Uploaded without DRM");
+  sharedStore.set(uploadHistoryAtom, []);
 });

@@ -1,5 +1,6 @@
 import type { EngineSourceType } from "../../src/shared/streamingStatus";
 import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
+import { streamNameFromFile } from "../lib/fileNames";
 import {
   type DeliveryOption,
   deliveryOptionForStreamMode,
@@ -18,6 +19,7 @@ import { TURN_OFF_DRM_TEXT } from "../policy/securityTexts";
 import { heldRoomAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
+import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
@@ -39,6 +41,21 @@ interface Obstacle {
 }
 
 /**
+ * Whether there is an encrypted copy of the file; undefined while that isn't known. It is decided when the upload begins,
+ * and by then the file may have been selected.
+ */
+export function isEncrypted(
+  get: Getter,
+  { assetId = "", damType, drmProtected }: Partial<SelectedDamFile> = {},
+): boolean | undefined {
+  if (drmProtected !== undefined || damType !== DamType.LOCAL) return drmProtected;
+  const isMeant = ({ id, s3Key }: { id: string; s3Key?: string | null }) =>
+    streamNameFromFile(s3Key ?? id) === streamNameFromFile(assetId);
+  const upload = get(uploadQueueAtom).find(isMeant);
+  return upload?.useDrm ?? get(uploadHistoryAtom).find(isMeant)?.drmProtected;
+}
+
+/**
  * Why a presentation must not start: it could not carry the protection that the presenter sees switched on.
  * The source may have been chosen before that. A channel is protected, or not, since it was made.
  */
@@ -52,7 +69,7 @@ function findObstacle(
     return { code: "drm_unavailable_for_file", reason: TURN_OFF_DRM_TEXT };
   }
   const kind = file.damType === DamType.LOCAL ? "upload" : "prepare";
-  const { disabledReason } = drmStateForUpload(drm, file.drmProtected, kind);
+  const { disabledReason } = drmStateForUpload(drm, isEncrypted(get, file), kind);
   if (disabledReason) return { code: "drm_unavailable_for_file", reason: disabledReason };
   const state = deliveryOptionState(option, {
     drm,

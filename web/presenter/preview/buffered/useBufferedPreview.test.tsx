@@ -8,6 +8,7 @@ import { applyFeatureDefaults } from "../../../policy/securityState";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { noteStartProtection } from "../../../streaming/protectionBlock";
 import { useBufferedPreview } from "./useBufferedPreview";
 
@@ -51,3 +52,16 @@ it.each<[atStart: Drm, next: Drm, isProtected: boolean, channelAtStart?: string]
     act(() => root.unmount());
   },
 );
+
+it("plays a film that was uploaded without DRM before DRM was turned on", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.spyOn(damApi, "getPreviewUrl").mockReturnValue(new Promise(() => {}));
+  sharedStore.set(uploadQueueAtom, [{ id: "a", status: "completed", useDrm: false } as UploadQueueItem]);
+  sharedStore.set(selectedSourceAtom, FILE);
+  applyFeatureDefaults({ drmDefault: "software" });
+  const root = createRoot(document.createElement("div"));
+  act(() => root.render(<Preview />));
+  expect(saysProtected).toBe(false);
+  act(() => root.unmount());
+  sharedStore.set(uploadQueueAtom, []);
+});

@@ -13,7 +13,7 @@ import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
-import { isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
+import { isEncrypted, isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
@@ -57,6 +57,7 @@ const hasChannelMediaAtom = atom((get) => {
   const { status, ingestStart } = get(shownChannelAtom) ?? { status: "ready" };
   return status === "ready" || ingestStart !== undefined;
 });
+const isShownEncryptedAtom = atom((get) => isEncrypted(get, get(shownSourceAtom)?.damFile));
 const isPreviewPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
 
 /** A buffered file, played from the same HLS stream as the viewers get. */
@@ -67,7 +68,8 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const segmenter = useAtomValue(segmenterAtom);
   const isPresenting = useAtomValue(activeDamAssetIdAtom) === file?.assetId;
   const hasDrm = useAtomValue(isPresenting ? isPresentedWithDrmAtom : drmActiveAtom);
-  const isDrm = isDrmAsset(file?.assetId, hasDrm && file?.drmProtected !== false);
+  const isUnencrypted = useAtomValue(isShownEncryptedAtom) === false;
+  const isDrm = isDrmAsset(file?.assetId, hasDrm && !isUnencrypted);
   const hasChannelMedia = useAtomValue(hasChannelMediaAtom);
   const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading" && hasChannelMedia;
 

@@ -20,8 +20,8 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const isOfThisMode =
     Boolean(mediaPackageChannelId) === (sharedStore.get(preparationModeAtom) === "mediapackage");
   if (!isOfThisMode) return false;
-  const { fileName: name, thumbnailUrl, vttUrl, fileSize } = item;
-  const file = { id, name, thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined };
+  const { fileName: name, thumbnailUrl, vttUrl, fileSize, useDrm: drmProtected } = item;
+  const file = { id, name, thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
   return offerSource(damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }));
 }
 
