@@ -1,5 +1,6 @@
 import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
+import { CANCELS_BUFFERING_TEXT } from "../../policy/bufferModes";
 import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
@@ -69,7 +70,7 @@ export async function guardStartRealtime(
   }
   dialogs.open(DialogKind.Confirm, {
     title: "Stop buffering?",
-    body: "This will cancel the file buffering in progress. Continue?",
+    body: `${CANCELS_BUFFERING_TEXT} Continue?`,
     confirmLabel: "Continue",
     onCancel,
     async onConfirm() {
