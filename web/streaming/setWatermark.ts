@@ -1,7 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
-import { desktopBridge } from "../platform/desktopBridge";
 import { streamEvents } from "../realtime/events/streams";
 import { getSocket, onEachConnection } from "../realtime/socket";
 import { isPresentingAtom, presentedRoomIdAtom } from "../stores/presentation";
@@ -30,8 +29,7 @@ export function sendWatermark(): void {
     positionY: y,
     size: sharedStore.get(watermarkSizeAtom),
   };
-  // Only the console takes its presentation up again.
-  if (desktopBridge()) watermarkRecord.write(JSON.stringify(message));
+  watermarkRecord.write(JSON.stringify(message));
   getSocket()?.emit("update-watermark", message);
 }
 

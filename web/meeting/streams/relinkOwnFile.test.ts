@@ -6,11 +6,14 @@ import { meetingDamAssetIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { createOwnFileLink } from "./relinkOwnFile";
 
 vi.hoisted(() => {
   const stored = { roomId: "5", sources: [{ streamType: "dam", assetId: "film" }], connections: ["c0"] };
   sessionStorage.setItem("publisher-seat", JSON.stringify(stored));
+  const watermark = { roomId: "5", text: "For Ann", positionX: 0.5, positionY: 0.5, size: "small" };
+  sessionStorage.setItem("publisher-watermark", JSON.stringify(watermark));
 });
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -45,4 +48,5 @@ it("leaves a film to the tab that this one was duplicated from, and takes it up 
   await vi.waitFor(() => expect(held.size).toBe(0));
   follow(film);
   await vi.waitFor(() => expect(ownSeat.record()?.roomId).toBe("5"));
+  expect(sharedStore.get(watermarkTextAtom), "viewers still see it").toBe("For Ann");
 });

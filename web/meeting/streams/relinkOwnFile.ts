@@ -11,6 +11,7 @@ import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { joinRoom, leaveJoinedRoom, noteFinished, showHeldRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { resumeWatermark } from "../../streaming/setWatermark";
 import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { isDesktopApp } from "./streamsState";
@@ -38,6 +39,7 @@ export function createOwnFileLink() {
     if (!ownSeat.resume("buffered", { sourceType: "meeting-room" })) return;
     const record = ownSeat.record();
     if (record) showHeldRoom(record, { type: "dam", damFile: restoreFile(assetId, damType) });
+    resumeWatermark();
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
   };

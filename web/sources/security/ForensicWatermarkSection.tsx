@@ -5,8 +5,8 @@ import { CANCELS_BUFFERING_TEXT, FileBufferMode } from "../../policy/bufferModes
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { turnOnForensicText } from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { desktopBusyReasonAtom } from "../../stores/busyState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { hasActiveUploadAtom } from "../../stores/uploadQueueState";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { SecurityField, SecuritySection } from "./SecuritySection";
@@ -17,7 +17,7 @@ const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic
 
 /** The watermark ends every buffer mode, and with it what is being uploaded. */
 const cancelsBufferingAtom = atom(
-  (get) => get(hasActiveUploadAtom) && get(fileBufferModeAtom) !== FileBufferMode.MANUAL,
+  (get) => get(desktopBusyReasonAtom) === "uploading" && get(fileBufferModeAtom) !== FileBufferMode.MANUAL,
 );
 
 export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant }) {

@@ -7,6 +7,7 @@ import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { type SelectedDamFile, selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, useAtomValue } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { isEncrypted } from "../../../streaming/protectionBlock";
 import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
 import { previewOfFile } from "./filePreview";
 import { emptyVideo, type PopoverPreview } from "./popoverPreview";
@@ -22,19 +23,22 @@ const pickedFileAtom = atom((get) => {
   return item?.file instanceof File ? item.file : undefined;
 });
 
+const isUnencryptedAtom = atom((get) => isEncrypted(get, get(selectedSourceAtom)?.damFile) === false);
+
 /** A file that viewers would load from storage. */
 export function useStoredFilePreview(): PopoverPreview | null {
   const selected = useAtomValue(selectedSourceAtom)?.damFile;
   const isDrmOn = useAtomValue(drmActiveAtom);
   const file = useAtomValue(pickedFileAtom);
   const isBuffering = useAtomValue(isSelectionBufferingAtom);
+  const isUnencrypted = useAtomValue(isUnencryptedAtom);
   return useMemo(() => {
     if (!selected) return null;
-    const drmOn = isDrmOn && selected.drmProtected !== false;
+    const drmOn = isDrmOn && !isUnencrypted;
     if (isDrmAssetRecord({ ...selected, drmOn })) return PROTECTED;
     if (file) return previewOfFile(file);
     return isBuffering ? BUFFERING : previewOfStoredFile(selected);
-  }, [selected, isDrmOn, file, isBuffering]);
+  }, [selected, isDrmOn, isUnencrypted, file, isBuffering]);
 }
 
 const previewOfStoredFile = ({ damType, assetId }: SelectedDamFile): PopoverPreview => ({
