@@ -94,6 +94,6 @@ export function vuiTimingPatchArgs(track: MovTrack | null | undefined): string[]
 
 /** Stills drag the average down; the dominant rate then keeps the motion smooth. */
 export function sourceRate(track: Timing): number {
-  const [dominant, average] = [dominantFrameRate(track), frameGridRate(track)];
-  return dominant > 1.1 * average ? dominant : average;
+  const [dominant, grid] = [dominantFrameRate(track), frameGridRate(track)];
+  return dominant > 1.1 * grid ? dominant : grid;
 }

@@ -31,7 +31,7 @@ export default function WorkspaceSettingsPage() {
       ...(settings.slug !== slug && { slug: settings.slug }),
     });
     toast.info("Settings saved", "Workspace settings have been updated.");
-    // The user may be in another workspace by now. Another tab of this one has to move too.
+    // The user may be in another workspace by now. On any page of this one, the URL is out of date.
     const isStillHere = `${window.location.pathname}/`.startsWith(`${workspacePath(slug)}/`);
     if (settings.slug === slug || !isStillHere) return;
     setWorkspaceSlug(settings.slug);
