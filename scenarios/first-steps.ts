@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { until } from "./support/expect";
 import { joinMeetingAsGuest } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
@@ -29,11 +30,16 @@ export default startScenario("first-steps", async (harness) => {
 
   harness.step("1. sign in to the desktop window, with the code from the mail box");
   const mailBox = await follow("Mail box");
+  let code = "";
   const signIn = async (page: Page) => {
     await requestCode(page, EMAIL);
-    await mailBox.reload();
+    // The mail box looks for new ones by itself, and a reload could meet its own.
+    code = await until("a new code is in the mail box", async () => {
+      const newest = await mailBox.locator(".code").first().innerText();
+      return newest !== code && newest;
+    });
     await page.bringToFront();
-    await page.keyboard.type(await mailBox.locator(".code").first().innerText());
+    await page.keyboard.type(code);
   };
   const window = await desktop.page();
   harness.watch(window);

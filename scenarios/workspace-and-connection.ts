@@ -179,8 +179,10 @@ async function signOutOffline(harness: Harness, iris: BrowserContext, page: Page
   await harness.control.forget();
   await page.goto(CONSOLE);
   await page.waitForURL("**/login?**");
-  const [first, second] = await harness.control.listRequests("/api/*");
-  assert.deepEqual([first?.path, second?.path], ["/api/v1/auth/logout", "/api/v1/users/me"]);
+  const paths = (await harness.control.listRequests("/api/*")).map(({ path }) => path);
+  // The page that she leaves may have sent it, too, without waiting for the response.
+  const [first, second] = paths.filter((path, index) => path !== paths[index - 1]);
+  assert.deepEqual([first, second], ["/api/v1/auth/logout", "/api/v1/users/me"]);
 }
 
 async function moveToNewBuild(harness: Harness, iris: BrowserContext): Promise<void> {
