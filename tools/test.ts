@@ -19,8 +19,11 @@ const UNITS_LIMIT_MS = 20 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
 /** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
 const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");
-/** On eight cores, three play beside the unit tests and five alone. More side by side only make each other slower. */
-const SCENARIO_CORES = 1.25;
+/** On average, with its browsers. More side by side only make each other slower. */
+const SCENARIO_CORES = 1.5;
+/** One that takes less than this mostly waits for programs to start. */
+const SHORT_SCENARIO_SECONDS = 50;
+const SHORT_SCENARIO_CORES = 1.25;
 
 let isInterrupted = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -89,9 +92,11 @@ async function playAll(
     tell(name, outcome, remark);
   };
   const secondsOf = (name: string) => known[name] ?? SCENARIO_LIMIT_MS / 1000;
+  const coresOf = (name: string) =>
+    secondsOf(name) < SHORT_SCENARIO_SECONDS ? SHORT_SCENARIO_CORES : SCENARIO_CORES;
   const scenarios = names
     .toSorted((a, b) => secondsOf(b) - secondsOf(a))
-    .map((name) => ({ cores: SCENARIO_CORES, run: () => play(name) }));
+    .map((name) => ({ cores: coresOf(name), run: () => play(name) }));
   await runSideBySide([units, ...scenarios], USED_CORES);
 
   const retried = [...outcomes]
