@@ -96,6 +96,8 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
 
   harness.step("the media server falls silent: the share ends, and the presenter is told");
   await first.page.bringToFront();
+  // A pick while this window still shows the other one's share would replace it, and go live at once.
+  await first.isIdle();
   await first.pickScreen();
   await first.start();
   await seesCounting();

@@ -40,10 +40,11 @@ export async function openVirtualDisplay(
     });
     return child;
   };
-  // It takes a free number and writes that to the fourth stream.
+  // It takes a free number and writes that to the fourth stream. By default it starts anew, without its windows, when its
+  // last program leaves, which can be the search for a window that is about to open.
   const server = start(
     "Xvfb",
-    ["-displayfd", "3", "-screen", "0", `${width}x${height}x24`, "-nolisten", "tcp"],
+    ["-displayfd", "3", "-noreset", "-screen", "0", `${width}x${height}x24`, "-nolisten", "tcp"],
     {
       stdio: ["ignore", "ignore", "ignore", "pipe"],
     },
