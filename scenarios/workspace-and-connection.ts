@@ -181,8 +181,8 @@ async function signOutOffline(harness: Harness, iris: BrowserContext, page: Page
   await page.waitForURL("**/login?**");
   const paths = (await harness.control.listRequests("/api/*")).map(({ path }) => path);
   // The page that she leaves may have sent it, too, without waiting for the response.
-  const [first, second] = paths.filter((path, index) => path !== paths[index - 1]);
-  assert.deepEqual([first, second], ["/api/v1/auth/logout", "/api/v1/users/me"]);
+  const start = paths[1] === paths[0] ? 1 : 0;
+  assert.deepEqual(paths.slice(start, start + 2), ["/api/v1/auth/logout", "/api/v1/users/me"]);
 }
 
 async function moveToNewBuild(harness: Harness, iris: BrowserContext): Promise<void> {
