@@ -85,8 +85,12 @@ afterEach(async () => {
 async function download(folderUrl: string, key: string): Promise<(Uint8Array | Buffer)[]> {
   const get = (name: string) =>
     fetch(new URL(name, folderUrl), { headers: { authorization: `Bearer ${key}` } });
-  const playlist = await (await get("stream.m3u8")).text();
-  expect(playlist).toContain("#EXT-X-ENDLIST");
+  // For a moment, a new protected channel serves nothing yet.
+  const playlist = await vi.waitFor(async () => {
+    const text = await (await get("stream.m3u8")).text();
+    expect(text).toContain("#EXT-X-ENDLIST");
+    return text;
+  });
   const names = playlist.match(/\w+\.(mp4|m4s|ts)\b/g) ?? [];
   return Promise.all(names.map(async (name) => new Uint8Array(await (await get(name)).arrayBuffer())));
 }
