@@ -5,7 +5,7 @@ import { PNG } from "pngjs";
 import { openCountingTab } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { openMeeting } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
@@ -93,6 +93,7 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   harness.step("its tab is closed: the seat is free");
   await second.page.close({ runBeforeUnload: true });
   await until("the seat is free", async () => (await liveRoom()) === undefined);
+  await second.tab.context().close();
 
   harness.step("the media server falls silent: the share ends, and the presenter is told");
   await first.page.bringToFront();
@@ -129,7 +130,7 @@ async function play(harness: Harness): Promise<void> {
   await window.move(1100, 100);
   const desktop = await harness.desktop({ headless: false, env: { DISPLAY: display.name } });
   const console = await openConsole(harness, await desktop.page(), PRESENTER);
-  const viewer = await openMeeting(harness, PRESENTER, MEETING);
+  const viewer = await openMeeting(harness, PRESENTER, MEETING, SMALL);
 
   harness.step("the console shares the whole screen through the buffer: the room sees it change");
   await console.setScreenshareBuffering(true);
@@ -141,7 +142,7 @@ async function play(harness: Harness): Promise<void> {
   await sees(viewer, "nothing at its old place", spotOf(1100, 100), false);
 
   harness.step("who comes late sees it too, with the text that is typed meanwhile");
-  const latecomer = await openMeeting(harness, VIEWER, MEETING);
+  const latecomer = await openMeeting(harness, VIEWER, MEETING, SMALL);
   await sees(latecomer, "the square", spotOf(1100, 540));
   await console.page.getByRole("switch", { name: "Text watermark" }).click();
   await console.page.getByLabel("Custom text").fill("Property of Northlight");
@@ -172,6 +173,7 @@ async function play(harness: Harness): Promise<void> {
   await console.stop();
   harness.step(`stopped after ${Date.now() - stoppedAt} ms`);
   await desktop.stop();
+  await viewer.context().close();
 
   await shareFromBrowsers(harness, latecomer);
 }

@@ -2,7 +2,7 @@ import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
-import { openMeeting } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, untilPlaying, untilProtectedFrame } from "./support/restingFrame";
@@ -42,9 +42,9 @@ export default scenario("channel-files", async (harness) => {
     openMeeting(harness, ADMIN, MEETING),
   ]);
   // The first one in the meeting is its admin.
-  const viewer = await openMeeting(harness, VIEWER, MEETING);
+  const viewer = await openMeeting(harness, VIEWER, MEETING, SMALL);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
-  await openMeeting(harness, PRESENTER, MEETING);
+  await openMeeting(harness, PRESENTER, MEETING, SMALL);
   const page = await desktop.page();
   const console = await openConsole(harness, page, PRESENTER);
   const { button, fileRow, hears } = console;

@@ -1,7 +1,7 @@
 import type { PublisherSeat } from "../web/api/meetingApi";
 import { openCompanyNetwork } from "./support/companyNetwork/openCompanyNetwork";
 import { assert } from "./support/expect";
-import { attendMeeting, openMeeting } from "./support/meetingPeople";
+import { attendMeeting, openMeeting, SMALL } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
@@ -21,7 +21,7 @@ export default scenario("company-network", async (harness) => {
     headless: true,
     env: { DISPLAY: display.name, ...network.env },
   });
-  const viewer = await openMeeting(harness, "noel@example.com", MEETING);
+  const viewer = await openMeeting(harness, "noel@example.com", MEETING, SMALL);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   await attendMeeting(harness, PRESENTER, MEETING);
   const presenter = await openConsole(harness, await desktop.page(), PRESENTER);

@@ -4,7 +4,7 @@ import { writeTestFilm } from "../local/media/testFilm";
 import { COUNTING_TAB_SIZE } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { openMeeting } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { expectRestingFrame, type Viewer } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { openSharingClient, type SharingClient, seesCounting } from "./support/sharingClient";
@@ -26,7 +26,7 @@ async function play(harness: Harness): Promise<void> {
 
   harness.step("Teams opens a window, which keeps no code in its URL");
   const teams = await openSharingClient(harness, "teams");
-  const viewer = await openMeeting(harness, "iris@example.com", "Demo1");
+  const viewer = await openMeeting(harness, "iris@example.com", "Demo1", SMALL);
   await teams.press("Security settings");
   await teams.panel.getByRole("switch", { name: "Text watermark" }).click();
   await teams.panel.getByLabel("Custom text").fill("Property of Northlight");
@@ -65,6 +65,7 @@ async function play(harness: Harness): Promise<void> {
     return popup.isClosed();
   });
   await untilFree();
+  await teams.page.context().close();
 
   harness.step("without broadcast channels one Start takes one seat too, after a reload of the meeting");
   await control.forget();
@@ -75,6 +76,7 @@ async function play(harness: Harness): Promise<void> {
   await alone.open();
   await alone.start();
   await seesCounting(viewer);
+  await viewer.context().close();
   await alone.stop();
   await untilFree();
   assert.equal((await locks()).length, 1);
@@ -94,6 +96,8 @@ async function play(harness: Harness): Promise<void> {
   await reopened.getByRole("button", { name: "Select something to share" }).click();
   const waiting = alone.panel.getByText("Preview is in the Quorvane window");
   await waiting.waitFor();
+  // What a page sends while it closes is lost if it hasn't finished sending before.
+  await pause(1_000);
   await reopened.close({ runBeforeUnload: true });
   await waiting.waitFor({ state: "hidden" });
   await alone.page.context().close();

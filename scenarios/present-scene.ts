@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { SCENE_ACCOUNT_PATH } from "../local/service/scenes/accountPage";
 import { FRAMED_VIEW, readFaces, untilCube } from "./support/cubeFaces";
 import { assert, until } from "./support/expect";
-import { attendMeeting, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { attendMeeting, openMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 import { clickOverlayControl } from "./support/stagePixels";
@@ -11,7 +11,6 @@ import { openVirtualDisplay } from "./support/virtualDisplay";
 const PRESENTER = "iris@example.com";
 const ADMIN = "noel@example.com";
 const MEETING = "models";
-const SMALL = { viewport: { width: 640, height: 400 } };
 
 /** The 3D library with its decoder is by far the largest script. */
 const hasSceneCode = (page: Page) =>

@@ -3,7 +3,7 @@ import { decryptFilm, inspectFilm } from "../local/media/inspectFilm";
 import { openCountingTab } from "./support/countingTab";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { openMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
 import { presentPanel } from "./support/presentPanel";
 import { frameOnScreen } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
@@ -35,7 +35,7 @@ async function play(harness: Harness): Promise<void> {
   const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
   await openCountingTab(page.context(), "Counting");
   const panel = presentPanel(page);
-  const noel = await openMeeting(harness, "noel@example.com", MEETING);
+  const noel = await openMeeting(harness, "noel@example.com", MEETING, SMALL);
   const statusOf = async (viewer: Page, url: string) => (await viewer.request.get(url)).status();
 
   harness.step("with DRM on, a refused offer ends the start: nothing is shared unprotected");

@@ -3,7 +3,13 @@ import { createRequire } from "node:module";
 import type { Page } from "playwright-core";
 import { FRAMED_VIEW, readCube, untilCube } from "./support/cubeFaces";
 import { assert, pause, until } from "./support/expect";
-import { attendMeeting, joinMeetingAsGuest, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import {
+  attendMeeting,
+  joinMeetingAsGuest,
+  openMeeting,
+  openMeetingAsGuest,
+  SMALL,
+} from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 import { clickOverlayControl } from "./support/stagePixels";
@@ -12,7 +18,6 @@ const PRESENTER = "iris@example.com";
 const ADMIN = "noel@example.com";
 const VIEWER = "mara@example.com";
 const MEETING = "models";
-const SMALL = { viewport: { width: 640, height: 400 } };
 /** After a quarter turn to the right, and after another. */
 const QUARTER = "front left top";
 const HALF = "back left top";

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { pause, until } from "./support/expect";
-import { openMeeting } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { openRemotePresenter } from "./support/remotePresenter";
@@ -22,12 +22,12 @@ export default roughScenario("watch-live", async (harness) => {
   const [desktop] = await Promise.all([
     harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
     // The first to join may present.
-    openMeeting(harness, PRESENTER, MEETING),
+    openMeeting(harness, PRESENTER, MEETING, SMALL),
   ]);
   const [console, ...viewers] = await Promise.all([
     desktop.page().then((page) => openConsole(harness, page, PRESENTER)),
-    openMeeting(harness, "noel@example.com", MEETING),
-    openMeeting(harness, "mara@example.com", MEETING),
+    openMeeting(harness, "noel@example.com", MEETING, SMALL),
+    openMeeting(harness, "mara@example.com", MEETING, SMALL),
   ]);
   const [viewer] = viewers;
   const everybody = (see: (page: Page) => Promise<unknown>) => Promise.all(viewers.map(see));
@@ -105,7 +105,7 @@ export default roughScenario("watch-live", async (harness) => {
   await remote.stop();
   await harness.control.forget();
   await harness.control.setGatewayTokenLife(-1);
-  const rested = await openMeeting(harness, "tess@harbour.example", MEETING);
+  const rested = await openMeeting(harness, "tess@harbour.example", MEETING, SMALL);
   await until("the page has its token", async () => {
     const requests = await harness.control.listRequests("/api/v1/auth/janus");
     if (requests.some(({ status }) => status === 200)) return true;

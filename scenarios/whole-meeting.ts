@@ -7,7 +7,7 @@ import { openCountingTab } from "./support/countingTab";
 import { FRAMED_VIEW, untilCube } from "./support/cubeFaces";
 import { assert, pause, until } from "./support/expect";
 import { openMeetingInFirefox } from "./support/firefox";
-import { openMeeting } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { type OpenResources, resourcesOf, watchResources } from "./support/openResources";
 import { presentPanel } from "./support/presentPanel";
@@ -81,7 +81,7 @@ export default scenario(
         capture: { tab: "Counting" },
         viewport: { width: 1280, height: 720 },
       }),
-      openMeeting(harness, PRESENTER, MEETING),
+      openMeeting(harness, PRESENTER, MEETING, SMALL),
     ]);
     const console = await openConsole(harness, await desktop.page(), PRESENTER);
     const { page, button, fileRow } = console;

@@ -7,7 +7,7 @@ import { readStage } from "./restingFrame";
 const CELLS: [x: number, y: number][] = [];
 readFrameNumber((x, y) => CELLS.push([x, y]));
 
-export const COUNTING_TAB_SIZE = { width: 960, height: 540 };
+export const COUNTING_TAB_SIZE = { width: 640, height: 360 };
 
 /** A tab to be captured: it counts up in a form that `readFrameNumber` reads, and sounds a tone. */
 export async function openCountingTab(
@@ -43,7 +43,8 @@ export async function openCountingTab(
       context.fillStyle = "#fff";
       context.font = `${height / 4}px sans-serif`;
       context.fillText(String(number), width * 0.35, height * 0.6);
-      requestAnimationFrame(draw);
+      // 30 frames a second are enough to capture.
+      requestAnimationFrame(() => requestAnimationFrame(draw));
     };
     draw();
     const audio = new AudioContext();

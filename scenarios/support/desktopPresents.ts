@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import type { Harness } from "./harness";
-import { attendMeeting, openMeeting } from "./meetingPeople";
+import { attendMeeting, openMeeting, SMALL } from "./meetingPeople";
 import { openConsole } from "./openConsole";
 import { openVirtualDisplay } from "./virtualDisplay";
 
@@ -19,7 +19,7 @@ export async function playDesktopPresentation(
   const userDataDir = await harness.temporaryFolder();
   const [desktop] = await Promise.all([
     harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
-    openMeeting(harness, email, meetingId),
+    openMeeting(harness, email, meetingId, SMALL),
     harness.control.setPermissions(meetingId, email, { canPresent: true }),
   ]);
   const console = await openConsole(harness, await desktop.page(), email);

@@ -3,6 +3,9 @@ import { connectScriptedPresenter, joinMeeting } from "../../local/service/prese
 import type { Harness, PersonOptions } from "./harness";
 import { signIn } from "./signIn";
 
+/** Without a graphics card, the size of a window decides how long its frames take. */
+export const SMALL = { viewport: { width: 640, height: 400 } };
+
 /** The meeting's page of somebody with an account. */
 export async function openMeeting(
   harness: Harness,
