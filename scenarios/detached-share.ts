@@ -92,13 +92,15 @@ async function play(harness: Harness): Promise<void> {
   await alone.stop();
   await untilFree();
 
-  harness.step("closing the window takes back the capture that waits there");
+  harness.step("closing the window takes back the capture that waits there, also while the service is busy");
   await reopened.getByRole("button", { name: "Select something to share" }).click();
   const waiting = alone.panel.getByText("Preview is in the Quorvane window");
   await waiting.waitFor();
-  // What a page sends while it closes is lost if it hasn't finished sending before.
-  await pause(1_000);
-  await reopened.close({ runBeforeUnload: true });
+  const closed = reopened.close({ runBeforeUnload: true });
+  await pause(5);
+  // The service runs in this process: after a moment of hard work it reads all at once that the window had to say.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1_000);
+  await closed;
   await waiting.waitFor({ state: "hidden" });
   await alone.page.context().close();
 

@@ -4,7 +4,7 @@ import { EventEmitter } from "node:events";
 export class TestSocket extends EventEmitter {
   connected = false;
   id: string | undefined;
-  readonly io = { reconnection() {}, engine: undefined };
+  readonly io = { reconnection() {}, engine: { close: () => this.lose("forced close") } };
   connect(): void {}
   disconnect(): void {
     if (this.connected) this.lose("io client disconnect");

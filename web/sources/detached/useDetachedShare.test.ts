@@ -57,7 +57,13 @@ function DetachedWindow() {
 }
 
 const reloadMeeting = () => testSocket().emit("meeting-alive", { meetingId: "m1" });
-const closeWindow = () => ["beforeunload", "pagehide"].map((name) => window.dispatchEvent(new Event(name)));
+const closeWindow = () => {
+  const ended = vi.fn();
+  testSocket().on("disconnect", ended);
+  for (const name of ["beforeunload", "pagehide"]) window.dispatchEvent(new Event(name));
+  // With "io client disconnect" the service could drop the last event.
+  expect(ended.mock.calls).toEqual([["forced close"]]);
+};
 
 it.each([
   ["is announced to a meeting that was reloaded", reloadMeeting, "capture-ready", { restore: true }],

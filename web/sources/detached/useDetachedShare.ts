@@ -6,7 +6,7 @@ import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
-import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { followSocket, getSocket, onEachConnection, renewWebSocket } from "../../realtime/socket";
 import {
   announceCaptureReady,
   announceCaptureReleased,
@@ -117,7 +117,11 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   useEffect(() => {
     const leave = () => {
       if (latest.current.isStreaming) postToWindows({ type: "stopped" });
-      else if (latest.current.hasCapture) announceCaptureReleased(meetingId);
+      else if (latest.current.hasCapture) {
+        announceCaptureReleased(meetingId);
+        // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
+        renewWebSocket();
+      }
     };
     const page = new AbortController();
     const { signal } = page;
