@@ -1,4 +1,5 @@
 import { type Browser, chromium } from "playwright-core";
+import { lacksSharedMemory } from "../../local/shell/browser/chromium";
 import { findChromium, findHeadlessChromium } from "../../local/shell/browser/findChromium";
 
 /** What the browser's own dialog picks for a page that captures the screen. */
@@ -39,8 +40,12 @@ export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): 
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
-    // Muted by default, a browser also captures its tabs without their sound.
-    ignoreDefaultArgs: capture ? ["--mute-audio"] : [],
+    ignoreDefaultArgs: [
+      // Muted by default, a browser also captures its tabs without their sound.
+      ...(capture ? ["--mute-audio"] : []),
+      // By default each video frame goes through a file on the disk.
+      ...(lacksSharedMemory() ? [] : ["--disable-dev-shm-usage"]),
+    ],
     args: [
       "--disable-quic",
       "--disable-background-networking",

@@ -57,7 +57,7 @@ const GRANTED_PERMISSIONS = ["camera", "microphone", "notifications", "clipboard
 const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
 
 /** Containers often have next to none, and a page crashes when it is full. */
-function lacksSharedMemory(): boolean {
+export function lacksSharedMemory(): boolean {
   if (process.platform !== "linux") return false;
   try {
     const { blocks, bsize } = statfsSync("/dev/shm");
