@@ -60,9 +60,15 @@ const reloadMeeting = () => testSocket().emit("meeting-alive", { meetingId: "m1"
 const closeWindow = () => {
   const ended = vi.fn();
   testSocket().on("disconnect", ended);
-  for (const name of ["beforeunload", "pagehide"]) window.dispatchEvent(new Event(name));
+  window.dispatchEvent(new Event("beforeunload"));
+  // Another tab can hold back the end for so long that this one connects again.
+  testSocket().open("b");
+  const announcedAgain = vi.fn();
+  testSocket().on("screenshare-capture-released", announcedAgain);
+  window.dispatchEvent(new Event("pagehide"));
+  expect(announcedAgain).toHaveBeenCalledOnce();
   // With "io client disconnect" the service could drop the last event.
-  expect(ended.mock.calls).toEqual([["forced close"]]);
+  expect(ended.mock.calls).toEqual([["forced close"], ["forced close"]]);
 };
 
 it.each([

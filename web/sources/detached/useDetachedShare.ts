@@ -125,9 +125,9 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
     };
     const page = new AbortController();
     const { signal } = page;
-    // By "pagehide" the socket has disconnected, and a meeting client hears nothing on the broadcast channel.
     window.addEventListener("beforeunload", leave, { signal });
-    window.addEventListener("pagehide", leave, { signal });
+    // Once more, in case the page stayed and has connected again. Ahead of the listener that disconnects the socket.
+    window.addEventListener("pagehide", leave, { signal, capture: true });
     return () => page.abort();
   }, [meetingId]);
 
