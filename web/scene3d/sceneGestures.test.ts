@@ -3,6 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { mirisOrientationRegistry as registry } from "./orientationRegistry";
 import { SceneGestures } from "./sceneGestures";
 
+// Its renderer starts to load WebAssembly, and fails when this file's globals are gone before that has ended.
+vi.mock("./sceneSdk", () => ({}));
+
 class Orbit extends EventDispatcher<{ start: object; end: object }> {
   dispose() {}
 }
