@@ -4,6 +4,7 @@ import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock"
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectDamFile } from "./damFileSelection";
 import {
   forgetLocalFiles,
@@ -34,7 +35,10 @@ export function usePreparedLocalFilesSeed(): void {
   useEffect(() => {
     if (files.length === 0) return;
     // By this computer's clock, if that is a day ahead, every fresh upload would be deleted.
-    const sweep = () => isServerClockSynced() && void sweepExpiredFiles(serverNow());
+    const sweep = () => {
+      // After a reload, the page can't end a presentation before it has taken it up again.
+      if (isServerClockSynced() && !ownSeat.hasLeftover()) void sweepExpiredFiles(serverNow());
+    };
     sweep();
     const timer = setInterval(sweep, SWEEP_INTERVAL_MS);
     return () => clearInterval(timer);
