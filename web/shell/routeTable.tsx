@@ -1,10 +1,11 @@
-import { type ComponentType, lazy, Suspense } from "react";
-import { Navigate, type RouteObject } from "react-router";
+import type { ComponentType, ReactNode } from "react";
+import { Navigate, Outlet, type RouteObject } from "react-router";
 import { SessionLoading } from "../account/SessionLoading";
 import { provideSignInPages } from "../account/signInPages";
 import { loadWhenReachable } from "../lib/loadWithRetries";
 import { retryWithDelays } from "../lib/retry";
 import { AppRoute } from "../platform/routePaths";
+import { lazyPage, PageBoundary } from "../ui/LazyPages";
 import { LoadingView } from "../ui/LoadingView";
 import { PORTAL_TABS } from "../workspace/portalTabs";
 import { PlatformGate } from "./PlatformGate";
@@ -17,7 +18,7 @@ const LOAD_DELAYS_MS = [1_000, 3_000];
 /** A page is loaded when its route is first shown. React keeps a failure for good, so the network gets a second chance. */
 export function page(load: () => Promise<{ default: ComponentType }>) {
   // At last also without the service: the browser may have kept the page.
-  const Page = lazy(() => retryWithDelays(() => loadWhenReachable(load), LOAD_DELAYS_MS).catch(load));
+  const Page = lazyPage(() => retryWithDelays(() => loadWhenReachable(load), LOAD_DELAYS_MS).catch(load));
   return <Page />;
 }
 
@@ -61,14 +62,10 @@ const guardedRoutes: RouteObject[] = [
 ];
 
 /** The meeting room under the layout of a meeting client or the browser, beside that surface's own pages. */
-function meetingSurface(
-  path: string,
-  loadLayout: Parameters<typeof page>[0],
-  pages: RouteObject[],
-): RouteObject {
+function meetingSurface(path: string, layout: ReactNode, pages: RouteObject[]): RouteObject {
   return {
     path,
-    element: page(loadLayout),
+    element: layout,
     errorElement: <RouteErrorBoundary />,
     children: [
       { index: true, element: <SessionLoading /> },
@@ -87,21 +84,29 @@ const openRoutes: RouteObject[] = [
   { path: "invitations/accept", element: page(() => import("../signin/AcceptInvitation")) },
   { path: "zoom-meeting/*", element: <Navigate to={AppRoute.ZOOM} replace /> },
   { path: "auth/google-meet/success", element: page(() => import("../signin/hosts/MeetAuthSuccessPage")) },
-  meetingSurface("web", () => import("./OutletLayout"), [
-    { path: "login", element: page(loadWebMeetingLoginPage) },
-  ]),
-  meetingSurface("zoom", () => import("../hosts/zoom/ZoomLayout"), [
-    { path: "login", element: page(loadZoomLoginPage) },
-    { path: "waiting-room", element: page(() => import("../hosts/zoom/ZoomWaitingRoomPage")) },
-  ]),
-  meetingSurface("teams", () => import("../hosts/teams/TeamsLayout"), [
-    { path: "login", element: page(loadTeamsLoginPage) },
-    { path: "auth/callback", element: page(() => import("../signin/hosts/TeamsAuthCallbackPage")) },
-    { path: "side-panel", element: page(() => import("../hosts/teams/TeamsSidePanelPage")) },
-  ]),
-  meetingSurface("google-meet", () => import("../hosts/meet/MeetAddonLayout"), [
-    { path: "login", element: page(loadMeetLoginPage) },
-  ]),
+  meetingSurface("web", <Outlet />, [{ path: "login", element: page(loadWebMeetingLoginPage) }]),
+  meetingSurface(
+    "zoom",
+    page(() => import("../hosts/zoom/ZoomLayout")),
+    [
+      { path: "login", element: page(loadZoomLoginPage) },
+      { path: "waiting-room", element: page(() => import("../hosts/zoom/ZoomWaitingRoomPage")) },
+    ],
+  ),
+  meetingSurface(
+    "teams",
+    page(() => import("../hosts/teams/TeamsLayout")),
+    [
+      { path: "login", element: page(loadTeamsLoginPage) },
+      { path: "auth/callback", element: page(() => import("../signin/hosts/TeamsAuthCallbackPage")) },
+      { path: "side-panel", element: page(() => import("../hosts/teams/TeamsSidePanelPage")) },
+    ],
+  ),
+  meetingSurface(
+    "google-meet",
+    page(() => import("../hosts/meet/MeetAddonLayout")),
+    [{ path: "login", element: page(loadMeetLoginPage) }],
+  ),
   { path: "*", element: page(() => import("./NotFoundPage")) },
 ];
 
@@ -109,18 +114,18 @@ export const routeTable: RouteObject[] = [
   {
     path: AppRoute.AUTH_DAM_CONNECT,
     element: (
-      <Suspense fallback={<LoadingView />}>
+      <PageBoundary fallback={<LoadingView />}>
         {page(() => import("../sources/cloud/DamConnectBounce"))}
-      </Suspense>
+      </PageBoundary>
     ),
     errorElement: <RouteErrorBoundary />,
   },
   {
     path: AppRoute.HOME,
     element: (
-      <Suspense fallback={<LoadingView />}>
+      <PageBoundary fallback={<LoadingView />}>
         <PlatformGate />
-      </Suspense>
+      </PageBoundary>
     ),
     errorElement: <RouteErrorBoundary />,
     children: [{ element: <RequireAuth />, children: guardedRoutes }, ...openRoutes],

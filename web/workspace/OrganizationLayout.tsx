@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense, useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { Navigate, NavLink, Outlet, useLocation, useNavigate, useParams } from "react-router";
 import { summarizePortalRoles } from "../account/orgAccess";
 import { SignOutButton } from "../account/SignOutButton";
@@ -13,6 +13,7 @@ import { AppRoute } from "../platform/routePaths";
 import { useFirstLoad } from "../stores/queryClient";
 import { Badge } from "../ui/Badge";
 import { DialogManager } from "../ui/DialogManager";
+import { PageBoundary } from "../ui/LazyPages";
 import { LoadingView } from "../ui/LoadingView";
 import { LogoSignature } from "../ui/LogoSignature";
 import { ThemeMenu } from "../ui/ThemeMenu";
@@ -62,9 +63,9 @@ export default function OrganizationLayout() {
         <PortalFrame slug={slug}>
           {view.context.hasManagementRole && <PortalHeading {...view.context} tab={tab} />}
           <main key={`${slug}/${tab}`} className="mt-6">
-            <Suspense fallback={<TabLoading />}>
+            <PageBoundary fallback={<TabLoading />}>
               <Outlet context={view.context} />
-            </Suspense>
+            </PageBoundary>
           </main>
         </PortalFrame>
       );
