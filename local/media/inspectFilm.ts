@@ -68,7 +68,7 @@ export function inspectFilm(
     // Follows the timestamps, so that a sample's index is its time.
     const resample = `${speakers}aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
     const hashes = await runFfmpeg([
-      ...[...words(`-copyts ${upright ? "" : "-noautorotate"} -threads 2 -i`), path],
+      ...[...words(`-copyts ${upright ? "" : "-noautorotate"} -threads 1 -i`), path],
       ...words(`${everyFrame} -f framemd5 -`),
       ...[
         ...words(`${everyFrame} -s ${READ_SIZE.width}x${READ_SIZE.height} -pix_fmt gray -f rawvideo`),

@@ -72,6 +72,7 @@ export async function writeTestFilm(path: string, options: TestFilmOptions = {})
     audio ? `-f lavfi -i ${BEEP_EACH_SECOND}:s=48000:d=${audioSeconds} ${audio}` : "",
     video,
     container,
+    "-threads 1",
   ];
   await runFfmpeg([...args.flatMap(words), path], { input: frames() });
   return path;
