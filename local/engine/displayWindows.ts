@@ -1,4 +1,5 @@
-import { execFile, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
+import { askShell } from "./askShell";
 import type { Size } from "./picture";
 
 export interface DisplayWindow extends Size {
@@ -20,11 +21,9 @@ export function askDisplay(program: string, args: string[]): string {
 }
 
 /** The same without blocking, for use while frames are being sent. */
-function askLater(program: string, args: string[]): Promise<string> {
-  return new Promise((resolve) => {
-    if (!process.env.DISPLAY) resolve("");
-    else execFile(program, args, { timeout: ASK_TIMEOUT_MS }, (_error, text) => resolve(text));
-  });
+async function askLater(program: string, args: string[]): Promise<string> {
+  if (!process.env.DISPLAY) return "";
+  return askShell(`timeout ${ASK_TIMEOUT_MS / 1000} ${program} ${args.join(" ")}`);
 }
 
 /** The whole display when no window is named; undefined when there is no such window, or no display. */
