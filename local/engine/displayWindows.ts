@@ -23,7 +23,7 @@ export function askDisplay(program: string, args: string[]): string {
 /** The same without blocking, for use while frames are being sent. */
 async function askLater(program: string, args: string[]): Promise<string> {
   if (!process.env.DISPLAY) return "";
-  return askShell(`timeout ${ASK_TIMEOUT_MS / 1000} ${program} ${args.join(" ")}`);
+  return askShell(["timeout", String(ASK_TIMEOUT_MS / 1000), program, ...args]);
 }
 
 /** The whole display when no window is named; undefined when there is no such window, or no display. */
