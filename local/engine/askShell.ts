@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 
 const answered: ((text: string) => void)[] = [];
 let shell: ChildProcess | undefined;
 
-/** A title can have a NUL, which is then followed by a quotation mark or more of the title. */
-const END = "\0\n";
+/** Printed after each answer. No window's title can hold it. */
+const END = randomUUID();
 
 const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
@@ -17,7 +18,7 @@ export function askShell(command: string[]): Promise<string> {
   return new Promise((resolve) => {
     shell ??= openShell();
     answered.push(resolve);
-    shell.stdin?.write(`${command.map(quoted).join(" ")} </dev/null; printf '\\0\\n'\n`);
+    shell.stdin?.write(`${command.map(quoted).join(" ")} </dev/null; echo ${END}\n`);
   });
 }
 
@@ -28,7 +29,7 @@ function openShell(): ChildProcess {
   opened.stdin.on("error", () => {}); // a shell that is killed breaks its pipes
   let text = "";
   opened.stdout.setEncoding("utf8").on("data", (chunk: string) => {
-    const answers = (text + chunk).split(END);
+    const answers = (text + chunk).split(`${END}\n`);
     text = answers.pop() ?? "";
     for (const answer of answers) answered.shift()?.(answer);
   });
