@@ -67,8 +67,9 @@ export function inspectFilm(
     const speakers = audio?.channels === 1 ? "pan=stereo|c0=c0|c1=c0," : "";
     // Follows the timestamps, so that a sample's index is its time.
     const resample = `${speakers}aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
+    // For short films, more threads take longer to start than they save.
     const hashes = await runFfmpeg([
-      ...[...words(`-copyts ${upright ? "" : "-noautorotate"} -threads 1 -i`), path],
+      ...[...words(`-filter_threads 1 -copyts ${upright ? "" : "-noautorotate"} -threads 1 -i`), path],
       ...words(`${everyFrame} -f framemd5 -`),
       ...[
         ...words(`${everyFrame} -s ${READ_SIZE.width}x${READ_SIZE.height} -pix_fmt gray -f rawvideo`),

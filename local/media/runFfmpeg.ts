@@ -6,16 +6,12 @@ import { buffer, text } from "node:stream/consumers";
 /** Splits a stretch of a command line at its spaces. */
 export const words = (line = "") => line.split(" ").filter(Boolean);
 
-/** For short films, more threads take longer to start than they save. */
-const FFMPEG_OPTIONS = ["-y", "-filter_threads", "1"];
-
 /** Runs the installed ffmpeg or ffprobe and returns its output. Any error that it logs counts as a failure. */
 export async function runFfmpeg(
   args: string[],
   { program = "ffmpeg", input = [] }: { program?: "ffmpeg" | "ffprobe"; input?: Iterable<Uint8Array> } = {},
 ): Promise<Buffer> {
-  const options = program === "ffmpeg" ? FFMPEG_OPTIONS : [];
-  const child = spawn(program, ["-v", "error", ...options, ...args]);
+  const child = spawn(program, ["-v", "error", ...(program === "ffmpeg" ? ["-y"] : []), ...args]);
   // A program that fails stops reading; its log says why.
   Readable.from(input).pipe(child.stdin.on("error", () => {}));
   const [output, log, [exitCode]] = await Promise.all([
