@@ -6,6 +6,7 @@ import { promisify } from "node:util";
 import type { Plugin } from "esbuild";
 import type { UpdateSettings } from "../../src/main/modules/updates/updateFeed";
 import { UPDATER_CACHE_NAME } from "../../src/main/modules/updates/updaterCache";
+import { shellQuote } from "../shellQuote";
 import { buildEngine } from "./buildEngine";
 import { developmentSettings, hostModules } from "./buildForHost";
 import { buildDesktop, DESKTOP_FILES } from "./desktopBuild";
@@ -57,8 +58,6 @@ function buildApp(system: PackageSystem): Promise<string> {
   return folder;
 }
 
-const quote = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
-
 /** Plays the runtime of an AppImage, with the variables that the update client sets and reads for one. */
 function launcher(version: string): string {
   return `#!/bin/sh
@@ -71,14 +70,14 @@ if [ -n "$APPIMAGE_SILENT_INSTALL" ]; then
 fi
 export APPIMAGE="$(realpath "$0")" APPIMAGE_PID=$$
 home="$(dirname "$APPIMAGE")"
-app="$home/unpacked/"${quote(version)}
+app="$home/unpacked/"${shellQuote(version)}
 mkdir -p "$app"
 tail -n +$(($(grep -anm1 '^# archive$' "$APPIMAGE" | cut -d: -f1) + 1)) "$APPIMAGE" | tar -x -C "$app"
 # The engine's and the crash reporter's libraries are the project's own.
-ln -sfn ${quote(join(projectRoot, "node_modules"))} "$app/node_modules"
+ln -sfn ${shellQuote(join(projectRoot, "node_modules"))} "$app/node_modules"
 export DESKTOP_PACKAGED=1 DESKTOP_ENGINE_MODULE="$app/engine.cjs" XDG_CACHE_HOME="$home/cache"
 export DESKTOP_USER_DATA="\${DESKTOP_USER_DATA:-$home/user-data}"
-exec ${quote(process.execPath)} "$app/main.cjs" "$@"
+exec ${shellQuote(process.execPath)} "$app/main.cjs" "$@"
 # archive
 `;
 }

@@ -1,14 +1,13 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
+import { shellQuote } from "../shellQuote";
 
 const answered: ((text: string) => void)[] = [];
 let shell: ChildProcess | undefined;
 
 /** Printed after each answer. No window's title can hold it. */
 const END = randomUUID();
-
-const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
 /**
  * Resolves with what a program prints. The programs run one after another in a shell that stays open: for each program
@@ -18,7 +17,7 @@ export function askShell(command: string[]): Promise<string> {
   return new Promise((resolve) => {
     shell ??= openShell();
     answered.push(resolve);
-    shell.stdin?.write(`${command.map(quoted).join(" ")} </dev/null; echo ${END}\n`);
+    shell.stdin?.write(`${command.map(shellQuote).join(" ")} </dev/null; echo ${END}\n`);
   });
 }
 

@@ -2,14 +2,13 @@ import { spawn } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { shellQuote } from "../../shellQuote";
 import { appFolder, firstUserData, mainScript } from "./appFacts";
 import { observer } from "./observer";
 
 const registered = new Set<string>();
 
 const SETTINGS = ["DESKTOP_START_URL", "DESKTOP_APP_NAME", "DESKTOP_USER_DATA", "DESKTOP_ENGINE_MODULE"];
-
-const shellQuote = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
 
 /** A link can start the application, which then needs what this start was given. */
 function writeStarter(command: string[]): string {
