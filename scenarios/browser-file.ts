@@ -4,7 +4,7 @@ import { copyFilm, H264, PRORES, type TestFilmOptions, VP9, writeTestFilm } from
 import type { PlaybackRecord } from "../web/realtime/events/playback";
 import { openCountingTab, seesCounting } from "./support/countingTab";
 import { assert, until } from "./support/expect";
-import { openMeeting } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { presentPanel } from "./support/presentPanel";
 import { readStage, restingFrame, untilPlaying } from "./support/restingFrame";
@@ -17,7 +17,6 @@ const SECONDS = 120;
 const START_FRAME = 4;
 /** The page converts the file while it sends another one. */
 const SLOW_UPLOAD_MS = 120_000;
-const viewport = { width: 640, height: 400 };
 
 interface Film extends TestFilmOptions {
   rate: number;
@@ -72,7 +71,7 @@ export default scenario(
       viewport: { width: 800, height: 500 },
     });
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
-    const viewer = await openMeeting(harness, "iris@example.com", MEETING, { viewport });
+    const viewer = await openMeeting(harness, "iris@example.com", MEETING, SMALL);
     const presenter = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
     await presenter.addInitScript(sleepForAnHour);
     await presenter.reload();

@@ -3,7 +3,7 @@ import { renderSampleVideo, SAMPLE_VIDEOS } from "../local/service/presenters/sa
 import type { PlaybackRecord } from "../web/realtime/events/playback";
 import { assert, until } from "./support/expect";
 import { openFirefox, openMeetingInFirefox } from "./support/firefox";
-import { openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { openMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import {
   expectRestingFrame,
@@ -15,8 +15,6 @@ import {
 import { scenario } from "./support/scenario";
 
 const MEETING = "review";
-/** Without a graphics card, the size of the windows decides how long this takes. */
-const viewport = { width: 640, height: 400 };
 const CLOCK_ERROR_MS = 30_000;
 
 /** Each rate gets every check of the frame arithmetic. Joining costs seconds, so the rates share it out. */
@@ -37,12 +35,12 @@ export default scenario("same-frame", async (harness) => {
     ...Object.values(SAMPLE_VIDEOS).map(renderSampleVideo),
   ]);
   const [ahead, guest, firefox] = await Promise.all([
-    openMeeting(harness, "iris@example.com", MEETING, { viewport, clockOffsetMs: CLOCK_ERROR_MS }),
-    openMeetingAsGuest(harness, "Kim", MEETING, { viewport, clockOffsetMs: -CLOCK_ERROR_MS }),
+    openMeeting(harness, "iris@example.com", MEETING, { ...SMALL, clockOffsetMs: CLOCK_ERROR_MS }),
+    openMeetingAsGuest(harness, "Kim", MEETING, { ...SMALL, clockOffsetMs: -CLOCK_ERROR_MS }),
     openMeetingInFirefox(harness, "mara@example.com", MEETING, firefoxTab),
   ]);
   await guest.getByRole("button", { name: "OK" }).click();
-  await firefox.setViewportSize(viewport);
+  await firefox.setViewportSize(SMALL.viewport);
   const everybody: Record<string, Viewer> = { admin, ahead, guest, firefox };
   const bar = playbackBar(admin);
   let roomId = "";
@@ -64,7 +62,7 @@ export default scenario("same-frame", async (harness) => {
   ) {
     harness.step(`  a late joiner and a reload ${when}`);
     const [latecomer] = await Promise.all([
-      openMeeting(harness, "tess@harbour.example", MEETING, { viewport }),
+      openMeeting(harness, "tess@harbour.example", MEETING, SMALL),
       ahead.reload(),
     ]);
     const viewers = { ...everybody, latecomer };

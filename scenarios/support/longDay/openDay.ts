@@ -7,7 +7,7 @@ import { openCountingTab } from "../countingTab";
 import { until } from "../expect";
 import { openFirefox, openMeetingInFirefox } from "../firefox";
 import type { Desktop, Harness } from "../harness";
-import { openMeeting } from "../meetingPeople";
+import { openMeeting, SMALL } from "../meetingPeople";
 import { openConsole } from "../openConsole";
 import { watchResources } from "../openResources";
 import { playbackBar } from "../playbackBar";
@@ -23,7 +23,6 @@ export const BROWSER_PRESENTER = "mara@example.com";
 export const ADMIN = "noel@example.com";
 export const FIREFOX_VIEWER = "tess@harbour.example";
 const UPLOAD_PATIENCE_MS = 120_000;
-const SMALL = { width: 640, height: 400 };
 
 type FilmName = keyof typeof FILMS;
 
@@ -87,7 +86,7 @@ export class Day {
       this.openConsole().then(() => this.prepareFiles()),
       this.openBrowserPresenter(),
       // What the console presents is shown in the meetings that its user has open.
-      openMeeting(harness, PRESENTER, MEETING, { viewport: SMALL }),
+      openMeeting(harness, PRESENTER, MEETING, SMALL),
     ]);
   }
 
@@ -138,7 +137,7 @@ export class Day {
   private async openBrowserPresenter(): Promise<void> {
     this.browser = await openMeeting(this.harness, BROWSER_PRESENTER, MEETING, {
       capture: { tab: TAB.title },
-      viewport: SMALL,
+      ...SMALL,
     });
     await openCountingTab(this.browser.context(), TAB.title, TAB.numbers);
     this.panel = presentPanel(this.browser);
