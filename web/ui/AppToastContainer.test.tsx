@@ -27,3 +27,18 @@ it("lets the other toasts run on when a focused one is closed", async () => {
   expect(isRunning()).toBe(true);
   root.unmount();
 });
+
+it("waits for the reader of a hidden page", async () => {
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(<AppToastContainer />);
+  await vi.waitUntil(() => document.querySelector("[data-reader=here]"));
+  const hide = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  document.dispatchEvent(new Event("visibilitychange"));
+  toast.error("Stream stopped");
+  await vi.waitUntil(() => document.querySelector("[data-reader=gone]"));
+  expect(document.body.textContent).not.toContain("Stream stopped");
+  hide.mockReturnValue(false);
+  document.dispatchEvent(new Event("visibilitychange"));
+  await vi.waitUntil(() => document.body.textContent?.includes("Stream stopped"));
+  root.unmount();
+});

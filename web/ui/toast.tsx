@@ -2,7 +2,7 @@ import { CircleAlert, CircleX, Info } from "lucide-react";
 import type { ReactNode } from "react";
 import { cssTransition, toast as display, type ToastOptions } from "react-toastify/unstyled";
 import { ActionToastBody, type ToastAction, ToastBody } from "./ToastBody";
-import { createToastQueue } from "./toastQueue";
+import { createToastQueue, type ToastReader } from "./toastQueue";
 
 const toastTransition = cssTransition({
   enter: "animate-appear",
@@ -108,7 +108,8 @@ export function truncateToastText<Text extends string | undefined>(text: Text): 
 
 function presentToast(body: ReactNode, all: DisplayOptions, key: string | undefined, maxAgeMs: number): void {
   const { onOpen, onClose, ...options } = all;
-  queue.present({ content: { body, options }, key, maxAgeMs, onOpen, onClose });
+  const stays = options.autoClose === false;
+  queue.present({ content: { body, options }, key, maxAgeMs, stays, onOpen, onClose });
 }
 
 type NoticeArguments = [message?: string, options?: NoticeOptions] | [options: NoticeOptions];
@@ -167,6 +168,7 @@ export const toast = {
   action: showAction,
   dismiss: (key: string) => queue.dismiss(key),
   dismissAll: () => queue.dismissAll(),
+  follow: (reader: ToastReader) => queue.follow(reader),
   /**
    * Closes what belongs to the current page, but not what holds anywhere, such as the offer of a new version.
    */

@@ -72,6 +72,38 @@ describe("toast queue", () => {
     expect(calls).toEqual(["closed"]);
   });
 
+  it("tells more beside toasts that stay", () => {
+    const { show, seen, wait } = setUp();
+    for (const text of "abcdefgh") show(text, { stays: true });
+    show("failure");
+    expect(seen()).toBe("a b c d e f g h failure");
+    wait(11_000);
+    show("i", { stays: true });
+    expect(seen()).toContain("failure i");
+  });
+
+  it("shows nothing in a hidden page, and what came meanwhile on the return, however late", () => {
+    const { queue, show, seen, expire, wait } = setUp();
+    queue.follow("gone");
+    for (const text of "abcd") show(text);
+    wait(3_600_000);
+    expect(seen()).toBe("");
+    queue.follow("here");
+    expect(seen()).toBe("a b c");
+    wait(5_000);
+    expire();
+    expect(seen()).toBe("b c d");
+  });
+
+  it("drops nothing while its reader works in another program", () => {
+    const { queue, show, seen, expire, wait } = setUp();
+    queue.follow("elsewhere");
+    for (const text of "abcd") show(text);
+    wait(60_000);
+    expire();
+    expect(seen()).toBe("b c d");
+  });
+
   it("frees a place however a toast was closed", () => {
     const { queue, show, seen } = setUp();
     for (let round = 0; round < 4; round += 1) {

@@ -8,9 +8,17 @@ export interface QueuedToast<Content> {
   key?: string;
   /** How old the toast may be when its turn comes; 0 for any age. */
   maxAgeMs: number;
+  /** Until it is closed, on top of those that go by themselves: it must never keep the page from telling more. */
+  stays?: boolean;
   onOpen?: () => void;
   onClose?: () => void;
 }
+
+/**
+ * "here": at the page; "elsewhere": the page can be seen, but its reader works in another program;
+ * "gone": nobody sees it.
+ */
+export type ToastReader = "here" | "elsewhere" | "gone";
 
 export interface ToastDisplay<Content> {
   show(id: string, content: Content): void;
@@ -32,6 +40,16 @@ interface OpenToast<Content> {
 export function createToastQueue<Content>(display: ToastDisplay<Content>, now: () => number = Date.now) {
   let open: OpenToast<Content>[] = [];
   let lastId = 0;
+  let reader: ToastReader = "here";
+
+  const passing = () => open.filter(({ toast }) => !toast.stays);
+
+  /** What came while the reader was away is news until they are back. */
+  function follow(next: ToastReader): void {
+    reader = next;
+    if (reader === "here") for (const entry of open) entry.requestedAt = now();
+    fillScreen();
+  }
 
   function present(toast: QueuedToast<Content>): void {
     const earlier = toast.key ? open.find((entry) => entry.toast.key === toast.key) : undefined;
@@ -41,18 +59,19 @@ export function createToastQueue<Content>(display: ToastDisplay<Content>, now: (
       if (earlier.onScreen) display.replace(earlier.id, toast.content);
       return;
     }
-    if (!toast.key && open.length >= MAX_OPEN_TOASTS) return;
+    if (!toast.key && !toast.stays && passing().length >= MAX_OPEN_TOASTS) return;
     lastId += 1;
     open.push({ id: `toast-${lastId}`, toast, requestedAt: now(), onScreen: false });
     fillScreen();
   }
 
   function fillScreen(): void {
-    while (open.filter((entry) => entry.onScreen).length < MAX_TOASTS_ON_SCREEN) {
-      const next = open.find((entry) => !entry.onScreen);
+    while (reader !== "gone") {
+      const isFull = passing().filter((entry) => entry.onScreen).length >= MAX_TOASTS_ON_SCREEN;
+      const next = open.find((entry) => !entry.onScreen && (entry.toast.stays || !isFull));
       if (!next) return;
-      const { maxAgeMs } = next.toast;
-      if (maxAgeMs > 0 && now() - next.requestedAt > maxAgeMs) {
+      const { maxAgeMs, stays } = next.toast;
+      if (reader === "here" && !stays && maxAgeMs > 0 && now() - next.requestedAt > maxAgeMs) {
         remove(next);
         continue;
       }
@@ -96,6 +115,7 @@ export function createToastQueue<Content>(display: ToastDisplay<Content>, now: (
 
   return {
     present,
+    follow,
     closed,
     dismiss,
     dismissAll: () => dismissWhere(() => true),

@@ -119,7 +119,7 @@ export function warnOfSilentAudio(file: File, info: AacHeaderInfo): void {
   toast.warning(
     "Viewers can't hear this file",
     "This file's audio can't be played in this browser. Present it from Chrome or the desktop app.",
-    { autoClose: false },
+    { group: "silent-file", autoClose: false },
   );
   const version = /Version\/([\d.]+).*Safari\//.exec(navigator.userAgent)?.[1];
   const { codec, channels, channelConfig, pceLayout, patched, reason } = info;

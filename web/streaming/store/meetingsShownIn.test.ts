@@ -8,6 +8,7 @@ import { connectedPlatformsAtom, meetingWithRolesAtom } from "./streamingState";
 
 test("warns when a presentation reaches a second meeting, at its start and later, once for each", () => {
   const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
+  const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue(undefined as never);
   const end = warnOfSeveralMeetings();
   const texts = () => warn.mock.calls.map(([, body]) => body);
   sharedStore.set(connectedPlatformsAtom, { morning: "web", review: "zoom" });
@@ -19,8 +20,12 @@ test("warns when a presentation reaches a second meeting, at its start and later
   sharedStore.set(connectedPlatformsAtom, {});
   sharedStore.set(connectedPlatformsAtom, { morning: "web", review: "zoom" });
   expect(texts()).toHaveLength(1);
+  expect(dismiss, "the warning stays while it is true").not.toHaveBeenCalled();
   sharedStore.set(connectedPlatformsAtom, { morning: "web", review: "zoom", stranger: "web" });
   expect(texts()).toHaveLength(2);
+
+  sharedStore.set(connectedPlatformsAtom, { review: "zoom" });
+  expect(dismiss).toHaveBeenCalledTimes(1);
 
   // A presenter in a browser is told only the ids.
   sharedStore.set(heldRoomAtom, null);

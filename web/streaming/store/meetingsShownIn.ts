@@ -18,6 +18,9 @@ export const openMeetingsAtom = atom((get): ReadonlyMap<string, string> => {
   );
 });
 
+/** The presenter looks at what they present, not at this page. */
+const SEVERAL_MEETINGS = { group: "several-meetings", autoClose: false } as const;
+
 const NONE: ReadonlyMap<string, string> = new Map();
 const meetingsShownInAtom = atom((get) => (get(isPresentationShownAtom) ? get(openMeetingsAtom) : NONE));
 
@@ -28,9 +31,11 @@ export function warnOfSeveralMeetings(): () => void {
     const meetings = sharedStore.get(meetingsShownInAtom);
     const isAnotherOne = [...meetings.keys()].some((id) => !known.has(id));
     // The list is empty for a moment while the page has no connection.
-    known = sharedStore.get(isPresentationShownAtom) ? new Map([...known, ...meetings]) : NONE;
+    const isShown = sharedStore.get(isPresentationShownAtom);
+    known = isShown ? new Map([...known, ...meetings]) : NONE;
+    if (!isShown || meetings.size === 1) toast.dismiss(SEVERAL_MEETINGS.group);
     if (meetings.size < 2 || !isAnotherOne) return;
     const title = `Your presentation can be seen in ${meetings.size} meetings`;
-    toast.warning(title, [...meetings.values()].join(", "), { group: "several-meetings" });
+    toast.warning(title, [...meetings.values()].join(", "), SEVERAL_MEETINGS);
   });
 }
