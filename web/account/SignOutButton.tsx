@@ -1,4 +1,5 @@
 import { Button } from "../ui/Button";
+import { confirmSignOut } from "./confirmLeaving";
 import { useLogout } from "./useLogout";
 
 export function SignOutButton({ className }: { className?: string }) {
@@ -9,7 +10,9 @@ export function SignOutButton({ className }: { className?: string }) {
       size="sm"
       loading={isLoading}
       className={className}
-      onClick={() => void logout()}
+      onClick={async () => {
+        if (await confirmSignOut()) await logout();
+      }}
     >
       Sign out
     </Button>

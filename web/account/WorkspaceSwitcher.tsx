@@ -2,11 +2,12 @@ import { ChevronsUpDown } from "lucide-react";
 import type { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
-import { desktopBusyReasonAtom } from "../stores/busyState";
 import { userAtom } from "../stores/identityState";
+import { isPresentingAtom } from "../stores/presentation";
 import { useAtomValue } from "../stores/sharedStore";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { SingleSelect } from "../ui/SingleSelect";
+import { confirmWorkspaceSwitch } from "./confirmLeaving";
 import { switcherEntries, withPersonalWorkspace, workspaceLabel } from "./switcherEntries";
 import { setWorkspaceSlug } from "./useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "./WorkspaceSwitchBlockedTooltip";
@@ -39,13 +40,14 @@ export function WorkspaceSwitcher({
   const { data: workspaces } = useWorkspaces();
   const entries = switcherEntries(hasPersonalDashboard ? withPersonalWorkspace(workspaces) : workspaces);
   const userName = useAtomValue(userAtom)?.name;
-  const isPresenting = useAtomValue(desktopBusyReasonAtom) === "presenting";
+  const isPresenting = useAtomValue(isPresentingAtom);
   if (entries.length < (isShownAlone ? 1 : 2)) return null;
 
-  const choose = (slug: string) => {
+  const choose = async (slug: string) => {
     const entry = entries.find((candidate) => candidate.slug === slug);
     if (!entry) return;
     if (slug !== currentSlug) {
+      if (!(await confirmWorkspaceSwitch())) return;
       mixpanelService.track(event, { fromSlug: currentSlug, toSlug: slug, toType: entry.type });
     }
     setWorkspaceSlug(slug);
@@ -56,7 +58,7 @@ export function WorkspaceSwitcher({
       ariaLabel="Workspace"
       placeholder="Workspace"
       value={currentSlug}
-      onChange={choose}
+      onChange={(slug) => void choose(slug)}
       options={entries.map((entry) => ({
         value: entry.slug,
         label: workspaceLabel(entry, userName),

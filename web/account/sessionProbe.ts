@@ -1,7 +1,7 @@
 import { detectPlatform } from "../platform/platform";
 import { buildLoginRedirectUrl, LOGIN_ROUTES } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
-import { isPresentingAtom } from "../stores/presentation";
+import { lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
 import { checkSession } from "./checkSession";
 
@@ -21,16 +21,15 @@ export async function probeSession(): Promise<void> {
 /** Somebody else has signed in in another tab, and this page still shows the former user's workspaces. */
 function reloadForSomeoneElse(userId: string): boolean {
   const shown = sharedStore.get(userAtom);
-  // A reload would end what this page presents.
-  if (shown === null || shown.id === userId || sharedStore.get(isPresentingAtom)) return false;
+  if (shown === null || shown.id === userId || sharedStore.get(lossAtom)) return false;
   window.location.reload();
   return true;
 }
 
 function leaveForSignIn(): boolean {
-  // The page that was refused may have gone to a sign-in page of its own meanwhile. Leaving would end what this page
-  // presents, which goes on without the session.
-  if (sharedStore.get(isPresentingAtom) || LOGIN_ROUTES.includes(window.location.pathname)) return false;
+  // The page that was refused may have gone to a sign-in page of its own meanwhile. A presentation goes on without the
+  // session.
+  if (sharedStore.get(lossAtom) || LOGIN_ROUTES.includes(window.location.pathname)) return false;
   // "Back" must not show the refused page again, perhaps with what it held.
   window.location.replace(buildLoginRedirectUrl(detectPlatform(), window.location));
   return true;

@@ -12,6 +12,7 @@ import { settings } from "../platform/settings";
 import { applyTheme, readStoredTheme } from "../stores/themeState";
 import { App } from "./App";
 import { applyHashParams, stripHashParams } from "./applyHashParams";
+import { askBeforeLeaving } from "./askBeforeLeaving";
 import { followTranslations } from "./followTranslations";
 import { routeTable } from "./routeTable";
 
@@ -24,6 +25,7 @@ stripHashParams();
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
 followTranslations();
+askBeforeLeaving();
 provideSessionProbe(() => void probeSession());
 provideSessionCheck(checkSession);
 // While one works on the code, React repeats renders and effects, so that those that can't bear it show.

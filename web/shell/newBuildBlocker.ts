@@ -1,5 +1,5 @@
-import { type BusyReason, desktopBusyReasonAtom } from "../stores/busyState";
 import { shareAudioAtom } from "../stores/consoleState";
+import { type BusyReason, desktopBusyReasonAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";

@@ -31,6 +31,8 @@ export interface HeldRoom {
   source?: SelectedSource;
   /** What they saw before, until the room has confirmed the switch to another file: then both are on air. */
   former?: SelectedSource;
+  /** Another page of the same person holds the seat. */
+  isElsewhere?: boolean;
   /** The upload was cut off with an earlier page. Nobody can finish it, so the seat isn't kept alive. */
   isUnfinished?: boolean;
   /** The desktop app has lost the gateway, and publishes into the room again once it has it back. */

@@ -3,8 +3,8 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
-import { desktopBusyReasonAtom } from "../stores/busyState";
 import { shareAudioAtom } from "../stores/consoleState";
+import { desktopBusyReasonAtom } from "../stores/loss";
 import type { PipelineState } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore } from "../stores/sharedStore";

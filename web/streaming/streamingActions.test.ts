@@ -4,7 +4,7 @@ import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
-import { desktopBusyReasonAtom } from "../stores/busyState";
+import { desktopBusyReasonAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";

@@ -8,6 +8,7 @@ import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState"
 import type { PipelineState } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { useMeetingRoomLogout } from "./useMeetingRoomLogout";
 
 const logout = vi.hoisted(() => vi.fn(async () => {}));
@@ -39,6 +40,8 @@ it("ends an own presentation before the sign-out, also while the service is sile
   root.render(<Room />);
   await vi.waitFor(() => expect(signOut).toBeDefined());
   void signOut?.();
+  expect(stop).not.toHaveBeenCalled();
+  void sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
   await vi.waitFor(() => expect(logout).toHaveBeenCalledOnce());
   expect(stop).toHaveBeenCalledOnce();
   expect(release).not.toHaveBeenCalled();

@@ -1,4 +1,5 @@
 import { useCallback } from "react";
+import { confirmSignOut } from "../../account/confirmLeaving";
 import { useLogout } from "../../account/useLogout";
 import { hostCapabilities } from "../../platform/platform";
 import { publisherRoomIdAtom } from "../../stores/activityState";
@@ -13,6 +14,7 @@ export function useMeetingRoomLogout(cleanupAllClients?: () => unknown) {
   const { logout, isLoading } = useLogout({ destroyJanusConnections: cleanupAllClients });
 
   const handleLogout = useCallback(async () => {
+    if (!(await confirmSignOut())) return;
     // What another device presents goes on.
     const roomId = sharedStore.get(publisherRoomIdAtom);
     if (roomId) leaveJoinedRoom(roomId);

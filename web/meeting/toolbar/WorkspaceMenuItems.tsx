@@ -1,5 +1,6 @@
 import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
+import { confirmWorkspaceSwitch } from "../../account/confirmLeaving";
 import { switcherEntries, workspaceLabel } from "../../account/switcherEntries";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "../../account/WorkspaceSwitchBlockedTooltip";
@@ -24,8 +25,9 @@ export function WorkspaceMenuItems() {
   const current = entries.find((entry) => entry.slug === slug);
   const label = current ? workspaceLabel(current, userName) : slug;
 
-  const choose = (entry: WorkspaceListEntry) => {
+  const choose = async (entry: WorkspaceListEntry) => {
     if (entry.slug === slug) return setOpen(false);
+    if (!(await confirmWorkspaceSwitch())) return;
     mixpanelService.track(MixpanelEvent.MeetingRoomSwitchWorkspace, {
       fromSlug: slug,
       toSlug: entry.slug,
@@ -66,7 +68,7 @@ export function WorkspaceMenuItems() {
             className="pl-4"
             onSelect={(event) => {
               event.preventDefault();
-              choose(entry);
+              void choose(entry);
             }}
           >
             <span className="min-w-0 flex-1 truncate">{workspaceLabel(entry, userName)}</span>

@@ -1,3 +1,4 @@
+import { confirmSignOut } from "../../account/confirmLeaving";
 import { endServiceSession } from "../../account/endServiceSession";
 import { SupportWidget } from "../../account/SupportWidget";
 import { beginSignOut } from "../../account/signingOut";
@@ -39,6 +40,7 @@ async function attempt(failure: string, step: () => unknown): Promise<void> {
 
 /** The page starts anew at the end, so that nothing of the person stays in its memory. */
 export async function signOutOfConsole(): Promise<void> {
+  if (!(await confirmSignOut())) return;
   mixpanelService.track(MixpanelEvent.DesktopLogout);
   beginSignOut();
   await attempt("Streaming reset error during logout", streaming.resetStreaming);

@@ -5,7 +5,7 @@ import { CANCELS_BUFFERING_TEXT, FileBufferMode } from "../../policy/bufferModes
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { turnOnForensicText } from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
-import { desktopBusyReasonAtom } from "../../stores/busyState";
+import { desktopBusyReasonAtom } from "../../stores/loss";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";

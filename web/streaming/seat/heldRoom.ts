@@ -17,7 +17,13 @@ export const joinRoom = (roomId: string, source: SelectedSource): void =>
   sharedStore.set(heldRoomAtom, (held) =>
     held?.roomId === roomId
       ? { ...held, source }
-      : { roomId, pipeline: "buffered", source, isUnfinished: true },
+      : {
+          roomId,
+          pipeline: "buffered",
+          source,
+          isUnfinished: true,
+          isElsewhere: ownSeat.record()?.roomId !== roomId,
+        },
   );
 
 export const noteFinished = (roomId: string): void =>

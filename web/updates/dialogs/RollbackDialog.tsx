@@ -9,7 +9,7 @@ import {
 } from "../../../src/shared/desktopUpdates";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBusyReasonAtom } from "../../stores/busyState";
+import { desktopBusyReasonAtom } from "../../stores/loss";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";

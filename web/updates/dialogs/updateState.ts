@@ -1,7 +1,7 @@
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { formatBytes } from "../../lib/formatters";
-import { desktopBusyReasonAtom } from "../../stores/busyState";
+import { desktopBusyReasonAtom } from "../../stores/loss";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { isDesktopBusy, isGateCheckInFlight } from "../gate/gateChecks";
 import { isUpdateGateActive } from "../gate/updateGateState";

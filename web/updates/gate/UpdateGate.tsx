@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { desktopBusyReasonAtom } from "../../stores/busyState";
+import { desktopBusyReasonAtom } from "../../stores/loss";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toast";

@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { delay } from "../../lib/delay";
 import { bootLoader } from "../../platform/bootLoader";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { desktopBusyReasonAtom } from "../../stores/busyState";
+import { desktopBusyReasonAtom } from "../../stores/loss";
 import { sharedStore } from "../../stores/sharedStore";
 import { checkForDesktopUpdate, feedPlatform, type UpdateCheckResult } from "./checkForDesktopUpdate";
 import { reportUpdateGateOutcome } from "./gatedUpdate";

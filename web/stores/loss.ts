@@ -1,0 +1,99 @@
+import { hostCapabilities } from "../platform/platform";
+import { heldRoomAtom } from "./activityState";
+import {
+  ingestProgressPercent,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+} from "./mediaPackageProgress";
+import { isPresentingAtom, presentationAtom } from "./presentation";
+import type { SelectedSource } from "./selectedSource";
+import { atom, type Getter } from "./sharedStore";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "./uploadQueueState";
+import { DamType } from "./vocabulary";
+
+/** What somebody is asked about before it ends. The texts name no file: clients may be looking. */
+export interface Loss {
+  /** Whose presentation it is, if not one's own. */
+  presenter?: string;
+  isPresenting: boolean;
+  /** How far each unfinished upload has come, in percent. */
+  uploads: number[];
+}
+
+type SourceTest = (source: SelectedSource) => boolean;
+
+/**
+ * Without a test: what ends with this page, so not what another page presents or the service prepares. With one: what
+ * ends with these sources.
+ */
+export function lossOf(get: Getter, isMeant?: SourceTest): Loss | null {
+  const { source, former } = get(heldRoomAtom) ?? {};
+  const isPresenting = isMeant
+    ? [source, former].some((one) => one !== undefined && isMeant(one))
+    : isPresentedHere(get);
+  const uploads = unfinishedUploads(get)
+    .filter(({ source }) => !isMeant || isMeant(source))
+    .map(({ percent }) => percent);
+  return isPresenting || uploads.length > 0 ? { isPresenting, uploads } : null;
+}
+
+/** What ends with this page. Updates and new builds wait until it is null. */
+export const lossAtom = atom((get) => lossOf(get));
+
+/** The person was asked already, and the page is about to go: the browser's own question would be the second. */
+export const isLossAcceptedAtom = atom(false);
+
+function isPresentedHere(get: Getter): boolean {
+  const presentation = get(presentationAtom);
+  if (presentation.phase !== "live") return presentation.phase !== "idle";
+  // The window that captures for a meeting client ends with the meeting's page.
+  if (presentation.pipeline === "detached") return hostCapabilities().isMeetingClient;
+  return !get(heldRoomAtom)?.isElsewhere;
+}
+
+function unfinishedUploads(get: Getter): { source: SelectedSource; percent: number }[] {
+  const files = get(uploadQueueAtom)
+    .filter(
+      ({ source, status, uploadDeferred }) =>
+        source === DamType.LOCAL &&
+        // A real-time file is listed as queued, and never uploaded.
+        (status === "queued" ? !uploadDeferred : status === "uploading" || status === "processing"),
+    )
+    .map(({ id, s3Key, fileName, progress }) => ({
+      source: localFile(s3Key ?? id, fileName, DamType.LOCAL),
+      percent: Math.round(progress),
+    }));
+  const channels = get(mediaPackageQueueAtom)
+    .filter(({ status }) => status === "claiming" || status === "queued" || status === "ingesting")
+    .map(({ id, channelId = id, name, status }) => ({
+      source: localFile(channelId, name, DamType.MEDIAPACKAGE),
+      percent: status === "ingesting" ? channelPercent(get) : 0,
+    }));
+  return [...files, ...channels];
+}
+
+const localFile = (assetId: string, name: string, damType: DamType): SelectedSource => ({
+  type: "dam",
+  damFile: { assetId, name, damType },
+});
+
+const channelPercent = (get: Getter) =>
+  ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom));
+
+export function lossText({ presenter, isPresenting, uploads }: Loss): string {
+  const texts: string[] = [];
+  if (isPresenting) texts.push(`This ends ${presenter ? `${presenter}'s` : "your"} presentation.`);
+  if (uploads.length === 1) texts.push(`An upload stands at ${uploads[0]}%, and has to start over.`);
+  if (uploads.length > 1) texts.push(`${uploads.length} unfinished uploads have to start over.`);
+  return texts.join(" ");
+}
+
+export type BusyReason = "presenting" | "starting-or-stopping" | "uploading";
+
+/** What `lossAtom` is about, for analytics and for those that need no more. */
+export const desktopBusyReasonAtom = atom((get): BusyReason | null => {
+  const loss = get(lossAtom);
+  if (!loss) return null;
+  if (!loss.isPresenting) return "uploading";
+  return get(isPresentingAtom) ? "presenting" : "starting-or-stopping";
+});
