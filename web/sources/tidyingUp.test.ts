@@ -77,7 +77,7 @@ const cancelUpload = () => {
 it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: boolean]>([
   ["the service has removed the file", LOCAL, () => withdrawFile("folder/a"), true],
   ["the presenter removes a stored file", LOCAL, () => removeLocalFile({ s3Key: "a", name: "a.mp4" }), true],
-  ["the presenter cancels an upload", LOCAL, cancelUpload, true],
+  ["the presenter cancels an upload, which they can't while it is live", LOCAL, cancelUpload, false],
   ["a stored file has outlived its day", LOCAL, () => sweepExpiredFiles(Number.MAX_SAFE_INTEGER), true],
   ["another workspace doesn't have the file", LOCAL, loadLocalFiles, false],
   ["the presenter removes a channel", CHANNEL, () => removeChannelFile({ id: "mp-1" } as ReadyItem), true],

@@ -115,7 +115,9 @@ export const toneMapActiveAtom = atom(false);
 
 /** The meeting's live rooms; null until the first list has come. */
 export const liveRoomIdsAtom = atom<string[] | null>(null);
-export const ownPresentingRoomIdAtom = atom<string | null>(null);
+/** What the account presents, from whichever of its pages. */
+export const ownPresentationAtom = atom<{ roomId: string; assetId?: string } | null>(null);
+export const ownPresentingRoomIdAtom = atom((get) => get(ownPresentationAtom)?.roomId ?? null);
 export const ownStreamLiveAtom = atom((get) => get(ownPresentingRoomIdAtom) !== null);
 
 /** The participant's own screen, buffered and published from a browser. */

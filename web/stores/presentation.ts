@@ -1,3 +1,4 @@
+import { streamNameFromFile } from "../lib/fileNames";
 import {
   heldRoomAtom,
   isGatewayAwaitedAtom,
@@ -7,7 +8,7 @@ import {
   screenshareRoomIdAtom,
   streamingLoadingDirectionAtom,
 } from "./activityState";
-import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
+import { ownBufferedScreenshareRoomIdAtom, ownPresentationAtom } from "./meetingRoomState";
 import { type PipelineName, selectedSourceAtom } from "./selectedSource";
 import { type Atom, atom } from "./sharedStore";
 
@@ -63,6 +64,14 @@ const phaseOf = (state: PipelineState, direction: PresentationWork["phase"] | nu
 
 /** What viewers see; null also for a capture that was picked in a meeting, and never selected. */
 export const presentedSourceAtom = atom((get) => get(heldRoomAtom)?.source ?? null);
+
+/** Whether viewers see a stored file, from whichever page of its presenter. */
+export const isFileOnAirAtom = atom((get) => {
+  const held = get(heldRoomAtom);
+  const files = [held?.source?.damFile, held?.former?.damFile, get(ownPresentationAtom)];
+  const onAir = files.map((file) => file?.assetId && streamNameFromFile(file.assetId));
+  return (assetId: string) => onAir.includes(streamNameFromFile(assetId));
+});
 
 /** What the console is about: what viewers see, else what the next start takes. */
 export const shownSourceAtom = atom((get) => get(presentedSourceAtom) ?? get(selectedSourceAtom));

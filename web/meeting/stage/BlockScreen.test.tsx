@@ -15,7 +15,7 @@ it.each(["guest", "account"])("a refused %s is signed out before the sign-in pag
   vi.spyOn(authApi, "clearGuestSession").mockResolvedValue();
   const logout = vi.spyOn(authApi, "logout").mockClear().mockResolvedValue();
   const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
-  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered" });
+  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered", isElsewhere: true });
   const ada = { id: "1", name: "Ada", email: "ada@acme.example" };
   if (who === "guest") sharedStore.set(guestCell, ada);
   else sharedStore.set(userCell, ada);

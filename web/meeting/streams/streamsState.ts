@@ -8,7 +8,7 @@ import {
   liveRoomIdsAtom,
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
-  ownPresentingRoomIdAtom,
+  ownPresentationAtom,
   roomThumbnailsAtom,
   stageRoomAtom,
   watchBlockAtom,
@@ -63,7 +63,7 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
   set(liveRoomIdsAtom, list.isLoading ? null : rooms);
-  set(ownPresentingRoomIdAtom, own?.roomId ?? null);
+  set(ownPresentationAtom, own ? { roomId: own.roomId, assetId: own.damMetadata?.assetId } : null);
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
   set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
   return ended;

@@ -70,7 +70,8 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       source={shown}
       // The running presentation keeps the protection that it began with.
       obstacle={isPresenting ? undefined : obstacle}
-      onRemove={() => void removeShown()}
+      // What viewers see ends by "Stop presenting" alone.
+      onRemove={isPresenting ? undefined : () => void removeShown()}
     />
   );
   const hasContent = hasFiles || Boolean(selectedRow);

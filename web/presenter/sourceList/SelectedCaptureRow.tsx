@@ -13,7 +13,8 @@ export interface SelectedRowProps {
   source: SelectedSource;
   /** Why it can't be presented next. */
   obstacle: string | undefined;
-  onRemove: () => void;
+  /** Absent while it is presented. */
+  onRemove?: () => void;
 }
 
 export function SelectedWindowRow({ source, obstacle, onRemove }: SelectedRowProps) {
@@ -30,9 +31,11 @@ export function SelectedWindowRow({ source, obstacle, onRemove }: SelectedRowPro
       // An application with one window is often listed under that window's title.
       more={obstacle ?? (windowTitle !== appName && <span title={windowTitle}>{windowTitle}</span>)}
       actions={
-        <IconButton label="Remove window" onClick={onRemove}>
-          <X size={16} />
-        </IconButton>
+        onRemove && (
+          <IconButton label="Remove window" onClick={onRemove}>
+            <X size={16} />
+          </IconButton>
+        )
       }
     />
   );
@@ -51,9 +54,11 @@ export function SelectedScreenRow({ obstacle, onRemove }: SelectedRowProps) {
       name={ENTIRE_SCREEN_LABEL}
       more={obstacle ?? (deviceName && <span title={deviceName}>{deviceName}</span>)}
       actions={
-        <IconButton label="Remove screen" onClick={onRemove}>
-          <X size={16} />
-        </IconButton>
+        onRemove && (
+          <IconButton label="Remove screen" onClick={onRemove}>
+            <X size={16} />
+          </IconButton>
+        )
       }
     />
   );
@@ -82,9 +87,11 @@ export function SelectedScreenshareRow({ source, onRemove }: SelectedRowProps) {
       actions={
         <>
           {isDrm && <DrmBadge />}
-          <IconButton label="Clear screenshare source" onClick={onRemove}>
-            <X size={16} />
-          </IconButton>
+          {onRemove && (
+            <IconButton label="Clear screenshare source" onClick={onRemove}>
+              <X size={16} />
+            </IconButton>
+          )}
         </>
       }
     />

@@ -47,9 +47,11 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
       name={<FileName name={name} />}
       more={obstacle ? <span title={obstacle}>{obstacle}</span> : fileFacts(source)}
       actions={
-        <IconButton label={`Remove ${name}`} onClick={onRemove}>
-          <X size={16} />
-        </IconButton>
+        onRemove && (
+          <IconButton label={`Remove ${name}`} onClick={onRemove}>
+            <X size={16} />
+          </IconButton>
+        )
       }
     />
   );

@@ -17,9 +17,11 @@ export function SelectedSceneRow({ source, obstacle, onRemove }: SelectedRowProp
       name={sceneNameOf(source)}
       more={obstacle ?? "Streamable"}
       actions={
-        <IconButton label="Remove 3D asset" onClick={onRemove}>
-          <X size={16} />
-        </IconButton>
+        onRemove && (
+          <IconButton label="Remove 3D asset" onClick={onRemove}>
+            <X size={16} />
+          </IconButton>
+        )
       }
     />
   );

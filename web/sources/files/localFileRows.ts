@@ -7,7 +7,7 @@ import { normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
+import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import {
@@ -33,7 +33,7 @@ export interface LocalFileRow {
   /** It is selected, or presented. */
   isCurrent: boolean;
   select(): void;
-  /** Absent for the stored file that is being presented. */
+  /** Absent for the file that is being presented. */
   remove?(): void;
 }
 
@@ -100,6 +100,8 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
   const isActive = isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(entry));
   const isLive = isCurrent && get(isPresentingAtom);
+  const presented = get(presentedSourceAtom);
+  const isPresented = isActive || (presented !== null && isRealTimeFileOf(presented, entry));
   const isDrmOn = get(drmActiveAtom);
   const reason = isRealTime
     ? drmBlockReason(isDrmOn, get(drmEnforcedAtom))
@@ -133,7 +135,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
       const filePath = sharedStore.get(filePathsAtom).get(name);
       if (filePath) void guardRealtimeSwitch(() => streaming.selectSource({ type: "file", filePath }));
     },
-    remove: () => void cancelEntry(entry),
+    remove: isPresented ? undefined : () => void cancelEntry(entry),
   };
 }
 

@@ -1,6 +1,8 @@
 import { AppWindow, FileVideo, Monitor, TriangleAlert, X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
+import { isFileOnAirAtom } from "../../stores/presentation";
+import { useAtomValue } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
@@ -44,6 +46,8 @@ export function ReadyToPresentRow({
   onBufferInstead,
   statusDot,
 }: ReadyToPresentRowProps) {
+  // What viewers see ends by Stop alone.
+  const isOnAir = useAtomValue(isFileOnAirAtom)(item.id);
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
@@ -60,7 +64,8 @@ export function ReadyToPresentRow({
         }
         more={<SecondLine item={item} retryable={retry !== undefined} />}
         actions={
-          onRemove && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
+          onRemove &&
+          !isOnAir && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
         }
       />
       {onBufferInstead && hasKeyframeWarning(item) && (

@@ -10,7 +10,7 @@ import { ForensicWatermarkSection } from "./ForensicWatermarkSection";
 it("says before it is turned on that a running upload will be cancelled", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   storeFileBufferMode("s3");
-  sharedStore.set(uploadQueueAtom, [{ id: "a", status: "processing" } as UploadQueueItem]);
+  sharedStore.set(uploadQueueAtom, [{ id: "a", source: "local", status: "processing" } as UploadQueueItem]);
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
   act(() => root.render(<ForensicWatermarkSection variant="desktop" />));
