@@ -1,3 +1,5 @@
+import { noteMismatch } from "../lib/mismatches";
+import { reportedPath } from "../platform/redactUrl";
 import { apiClient, type RequestOptions } from "./client";
 import { ApiError } from "./errors";
 import type { ApiResponse } from "./http";
@@ -9,6 +11,10 @@ export async function bodyOf<Body>(request: Promise<ApiResponse>, read: Reader<B
   const body = read(response.data);
   if (body !== undefined) return body;
   const { method, path } = response.request;
+  noteMismatch(
+    `response to ${method} ${reportedPath(path)}`,
+    `a ${typeof response.data} without what is needed`,
+  );
   throw new ApiError(`Unusable response to ${method} ${path}`, response.request, response);
 }
 

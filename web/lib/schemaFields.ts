@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { noteMismatch } from "./mismatches";
 
 // Schemas for data from outside: an invalid part is dropped, and the rest is kept.
 
@@ -20,7 +21,8 @@ function validEntries<Entry extends Schema>(entry: Entry, given: unknown[]): z.o
   return given.flatMap((one) => {
     const { success, data, error } = entry.safeParse(one);
     if (success) return [data];
-    console.warn(`[schema] Dropped a broken entry of a list: ${z.prettifyError(error)}`);
+    const problem = z.prettifyError(error);
+    noteMismatch(`list entry (${problem})`, problem);
     return [];
   });
 }

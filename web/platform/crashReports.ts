@@ -1,4 +1,5 @@
 import type * as Reporter from "@sentry/react";
+import { onMismatch } from "../lib/mismatches";
 import { BUILD_ID, RELEASE } from "./buildInfo";
 
 export type ReportLevel = "fatal" | "error" | "warning" | "info" | "debug";
@@ -52,6 +53,9 @@ export async function startCrashReports(dsn: string | undefined): Promise<void> 
     waiting = undefined;
     return;
   }
+  onMismatch((what, problem) =>
+    captureMessage(`The service sent a broken ${what}`, { level: "warning", extra: { problem } }),
+  );
   const early = new AbortController();
   const { signal } = early;
   window.addEventListener("error", (event) => captureException(event.error ?? event.message), { signal });

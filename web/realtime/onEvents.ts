@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { noteMismatch } from "../lib/mismatches";
 
 export type EventSchemas = Record<string, z.ZodMiniType>;
 
@@ -22,7 +23,7 @@ export function onEvents<Schemas extends EventSchemas>(
     const listener = (payload: unknown) => {
       const result = schema.safeParse(payload);
       if (result.success) handle(result.data as never, payload);
-      else console.warn(`[events] Dropped a broken "${name}": ${z.prettifyError(result.error)}`);
+      else noteMismatch(`"${name}"`, z.prettifyError(result.error));
     };
     socket.on(name, listener);
     return [{ name, listener }];
