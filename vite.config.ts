@@ -80,7 +80,8 @@ const chunks = pageChunks();
 
 export default defineConfig({
   root: "web",
-  envDir: "..",
+  // Settings come from the environment alone: a file would count for some of them only, and not for the build's hash.
+  envDir: false,
   publicDir: "public",
   plugins: [tailwindcss(), versionFile, stylesAfterBootLoader, ffmpegFiles, chunks.plugin],
   define: { __BUILD_ID__: JSON.stringify(buildId), __APP_VERSION__: JSON.stringify(version) },

@@ -26,6 +26,11 @@ const PROGRAMS = {
   nginx: "nginx-light",
 };
 
+/** What `findChromium` takes in its place. */
+const CHROMIUM_PROGRAMS = JSON.parse(
+  readFileSync(join(root, "local/shell/browser/chromiumPrograms.json"), "utf8"),
+);
+
 const ALWAYS = ["chromium", "janus", "ffmpeg"];
 /** Lists and names the windows to choose from. */
 const WITH_DISPLAY = ["xprop", "xdotool", "convert", "xdg-open"];
@@ -57,6 +62,11 @@ function isOnPath(program) {
   // Debian keeps servers in /usr/sbin, which only root's PATH names.
   const folders = [...(process.env.PATH ?? "").split(delimiter), "/usr/sbin"];
   return folders.some((folder) => existsSync(join(folder, program)));
+}
+
+function isThere(program) {
+  if (program !== "chromium") return isOnPath(program);
+  return Boolean(process.env.CHROMIUM) || CHROMIUM_PROGRAMS.some(isOnPath);
 }
 
 function ensureNode() {
@@ -134,7 +144,7 @@ async function ensurePrograms(programs) {
       process.stderr.write("This is made for Linux. Elsewhere, parts of it are missing.\n");
     return;
   }
-  const missing = programs.filter((program) => !isOnPath(program));
+  const missing = programs.filter((program) => !isThere(program));
   if (missing.length === 0) return;
   const packages = missing.map((program) => PROGRAMS[program]);
   const asRoot = findWayToRoot();

@@ -60,6 +60,7 @@ try {
     webRoot: join(projectRoot, "web/public"),
     openSources: async (server) => (sources = await openWebSources(server)),
     hasControls: false,
+    hasDesktopWindow: hasDisplay(),
     rough: process.env.ROUGH,
   });
   closers.push(() => service.stop());
@@ -76,7 +77,7 @@ try {
   service.startPage.add({
     section: "present",
     title: "Present a video file",
-    text: `In the desktop window, press "Present video file" and pick ${SAMPLE_FILM}. Step to a frame, press "Start presenting", and steer it from the meeting. Under Settings in the account menu, "Buffer files" uploads the next file instead of sending it in real time.`,
+    text: `${hasDisplay() ? 'In the desktop window, press "Present video file"' : 'In the meeting, press "File buffer"'} and pick ${SAMPLE_FILM}. Step to a frame, press "Start presenting", and steer it from the meeting. Under Settings in the account menu, "Buffer files" uploads the next file instead of sending it in real time.`,
   });
   const sampleFilm = writeSampleFilm().catch((error) => ending || console.error(`No sample video: ${error}`));
   closers.push(() => sampleFilm);

@@ -89,6 +89,8 @@ export interface ServiceOptions {
   mediaPlane?: MediaPlane;
   /** The controls for tests hand out sign-in codes, PINs and tokens: false wherever a person uses the service. */
   hasControls?: boolean;
+  /** False where `npm start` can't open one: the start page then begins in a browser. */
+  hasDesktopWindow?: boolean;
   /** Behaves like several nodes behind a load balancer: a seed, and maybe the troubles to make. See `openRoughness`. */
   rough?: string;
 }
@@ -167,7 +169,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const service: Service = {
     origin: () => origin,
     origins,
-    startPage: startPage(app, { people, workspaces }),
+    startPage: startPage(app, { people, workspaces, hasDesktopWindow: options.hasDesktopWindow ?? true }),
     recorder,
     faults,
     people,

@@ -28,7 +28,7 @@ export interface StartPage {
 
 const MEETING_PATH = "/web/meeting/demo";
 
-const FIRST_STEPS: StartEntry[] = [
+const WITH_DESKTOP: StartEntry[] = [
   {
     section: "first",
     title: "1. Sign in to the desktop window",
@@ -48,9 +48,34 @@ const FIRST_STEPS: StartEntry[] = [
   },
 ];
 
+const WITHOUT_DESKTOP: StartEntry[] = [
+  {
+    section: "first",
+    title: "1. Open the meeting",
+    text: html`Sign in as <code>mara@example.com</code>, or with an address of your own. The code arrives in the mail box.`,
+    links: { Meeting: MEETING_PATH, "Mail box": "/mail" },
+  },
+  {
+    section: "first",
+    title: "2. Present from the browser",
+    text: 'In the meeting, press "File buffer", add a screenshare or a video file, and press "Start presenting".',
+  },
+  {
+    section: "first",
+    title: "3. Watch it",
+    text: "Open the meeting in a private window too, and join as a guest.",
+    links: { Meeting: MEETING_PATH },
+  },
+];
+
 /** The page that `npm start` prints: what to try, in which order, and as whom. */
-export function startPage(app: FastifyInstance, deps: { people: People; workspaces: Workspaces }): StartPage {
-  const added: Parameters<StartPage["add"]>[0][] = [...FIRST_STEPS];
+export function startPage(
+  app: FastifyInstance,
+  deps: { people: People; workspaces: Workspaces; hasDesktopWindow: boolean },
+): StartPage {
+  const added: Parameters<StartPage["add"]>[0][] = [
+    ...(deps.hasDesktopWindow ? WITH_DESKTOP : WITHOUT_DESKTOP),
+  ];
 
   app.get(START_PATH, (_request, reply) => {
     const entries = added.map((entry) => (typeof entry === "function" ? entry() : entry));

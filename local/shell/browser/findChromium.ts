@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { findProgram } from "../../findProgram";
+import programs from "./chromiumPrograms.json" with { type: "json" };
 
 /** Debian's start script takes a noticeable part of the start; the program itself needs none of it. */
 const DEBIAN_PROGRAM = "/usr/lib/chromium/chromium";
@@ -14,7 +15,7 @@ export const findHeadlessChromium = () =>
 export function findChromium(): string {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
   if (existsSync(DEBIAN_PROGRAM)) return DEBIAN_PROGRAM;
-  for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
+  for (const name of programs) {
     const program = findProgram(name);
     if (program) return program;
   }
