@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { copyFile, mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
+import { access, copyFile, mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { developmentSettings } from "../local/build/buildForHost";
 import { buildDesktop, DESKTOP_FILES } from "../local/build/desktopBuild";
@@ -64,6 +64,12 @@ async function checkMacEngine(): Promise<void> {
   }
 }
 
+/** The builder itself only notes a missing folder, and goes on. */
+async function checkWindowsEngine(): Promise<void> {
+  const path = join(projectRoot, "assets/platform/win", Files.NATIVE_ADDON);
+  await access(path).catch(() => fail(`The capture engine is missing: ${path}`));
+}
+
 function warnWithoutNotarisation(env: NodeJS.ProcessEnv): void {
   if (NOTARISATION.some((names) => names.every((name) => env[name]))) return;
   const choices = NOTARISATION.map((names) => names.join(", ")).join(" or ");
@@ -85,16 +91,20 @@ function npm(...args: string[]): void {
 }
 
 const appConfig = readAppConfig(process.env);
+const scheme = schemeOf(appConfig.DESKTOP_APP_NAME) ?? fail("DESKTOP_APP_NAME is empty.");
 const [target = ""] = process.argv.slice(2);
 if (process.platform === "darwin" && !/^(-w|--win)/.test(target)) {
   await checkMacEngine();
   warnWithoutNotarisation(process.env);
+} else {
+  await checkWindowsEngine();
 }
 const project = JSON.parse(await readFile(join(projectRoot, "package.json"), "utf8"));
 // A description of its own: the builder packs every dependency, and the project's include the page's.
 const files = {
   "package.json": {
-    name: project.name,
+    // Names the folder of the installation on Windows, and that of the user's data on macOS.
+    name: scheme,
     version: project.version,
     description: project.description,
     author: "Tessavon",
@@ -108,8 +118,11 @@ const files = {
 const builderConfig = {
   extends: `file:${join(projectRoot, "electron-builder.yml")}`,
   electronVersion: project.devDependencies.electron,
+  // An app with another name, such as one for staging, is installed beside this one and doesn't replace it.
+  appId: `com.tessavon.${scheme.replace(/^tessavon-/, "").replace(/[^a-z0-9-]/g, "-")}`,
+  productName: appConfig.DESKTOP_APP_NAME,
   // macOS takes a scheme only from the package, and the app registers the one that follows its name.
-  protocols: [{ name: appConfig.DESKTOP_APP_NAME, schemes: [schemeOf(appConfig.DESKTOP_APP_NAME)] }],
+  protocols: [{ name: appConfig.DESKTOP_APP_NAME, schemes: [scheme] }],
 };
 const builderConfigFile = join(projectRoot, "build/package/electron-builder.json");
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import type { Plugin } from "esbuild";
 import type { UpdateSettings } from "../../src/main/modules/updates/updateFeed";
-import { UPDATER_CACHE_NAME } from "../../src/main/modules/updates/updaterCache";
+import { updaterCacheName } from "../../src/main/modules/updates/updaterCache";
 import { shellQuote } from "../shellQuote";
 import { buildEngine } from "./buildEngine";
 import { developmentSettings, hostModules } from "./buildForHost";
@@ -99,7 +99,7 @@ export async function buildLocalPackage({
       DESKTOP_START_URL: origin,
       DESKTOP_SENTRY_DSN: `${origin.replace("://", "://local@")}/1`,
     }),
-    "resources/app-update.yml": `updaterCacheDirName: ${UPDATER_CACHE_NAME}\n`,
+    "resources/app-update.yml": `updaterCacheDirName: ${updaterCacheName(developmentSettings.DESKTOP_APP_NAME)}\n`,
   };
 
   const stage = await mkdtemp(join(tmpdir(), "package-"));

@@ -12,7 +12,7 @@ import { UpdateFailureLogger } from "./updateFailureLogger";
 import { NO_UPDATE_FEED_MESSAGE } from "./updateFeed";
 import { UpdateRecords } from "./updateRecords";
 import { describeRollbackProgress, Updater } from "./updater";
-import { UPDATER_CACHE_NAME } from "./updaterCache";
+import { updaterCacheName } from "./updaterCache";
 
 const RUNNING = "4.0.9";
 const NEWER = "4.0.10";
@@ -85,7 +85,7 @@ function setUp({
 } = {}) {
   const folder = temporaryFolder();
   const appUpdateConfigPath = join(folder, "app-update.yml");
-  writeFileSync(appUpdateConfigPath, `updaterCacheDirName: ${UPDATER_CACHE_NAME}`);
+  writeFileSync(appUpdateConfigPath, `updaterCacheDirName: ${updaterCacheName("Tessavon Quorvane")}`);
   let onQuit = (_code: number) => {};
   const client = new Client({
     version: RUNNING,

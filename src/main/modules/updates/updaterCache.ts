@@ -1,11 +1,12 @@
 import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { schemeOf } from "../core/appConfig";
 import { createLogger } from "../core/logging";
 
 const log = createLogger("AutoUpdater");
 
-/** What the packager writes into `app-update.yml`: the package's name and "-updater". */
-export const UPDATER_CACHE_NAME = "tessavon-quorvane-updater";
+/** What the packager writes into `app-update.yml`: the package's name, which follows the app's, and "-updater". */
+export const updaterCacheName = (appName: string): string => `${schemeOf(appName)}-updater`;
 
 const HOUR_MS = 3_600_000;
 const STALE_AFTER_MS = 24 * HOUR_MS;
@@ -27,7 +28,7 @@ interface PendingFolderFacts {
 
 /** Where the update client keeps its downloads, with and without a cache name in `app-update.yml`. */
 function pendingFolders({ cache, appName }: AppFolders): string[] {
-  return [...new Set([UPDATER_CACHE_NAME, appName])].map((name) => join(cache, name, "pending"));
+  return [...new Set([updaterCacheName(appName), appName])].map((name) => join(cache, name, "pending"));
 }
 
 export function getUpdaterCachePaths(folders: AppFolders, platform: NodeJS.Platform): string[] {
