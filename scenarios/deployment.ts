@@ -86,6 +86,10 @@ export default scenario("deployment", async (harness) => {
     assert.deepEqual(answer, [path, status, type, caching]);
   }
 
+  harness.step("many requests of viewers share a few connections");
+  for (let count = 0; count < 100; count++) await fetch(`${harness.origin}/mediamtx/gone/part.mp4`);
+  assert.ok((await site.closedConnections()) < 20, "nginx opens a connection for each request");
+
   harness.step("Mara signs in and presents a tab");
   await control.addRelay(RELAY);
   const mara = await harness.person({ capture: { tab: "Counting" } });

@@ -110,6 +110,13 @@ export async function deploySite(harness: Harness) {
       await cp(build, pages, { recursive: true, filter: (path) => !last.includes(path) });
       for (const name of ["index.html", "version.json"]) await copyFile(join(build, name), join(pages, name));
     },
+    /** Connections to the service that nginx has closed within the last minute; none of them is used again. */
+    closedConnections: async () => {
+      const port = values.service.toString(16).toUpperCase().padStart(4, "0");
+      const isClosed = new RegExp(`^ *\\d+: \\S+ \\S+:${port} 06 `);
+      const sockets = await readFile("/proc/net/tcp", "utf8");
+      return sockets.split("\n").filter((line) => isClosed.test(line)).length;
+    },
     /** Lines of "method path status bytes". */
     requests: async (part: string) =>
       (await readFile(join(folder, "requests.log"), "utf8"))
