@@ -23,7 +23,7 @@ export default scenario("drawing", async (harness) => {
   for (const page of [drawer, viewer]) await page.addStyleTag({ content: ".toast-host { display: none }" });
   await control.setPermissions(MEETING, VIEWER, { canPinStream: true });
   const liveRoom = await control.presentLive(MEETING, "green");
-  await control.presentSample(MEETING, "23.976");
+  const fileRoom = await control.presentSample(MEETING, "23.976");
   await Promise.all([drawer, viewer].map((page) => overlayOf(page).waitFor()));
 
   const line = () => drawLine(drawer, [0.2, 0.35], [0.7, 0.5]);
@@ -70,7 +70,18 @@ export default scenario("drawing", async (harness) => {
   await control.forget();
   await line();
   await until("the service relays it", async () => (await control.listEvents("draw-stroke")).length > 1);
+  // The viewer's page hears of the line first, so once this mark shows, a wrong one would show, too.
+  const own = {
+    id: "own",
+    color: "#ff00ff",
+    ttl: 0,
+    createdAt: 0,
+    points: [0.2, 0.7].map((x) => ({ x, y: 0.65 })),
+  };
+  await control.sendEvent(VIEWER, "draw-stroke", { streamId: fileRoom, stroke: own });
+  await expectBounds(viewer, TEXT_HEIGHTS, { left: 0.2, right: 0.7 });
   assert.equal(await marksOf(viewer, LINE_HEIGHTS), undefined);
+  await control.sendEvent(VIEWER, "clear-all", { streamId: fileRoom });
 
   harness.step("who comes to the presentation later is handed the living marks");
   await line();

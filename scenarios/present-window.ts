@@ -66,11 +66,11 @@ export default scenario("present-window", async (harness) => {
   const { roomId, text } = watermark.data as { roomId: string; text: string };
   assert.deepEqual([roomId, text], [seat.roomId, "Property of Northlight"]);
 
-  harness.step("two minutes later the seat is still hers");
+  harness.step("five minutes later the seat is still hers");
   const { length } = await harness.control.listEvents("publisher-heartbeat");
   await until(
-    "two minutes of heartbeats",
-    async () => (await harness.control.listEvents("publisher-heartbeat")).length >= length + 12,
+    "five minutes of heartbeats",
+    async () => (await harness.control.listEvents("publisher-heartbeat")).length >= length + 30,
   );
   assert.equal((await liveSeat(harness)).roomId, seat.roomId);
   // From here on only the application may free a seat.
@@ -215,14 +215,14 @@ const previewColor = (page: Page) =>
     return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
   });
 
-/** Signs of life come twenty times as fast, and the service waits for them a tenth of the time. */
+/** Signs of life come twenty times as fast, and the service waits for them a third of the time. */
 async function quicken(harness: Harness, page: Page): Promise<void> {
   await page.route("**/heartbeat.worker.js", async (route) => {
     const script = await (await route.fetch()).text();
     const quick = "const everyMs = setInterval; self.setInterval = (tick) => everyMs(tick, 500);";
     await route.fulfill({ contentType: "text/javascript", body: `${quick}\n${script}` });
   });
-  await harness.control.setSeatLife(3_000);
+  await harness.control.setSeatLife(10_000);
 }
 
 type Seat = Awaited<ReturnType<Harness["control"]["listSeats"]>>[number];
