@@ -183,7 +183,8 @@ function Introduction() {
       <p>
         By default, Quorvane uses Tessavon’s secure S3 to cache content. You can connect your own AWS S3
         bucket to keep all caching in your infrastructure, including your encryption, your region, your access
-        policies, and your lifecycle rules.
+        policies, and your lifecycle rules. Add one that deletes objects after some days: films leave the
+        lists after 24 hours, but those of people who don’t come back stay in the bucket.
       </p>
       <p>
         You will need an existing S3 bucket, as well as permission to create IAM roles and policies in your

@@ -8,7 +8,7 @@ const folders = { appName: "App", cache: "/cache", userData: "/user", temp: "/te
 
 test("only Windows has a cache in the temporary folder", () => {
   const everywhere = [
-    "/cache/tessavon-quorvane-updater/pending",
+    "/cache/app-updater/pending",
     "/cache/App/pending",
     "/user/pending",
     "/user/pending-update",
@@ -23,7 +23,7 @@ test.each([
   [[25], true, true],
 ])("downloads of %j hours, ready to install: %s, are kept: %s", (ages, isReady, isKept) => {
   const cache = temporaryFolder();
-  const pending = join(cache, "tessavon-quorvane-updater/pending");
+  const pending = join(cache, "app-updater/pending");
   mkdirSync(pending, { recursive: true });
   for (const hours of ages) {
     const time = new Date(Date.now() - hours * 3_600_000);
