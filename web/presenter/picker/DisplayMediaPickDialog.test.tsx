@@ -32,7 +32,21 @@ it("shows windows that are opened meanwhile, and closes when the desktop app tak
   await act(async () => request({}, 1));
   open.push({ id: "window:7:0", name: "Grading" });
   await act(async () => window.dispatchEvent(new Event("focus")));
-  expect(document.querySelector("[title=Grading]")).not.toBeNull();
+  const tiles = () =>
+    [...document.querySelectorAll<HTMLButtonElement>("[aria-pressed]")].map(
+      ({ title, disabled }) => `${title}${disabled ? " (closed)" : ""}`,
+    );
+  expect(tiles()).toEqual(["Entire screen", "Grading"]);
+  // Systems list the window first that was used last.
+  open.splice(1, 1, { id: "window:9:0", name: "Mail" }, { id: "window:8:0", name: "Notes" });
+  await act(async () => window.dispatchEvent(new Event("focus")));
+  expect(tiles()).toEqual(["Entire screen", "Grading (closed)", "Mail", "Notes"]);
+  const listed = open.splice(0);
+  await act(async () => window.dispatchEvent(new Event("focus")));
+  expect(tiles(), "after a failed listing").toHaveLength(4);
+  open.push(...listed.reverse(), { id: "window:7:0", name: "Grading" });
+  await act(async () => window.dispatchEvent(new Event("focus")));
+  expect(tiles()).toEqual(["Entire screen", "Grading", "Mail", "Notes"]);
   await act(() => vi.advanceTimersByTimeAsync(59_000));
   expect(isOpen()).toBe(true);
   await act(() => vi.advanceTimersByTimeAsync(1_000));

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { bridgeEvents, DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../src/shared/bridgeRoutes";
-import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import { mainWindowCollapsedAtom } from "../../stores/consoleState";
@@ -9,15 +8,16 @@ import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
-import { capturableWindows } from "./capturableWindows";
+import { capturableWindows, listedAnew, type PickerEntry } from "./capturableWindows";
 import { relistOnFocus } from "./relistOnFocus";
-import { GoesLiveNote, WindowGrid, WindowTile } from "./WindowTile";
+import { GoesLiveNote, LoadingWindowsNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
 
 /** Mounted once: a page of this window that captures by itself is given what the user picks here. */
 export function DisplayMediaPickDialog() {
-  const [sources, setSources] = useState<readonly SourcePickerEntry[]>([]);
+  /** Null until they are listed. */
+  const [sources, setSources] = useState<readonly PickerEntry[] | null>(null);
   const [shownRequest, setShownRequest] = useState<number | null>(null);
   /** Each request is answered once; the desktop app gives up one that a later request has replaced. */
   const unanswered = useRef<number | null>(null);
@@ -33,10 +33,10 @@ export function DisplayMediaPickDialog() {
   const list = useCallback(async () => {
     try {
       const listed = (await desktopBridge()?.getSourcesWithThumbnails()) ?? [];
-      if (listed.length > 0) setSources(listed);
+      setSources((last) => listedAnew(last, listed));
     } catch (error) {
       console.error("Failed to get desktop sources:", error);
-      setSources([]);
+      setSources((last) => last ?? []);
     }
   }, []);
 
@@ -44,29 +44,29 @@ export function DisplayMediaPickDialog() {
     const bridge = desktopBridge();
     if (!bridge) return;
     let limit: ReturnType<typeof setTimeout> | undefined;
-    const ask = async (_delivery: unknown, requestId: number) => {
+    const ask = (_delivery: unknown, requestId: number) => {
       unanswered.current = requestId;
       // After that, a choice in the open dialog would do nothing.
       clearTimeout(limit);
       limit = setTimeout(answer, DISPLAY_MEDIA_PICK_LIMIT_MS, null, false);
-      await list();
-      if (unanswered.current !== requestId) return;
+      setSources(null);
       sharedStore.set(mainWindowCollapsedAtom, false);
       setShownRequest(requestId);
     };
-    const listener = (delivery: unknown, requestId: number) => void ask(delivery, requestId);
-    bridge.on(bridgeEvents.displayMediaPickRequest, listener);
+    bridge.on(bridgeEvents.displayMediaPickRequest, ask);
     return () => {
-      bridge.removeListener(bridgeEvents.displayMediaPickRequest, listener);
+      bridge.removeListener(bridgeEvents.displayMediaPickRequest, ask);
       clearTimeout(limit);
       answer(null, false);
     };
-  }, [answer, list]);
+  }, [answer]);
 
-  const isOpen = shownRequest !== null;
-  useEffect(() => (isOpen ? relistOnFocus(list) : undefined), [isOpen, list]);
+  useEffect(
+    () => (shownRequest === null ? undefined : relistOnFocus(list, { startsNow: true })),
+    [shownRequest, list],
+  );
 
-  return isOpen && <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
+  return shownRequest !== null && <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
 }
 
 interface DisplayMediaSource {
@@ -75,14 +75,16 @@ interface DisplayMediaSource {
   thumbnail: string | null;
   appName?: string;
   icon?: string | null;
+  isClosed?: boolean;
 }
 
 /** Whole screens first, and numbered when there are several. */
-function pickableSources(entries: readonly SourcePickerEntry[]): DisplayMediaSource[] {
+function pickableSources(entries: readonly PickerEntry[]): DisplayMediaSource[] {
   const screens = entries.filter(({ id }) => id.startsWith("screen:"));
   return [
-    ...screens.map(({ id, thumbnail }, index) => ({
+    ...screens.map(({ id, thumbnail, isClosed }, index) => ({
       id,
+      isClosed,
       label: screens.length > 1 ? `${ENTIRE_SCREEN_LABEL} ${index + 1}` : ENTIRE_SCREEN_LABEL,
       thumbnail,
     })),
@@ -90,11 +92,11 @@ function pickableSources(entries: readonly SourcePickerEntry[]): DisplayMediaSou
   ];
 }
 
-function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; onAnswer: Answer }) {
+function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null; onAnswer: Answer }) {
   const [picked, setPicked] = useState<string | null>(null);
   const [isAudioShared, setAudioShared] = useState(true);
-  const pickable = pickableSources(sources);
-  const source = pickable.find(({ id }) => id === picked);
+  const pickable = pickableSources(sources ?? []);
+  const source = pickable.find(({ id, isClosed }) => id === picked && !isClosed);
 
   function select({ id, appName, label, icon = null }: DisplayMediaSource) {
     sharedStore.set(bufferedScreenshareLabelAtom, {
@@ -111,7 +113,9 @@ function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; 
         <DialogHeader>
           <DialogTitle>Present your screen</DialogTitle>
         </DialogHeader>
-        {pickable.length > 0 ? (
+        {!sources ? (
+          <LoadingWindowsNote />
+        ) : pickable.length > 0 ? (
           <WindowGrid>
             {pickable.map(({ id, ...source }) => (
               <WindowTile key={id} {...source} isChosen={picked === id} onClick={() => setPicked(id)} />

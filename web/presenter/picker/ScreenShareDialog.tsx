@@ -17,7 +17,8 @@ interface ScreenShareDialogProps {
 /** Mounted anew for each pick: it shows what is open at that moment. */
 export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps) {
   const windows = useCapturableWindows();
-  const [picked, setPicked] = useState<DesktopWindowEntry | null>(null);
+  const [pickedId, setPickedId] = useState<string | null>(null);
+  const picked = windows?.find(({ id, isClosed }) => id === pickedId && !isClosed) ?? null;
   const [openApp, setOpenApp] = useState<WindowGroup | null>(null);
 
   function close(event: MixpanelEvent) {
@@ -34,7 +35,7 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
         <ScreenShareSelector
           windows={windows}
           picked={picked}
-          onPick={setPicked}
+          onPick={({ id }) => setPickedId(id)}
           openApp={openApp}
           onOpenApp={setOpenApp}
         />

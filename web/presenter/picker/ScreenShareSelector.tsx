@@ -1,13 +1,12 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { Spinner } from "../../ui/Spinner";
 import {
   type DesktopWindowEntry,
   groupWindowsByApp,
   reportedWindow,
   type WindowGroup,
 } from "./capturableWindows";
-import { WindowGrid, WindowTile } from "./WindowTile";
+import { LoadingWindowsNote, WindowGrid, WindowTile } from "./WindowTile";
 
 interface ScreenShareSelectorProps {
   /** Null while they are listed. */
@@ -34,14 +33,7 @@ export function ScreenShareSelector({
     });
   }
 
-  if (!windows) {
-    return (
-      <p role="status" className="flex h-40 items-center justify-center gap-2 text-ink-muted">
-        <Spinner size={16} aria-hidden />
-        Loading...
-      </p>
-    );
-  }
+  if (!windows) return <LoadingWindowsNote />;
   const apps = groupWindowsByApp(windows);
   if (openApp) {
     const open = apps.find(({ appName }) => appName === openApp.appName);
@@ -65,14 +57,16 @@ export function ScreenShareSelector({
   return (
     <WindowGrid>
       {apps.map((app) => {
-        const [only, ...others] = app.windows;
+        const open = app.windows.filter(({ isClosed }) => !isClosed);
+        const [only, ...others] = open;
         return (
           <WindowTile
             key={app.appName}
             {...app}
             label={app.appName}
             thumbnail={app.windows.find(({ thumbnail }) => thumbnail?.startsWith("data:"))?.thumbnail}
-            count={app.windows.length}
+            count={open.length}
+            isClosed={!only}
             isChosen={picked?.appName === app.appName}
             onClick={() => (only && others.length === 0 ? pick(only) : onOpenApp(app))}
           />

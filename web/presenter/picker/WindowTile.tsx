@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
+import { Spinner } from "../../ui/Spinner";
 import { AppIcon } from "./AppIcon";
 
 /** As high as some rows and a part of the next, which shows that there are more. */
@@ -10,6 +11,15 @@ export function WindowGrid({ children }: { children: ReactNode }) {
     <div className="-mx-2.5 -my-1 grid max-h-[300px] grid-cols-2 gap-1 overflow-y-auto p-1 min-[480px]:max-h-[460px] min-[480px]:grid-cols-3">
       {children}
     </div>
+  );
+}
+
+export function LoadingWindowsNote() {
+  return (
+    <p role="status" className="flex h-40 items-center justify-center gap-2 text-ink-muted">
+      <Spinner size={16} aria-hidden />
+      Loading...
+    </p>
   );
 }
 
@@ -23,6 +33,7 @@ interface WindowTileProps {
   isChosen: boolean;
   /** How many windows the tile stands for. */
   count?: number;
+  isClosed?: boolean;
   onClick: () => void;
 }
 
@@ -33,6 +44,7 @@ export function WindowTile({
   icon,
   isChosen,
   count = 1,
+  isClosed = false,
   onClick,
 }: WindowTileProps) {
   return (
@@ -40,8 +52,9 @@ export function WindowTile({
       type="button"
       aria-pressed={isChosen}
       title={label}
+      disabled={isClosed}
       onClick={onClick}
-      className="group flex min-w-0 flex-col gap-1.5 rounded-md p-1.5 text-left transition-colors hover:bg-hover aria-pressed:bg-selected"
+      className="group flex min-w-0 flex-col gap-1.5 rounded-md p-1.5 text-left transition-colors enabled:hover:bg-hover aria-pressed:bg-selected disabled:opacity-40"
     >
       <span
         data-theme="dark"

@@ -1,6 +1,14 @@
 import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
+import { keepPlaces } from "../../ui/keptPlaces";
 
-export interface DesktopWindowEntry {
+/** It was closed since it was listed first, and can't be chosen. */
+interface Closable {
+  isClosed?: boolean;
+}
+
+export type PickerEntry = SourcePickerEntry & Closable;
+
+export interface DesktopWindowEntry extends Closable {
   /** "window:" and the platform's number, and on some platforms a second number. */
   id: string;
   title: string;
@@ -19,16 +27,31 @@ export interface WindowGroup {
 const WINDOW_PREFIX = "window:";
 
 /** Whole screens are left out. */
-export function capturableWindows(entries: readonly SourcePickerEntry[]): DesktopWindowEntry[] {
+export function capturableWindows(entries: readonly PickerEntry[]): DesktopWindowEntry[] {
   return entries
     .filter(({ id }) => id.startsWith(WINDOW_PREFIX))
-    .map(({ id, name, appName, thumbnail, appIcon }) => ({
+    .map(({ id, name, appName, thumbnail, appIcon, isClosed }) => ({
       id,
       title: name,
       appName: appName || name,
       thumbnail,
       icon: appIcon,
+      isClosed,
     }));
+}
+
+/**
+ * Whoever aims at a tile finds it in its place, though systems list the window first that was used last. A failed
+ * listing is empty, and changes nothing.
+ */
+export function listedAnew(
+  former: readonly PickerEntry[] | null,
+  listed: readonly SourcePickerEntry[],
+): readonly PickerEntry[] {
+  if (!former || listed.length === 0) return former ?? listed;
+  const known = former.map((row) => ({ row, hasLeft: false }));
+  const { places, added } = keepPlaces<PickerEntry>(known, listed, { idOf: ({ id }) => id });
+  return [...places.map(({ row, hasLeft }) => (hasLeft ? { ...row, isClosed: true } : row)), ...added];
 }
 
 export const windowNumberOf = ({ id }: DesktopWindowEntry): number =>

@@ -1,9 +1,14 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { capturableWindows, type DesktopWindowEntry } from "./capturableWindows";
+import {
+  capturableWindows,
+  type DesktopWindowEntry,
+  listedAnew,
+  type PickerEntry,
+} from "./capturableWindows";
 import { relistOnFocus } from "./relistOnFocus";
 
 interface IconDiagnostics {
@@ -30,7 +35,7 @@ function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEn
 
 /** The windows that are open, also those that the presenter opens meanwhile; null until they are listed. */
 export function useCapturableWindows(): DesktopWindowEntry[] | null {
-  const [windows, setWindows] = useState<DesktopWindowEntry[] | null>(null);
+  const [sources, setSources] = useState<readonly PickerEntry[] | null>(null);
 
   useEffect(() => {
     let isWanted = true;
@@ -40,10 +45,10 @@ export function useCapturableWindows(): DesktopWindowEntry[] | null {
         const entries = (await desktopBridge()?.getSourcesWithThumbnails?.()) ?? [];
         for (const entry of entries) if (!reported.has(entry.id)) reportIcon(entry);
         for (const { id } of entries) reported.add(id);
-        if (isWanted) setWindows(capturableWindows(entries));
+        if (isWanted) setSources((last) => listedAnew(last, entries));
       } catch (error) {
         console.error("Failed to get desktop sources:", error);
-        if (isWanted) setWindows((last) => last ?? []);
+        if (isWanted) setSources((last) => last ?? []);
       }
     };
     const stopListing = relistOnFocus(list, { startsNow: true });
@@ -53,5 +58,5 @@ export function useCapturableWindows(): DesktopWindowEntry[] | null {
     };
   }, []);
 
-  return windows;
+  return useMemo(() => sources && capturableWindows(sources), [sources]);
 }

@@ -1,11 +1,13 @@
 import { type ComponentType, type ReactNode, useEffect, useId } from "react";
+import { mediaPackageSyncingAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { useMediaPackageChannelRefresh } from "../../sources/channels/useMediaPackageChannelRefresh";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
-import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
+import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
+import { ROW_IDENTITY } from "../../sources/rows/KeptRows";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -16,9 +18,11 @@ import { deselectSource } from "../../streaming/sources";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
+import { KeptHeight, type Place, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
+import { usePointedAt } from "../../ui/usePointedAt";
 import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
-import { channelFileRowsAtom, hasChannelFilesAtom } from "./channelFileRows";
+import { type ChannelFileRow, channelFileRowsAtom, hasChannelFilesAtom } from "./channelFileRows";
 import { MediaPackageFileList } from "./MediaPackageFileList";
 import {
   type SelectedRowProps,
@@ -44,9 +48,9 @@ const SELECTED_ROWS: Record<SourceType, ComponentType<SelectedRowProps> | null> 
 const hasFilesAtom = atom((get) =>
   get(isChannelModeAtom) ? get(hasChannelFilesAtom) : get(localFileRowsAtom).length > 0,
 );
-const fileRowsAtom = atom((get) => get(get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom));
-const isSelectionListedAtom = atom((get) => get(fileRowsAtom).some(({ isCurrent }) => isCurrent));
-const hasOtherFilesAtom = atom((get) => get(fileRowsAtom).some(({ isCurrent }) => !isCurrent));
+const fileRowsAtom = atom((get): ChannelFileRow[] =>
+  get(get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom),
+);
 /** Some file could carry the chosen protection, though it may still be buffering. */
 const hasPresentableFileAtom = atom((get) => get(fileRowsAtom).some(({ item }) => !item.disabledReason));
 
@@ -57,8 +61,9 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
   const hasFiles = useAtomValue(hasFilesAtom);
-  const hasOtherFiles = useAtomValue(hasOtherFilesAtom);
-  const isListed = useAtomValue(isSelectionListedAtom);
+  const files = useAtomValue(fileRowsAtom);
+  const current = files.filter(({ isCurrent }) => isCurrent);
+  const isListed = current.length > 0;
   const hasPresentableFile = useAtomValue(hasPresentableFileAtom);
   const obstacle = useAtomValue(selectionObstacleAtom);
   useMediaPackageChannelRefresh(isChannelMode);
@@ -74,23 +79,40 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       onRemove={isPresenting ? undefined : () => void removeShown()}
     />
   );
+  const isApart = isPresenting && (isListed || Boolean(selectedRow));
+  const { isPointedAt, pointer } = usePointedAt();
+  const { places, added } = useKeptPlaces(
+    isApart ? files.filter(({ isCurrent }) => !isCurrent) : files,
+    isPointedAt,
+    ROW_IDENTITY,
+  );
+  const listProps = { isHeld: isPointedAt, playingId: current[0]?.item.id };
   const hasContent = hasFiles || Boolean(selectedRow);
-  const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
+  const addRows = (
+    <>
+      <AddSourceRows hasContent={hasContent} {...actions} />
+      <FileList places={added.map(placeOf)} {...listProps} />
+    </>
+  );
 
-  if (isPresenting && (isListed || selectedRow)) {
+  if (isApart) {
     return (
       <>
-        <SourceSection title="Now playing">
-          {selectedRow || <FileList show="current" />}
-          <NotesToggles className="px-1.5" />
-        </SourceSection>
-        {hasOtherFiles ? (
-          <SourceSection title="Ready to present" isReady className="mt-2">
-            <FileList show="others" />
+        <KeptHeight isHeld={isPointedAt}>
+          <SourceSection title="Now playing">
+            {selectedRow || <FileList places={current.map(placeOf)} {...listProps} />}
+            <NotesToggles className="px-1.5" />
+          </SourceSection>
+        </KeptHeight>
+        {places.length > 0 ? (
+          <SourceSection title="Ready to present" isReady className="mt-2" pointer={pointer}>
+            <FileList places={places} {...listProps} />
             {addRows}
           </SourceSection>
         ) : (
-          <div className="-mx-1.5">{addRows}</div>
+          <div className="-mx-1.5" {...pointer}>
+            {addRows}
+          </div>
         )}
       </>
     );
@@ -100,13 +122,28 @@ export function PresentSourcePanel(actions: AddSourceActions) {
     <SourceSection
       title={isPresenting ? "Presenting" : isReady ? "Ready to present" : "Present"}
       isReady={isPresenting || isReady}
+      pointer={pointer}
     >
-      {selectedRow}
-      {selectedRow && <NotesToggles className="px-1.5" />}
-      {(hasFiles || !isChannelMode) && <FileList />}
+      <KeptHeight isHeld={isPointedAt}>
+        {selectedRow}
+        {selectedRow && <NotesToggles className="px-1.5" />}
+        {files.length === 0 && <LoadingFilesNote isChannelMode={isChannelMode} hasFiles={hasFiles} />}
+      </KeptHeight>
+      <FileList places={places} {...listProps} />
       {addRows}
     </SourceSection>
   );
+}
+
+const placeOf = <Row,>(row: Row): Place<Row> => ({ row, hasLeft: false });
+
+function LoadingFilesNote({ isChannelMode, hasFiles }: { isChannelMode: boolean; hasFiles: boolean }) {
+  const isLoadingChannels = useAtomValue(mediaPackageSyncingAtom);
+  const isLoadingFiles = useAtomValue(isLoadingLocalFilesAtom);
+  const text = isChannelMode
+    ? hasFiles && (isLoadingChannels ? "Loading videos..." : "No videos yet")
+    : isLoadingFiles && "Loading files...";
+  return text && <p className="px-1.5 py-2 text-body-sm text-ink-muted">{text}</p>;
 }
 
 interface SourceSectionProps {
@@ -114,13 +151,14 @@ interface SourceSectionProps {
   /** Given, the heading gets a status dot and the note on the limit. */
   isReady?: boolean;
   className?: string;
+  pointer?: ReturnType<typeof usePointedAt>["pointer"];
   children: ReactNode;
 }
 
-function SourceSection({ title, isReady, className = "", children }: SourceSectionProps) {
+function SourceSection({ title, isReady, className = "", pointer, children }: SourceSectionProps) {
   const id = useId();
   return (
-    <section aria-labelledby={id} className={`-mx-1.5 ${className}`}>
+    <section aria-labelledby={id} className={`-mx-1.5 ${className}`} {...pointer}>
       <header className="flex h-7 items-center gap-2 px-1.5">
         {isReady !== undefined && <StatusDot tone={isReady ? "success" : "off"} />}
         <h2 id={id} className="text-body-sm font-semibold">

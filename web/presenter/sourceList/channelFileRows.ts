@@ -11,19 +11,14 @@ import {
   selectChannelFile,
 } from "../../sources/channels/channelFiles";
 import { keepOnAir } from "../../sources/files/damFileSelection";
-import type { ReadyItem } from "../../sources/rows/readyItem";
+import type { LocalFileRow } from "../../sources/files/localFileRows";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 
-export interface ChannelFileRow {
-  item: ReadyItem;
-  /** It is presented; while nothing is, it is selected. */
-  isCurrent: boolean;
-  select(): void;
-  remove(): void;
-  retry(): void;
+export interface ChannelFileRow extends LocalFileRow {
+  retry?(): void;
 }
 
 /** Empty in the other buffer modes. With DRM on, a channel without it can't be chosen; enforced, it is not listed. */

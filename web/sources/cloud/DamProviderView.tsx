@@ -60,27 +60,29 @@ const idsOf = (files: readonly PreparedDamFile[]) => new Set(files.map(({ assetI
 function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
   const { data: files = NO_FILES } = usePreparedFiles(damType);
   const preparedFileIds = useMemo(() => idsOf(files), [files]);
-  // A file that becomes ready moves up, and all others with it: not while the pointer is on one of them.
   const { isPointedAt, pointer } = usePointedAt();
-  const [readyFiles, setReadyFiles] = useState(files);
-  if (readyFiles !== files && (!isPointedAt || readyFiles === NO_FILES)) setReadyFiles(files);
-  const hiddenFileIds = useMemo(() => idsOf(isInMeeting ? NO_FILES : readyFiles), [isInMeeting, readyFiles]);
+  // A prepared file leaves the browser for the list above it: not while the pointer is there.
+  const [hiddenFiles, setHiddenFiles] = useState(files);
+  if (hiddenFiles !== files && (!isPointedAt || hiddenFiles === NO_FILES)) setHiddenFiles(files);
+  const hiddenFileIds = useMemo(
+    () => idsOf(isInMeeting ? NO_FILES : hiddenFiles),
+    [isInMeeting, hiddenFiles],
+  );
   const isInChannels = useAtomValue(preparationModeAtom) === "mediapackage";
   const channelCount = useAtomValue(mediaPackageChannelCountAtom) ?? 0;
   useEffect(() => {
     if (isInChannels) void syncMediaPackageChannels();
   }, [isInChannels]);
   return (
-    <>
-      {!isInMeeting && <ReadyToPresent files={readyFiles} />}
+    <div className="contents" {...pointer}>
+      {!isInMeeting && <ReadyToPresent files={files} isHeld={isPointedAt} />}
       <DAMBrowser
         damType={damType}
         preparedFileIds={preparedFileIds}
         hiddenFileIds={hiddenFileIds}
-        pointer={pointer}
         isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
       />
-    </>
+    </div>
   );
 }
 

@@ -4,7 +4,9 @@ import { isPresentationShownAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
+import { KeptHeight } from "../../ui/keptPlaces";
 import { PopoverClose, PopoverContent } from "../../ui/Popover";
+import { usePointedAt } from "../../ui/usePointedAt";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { NowPlaying } from "./NowPlaying";
@@ -43,6 +45,7 @@ function PresentContent() {
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: !isPresenting });
   const items = useReadyToPresentItems();
+  const list = usePointedAt();
   const selectedAssetId = useAtomValue(selectedSourceAtom)?.damFile?.assetId;
   useEffect(() => closeSidePanel, []);
   useEffect(() => {
@@ -63,9 +66,11 @@ function PresentContent() {
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto px-4">
         {!isPresenting && <PresentPreview videoRef={videoRef} getFrameSeconds={getFrameIntervalSeconds} />}
-        <NowPlaying file={items.nowPlaying} />
+        <KeptHeight isHeld={list.isPointedAt}>
+          <NowPlaying file={items.nowPlaying} />
+        </KeptHeight>
         <SafariNotice />
-        <ReadySection items={items} />
+        <ReadySection items={items} {...list} />
       </div>
       <footer className="p-4 [@media(max-height:480px)]:py-2">
         <PresentFooter holdPreview={() => holdPreview(videoRef.current, getFrameIntervalSeconds())} />

@@ -5,16 +5,18 @@ import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
+import { KeptHeight, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
+import type { usePointedAt } from "../../ui/usePointedAt";
 import { NotesToggles } from "../notes/NotesToggles";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
 import { cancelCapture, readyCaptureAtom } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
+import { KeptRows, ROW_IDENTITY } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId } from "../rows/readyItems";
 import { LIMIT_NOTE } from "../rows/SourceLimitRow";
-import { useHeldOrder } from "../rows/useHeldOrder";
 import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
@@ -23,8 +25,14 @@ import { closeSidePanel } from "./panels/sidePanel";
 
 const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare, AddAppIntegrations];
 
+const asRow = (item: ReadyItem) => ({ item });
+
+interface ReadySectionProps extends ReturnType<typeof usePointedAt> {
+  items: ReturnType<typeof useReadyToPresentItems>;
+}
+
 /** What can be presented next, and the ways to add more. */
-export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPresentItems> }) {
+export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps) {
   const id = useId();
   const { mode } = useFileBufferMode();
   const capture = useAtomValue(readyCaptureAtom);
@@ -35,7 +43,8 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
     (capture !== null && !capture.row.disabledReason) ||
     items.ready.some(({ disabledReason }) => !disabledReason);
 
-  const ready = useHeldOrder(items.ready, ({ name }) => name);
+  const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, ROW_IDENTITY);
+  const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id };
   const rows = items.nowPlaying ? [items.nowPlaying, ...items.ready] : items.ready;
 
   const select = (item: ReadyItem) => {
@@ -46,8 +55,25 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
     void items.select(item);
   };
 
+  const renderRow = ({ item }: { item: ReadyItem }) => {
+    const isActive = !capture && isReadyItemId(item, items.selectedId);
+    return (
+      <Fragment key={item.id}>
+        <ReadyToPresentRow
+          item={item}
+          active={isActive}
+          onSelect={select}
+          onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item))}
+          onRetry={items.retry}
+          onBufferInstead={() => void bufferBrowserFile(item.id)}
+        />
+        {isActive && <NotesToggles className="px-1.5" />}
+      </Fragment>
+    );
+  };
+
   return (
-    <section aria-labelledby={id} className="-mx-1.5" {...ready.pointer}>
+    <section aria-labelledby={id} className="-mx-1.5" {...pointer}>
       <header className="flex h-7 items-center gap-2 px-1.5">
         <StatusDot tone={isReady ? "success" : "off"} />
         <h3 id={id} className="text-body-sm font-semibold">
@@ -57,36 +83,24 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
         )}
       </header>
-      {capture && (
-        <ReadyToPresentRow
-          item={capture.row}
-          active
-          onSelect={() => {}}
-          onRemove={() => cancelCapture(capture.pipeline)}
-        />
-      )}
-      {ready.rows.map((item) => {
-        const isActive = !capture && isReadyItemId(item, items.selectedId);
-        return (
-          <Fragment key={item.id}>
-            <ReadyToPresentRow
-              item={item}
-              active={isActive}
-              onSelect={select}
-              onRemove={() =>
-                item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item)
-              }
-              onRetry={items.retry}
-              onBufferInstead={() => void bufferBrowserFile(item.id)}
-            />
-            {isActive && <NotesToggles className="px-1.5" />}
-          </Fragment>
-        );
-      })}
+      <KeptHeight isHeld={isPointedAt}>
+        {capture && (
+          <ReadyToPresentRow
+            item={capture.row}
+            active
+            onSelect={() => {}}
+            onRemove={() => cancelCapture(capture.pipeline)}
+          />
+        )}
+      </KeptHeight>
+      <KeptRows places={places} {...listProps}>
+        {renderRow}
+      </KeptRows>
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <Entry key={index} hasContent={hasContent} rows={rows} />
       ))}
+      {added.map(renderRow)}
     </section>
   );
 }

@@ -8,7 +8,6 @@ import { Button } from "../../../ui/Button";
 import { LoadMoreSentinel, useGrowingList } from "../../../ui/growingList";
 import { Spinner } from "../../../ui/Spinner";
 import { useFallbackFocus } from "../../../ui/useFallbackFocus";
-import type { usePointedAt } from "../../../ui/usePointedAt";
 import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPreparation";
 import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
 import { DamFileActions } from "./DamFileActions";
@@ -24,8 +23,6 @@ interface DAMBrowserProps {
   preparedFileIds: ReadonlySet<string>;
   /** Those that stand in a list of their own; any other has a check mark here. */
   hiddenFileIds: ReadonlySet<string>;
-  /** Tells the caller that the pointer is on the list. */
-  pointer: ReturnType<typeof usePointedAt>["pointer"];
   isQueueFull: boolean;
 }
 
@@ -33,7 +30,7 @@ const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
 export function DAMBrowser(props: DAMBrowserProps) {
-  const { damType, preparedFileIds, hiddenFileIds, pointer, isQueueFull } = props;
+  const { damType, preparedFileIds, hiddenFileIds, isQueueFull } = props;
   const [navigation] = useState(() => new DamNavigation(damType));
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
@@ -60,7 +57,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   }
 
   return (
-    <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1" {...pointer}>
+    <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1">
       <DamBrowserToolbar
         breadcrumbs={place.breadcrumbs}
         onJump={(index) => void navigation.jumpTo(index)}
@@ -113,7 +110,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   );
 }
 
-interface DamItemListProps extends Omit<DAMBrowserProps, "hiddenFileIds" | "pointer"> {
+interface DamItemListProps extends Omit<DAMBrowserProps, "hiddenFileIds"> {
   items: readonly DamItem[];
   displayMode: DamDisplayMode;
   isInFolder: boolean;

@@ -1,4 +1,4 @@
-import { useId } from "react";
+import { useEffect, useId, useRef } from "react";
 import type { PreparedDamFile } from "../../../api/damApi";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { formatDateSlashed } from "../../../lib/formatters";
@@ -12,7 +12,9 @@ import {
   type UploadQueueItem,
   uploadQueueAtom,
 } from "../../../stores/uploadQueueState";
+import { useKeptPlaces } from "../../../ui/keptPlaces";
 import { StatusDot } from "../../../ui/StatusDot";
+import { KeptRows, ROW_IDENTITY } from "../../rows/KeptRows";
 import { ReadyToPresentRow } from "../../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../rows/readyItem";
 import { readyItemAction } from "../../rows/readyItems";
@@ -33,7 +35,7 @@ function progressOf(item: UploadQueueItem | undefined, isInChannels: boolean): s
 }
 
 /** The prepared files of one provider, in its panel of the console. */
-export function ReadyToPresent({ files }: { files: readonly PreparedDamFile[] }) {
+export function ReadyToPresent({ files, isHeld }: { files: readonly PreparedDamFile[]; isHeld: boolean }) {
   const id = useId();
   const queue = useAtomValue(uploadQueueAtom);
   const isDrmOn = useAtomValue(drmActiveAtom);
@@ -48,28 +50,45 @@ export function ReadyToPresent({ files }: { files: readonly PreparedDamFile[] })
     const item = withDrmState(prepared, isDrmOn);
     const progress = progressOf(findPreparation(file.assetId), isInChannels);
     const state = item.disabledReason ?? progress ?? formatDateSlashed(file.createdAt);
-    return [{ ...item, facts: [item.durationLabel, state].filter((fact) => fact !== undefined) }];
+    return [{ item: { ...item, facts: [item.durationLabel, state].filter((fact) => fact !== undefined) } }];
   });
-  if (rows.length === 0) return null;
+  const { places, added } = useKeptPlaces(rows, isHeld, ROW_IDENTITY);
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const box = list.current;
+    if (added.length > 0 && box && !box.matches(":hover")) box.scrollTop = box.scrollHeight;
+  }, [added.length]);
+  const renderRow = ({ item }: { item: ReadyItem }) => (
+    <ReadyToPresentRow
+      key={item.id}
+      item={item}
+      active={item.id === selectedId}
+      onSelect={(row) => void selectCloudFile(row)}
+      onRemove={(row) => void removeCloudFile(row)}
+    />
+  );
   return (
     <section aria-labelledby={id}>
       <header className="flex h-7 items-center gap-2">
-        <StatusDot tone={rows.some(({ disabledReason }) => !disabledReason) ? "success" : "off"} />
+        <StatusDot tone={rows.some(({ item }) => !item.disabledReason) ? "success" : "off"} />
         <h3 id={id} className="text-body-sm font-semibold">
           Ready to present
           {isInChannels && ` (${channelCount}/${MEDIA_PACKAGE_FILE_LIMIT})`}
         </h3>
       </header>
-      <div className="-mx-1.5 max-h-48 overflow-y-auto overscroll-contain">
-        {rows.map((item) => (
-          <ReadyToPresentRow
-            key={item.id}
-            item={item}
-            active={item.id === selectedId}
-            onSelect={(row) => void selectCloudFile(row)}
-            onRemove={(row) => void removeCloudFile(row)}
-          />
-        ))}
+      {/* One place is kept for the next file: it must not push down what the pointer is on. */}
+      <div
+        ref={list}
+        style={{ height: `${3 * Math.min(4, places.length + 1)}rem` }}
+        className="-mx-1.5 overflow-y-auto overscroll-contain"
+      >
+        {rows.length === 0 && places.length === 0 && (
+          <p className="px-1.5 text-body-sm text-ink-muted">What you prepare with + is listed here.</p>
+        )}
+        <KeptRows places={places} isHeld={isHeld} playingId={liveId}>
+          {renderRow}
+        </KeptRows>
+        {added.map(renderRow)}
       </div>
     </section>
   );

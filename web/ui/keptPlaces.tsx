@@ -1,0 +1,74 @@
+import { type ReactNode, useLayoutEffect, useRef } from "react";
+
+/*
+ * Whoever presses a row twice must hit it twice: its neighbour could be another client's film, and would go on air. So
+ * nothing moves in a list while somebody points at it (`usePointedAt`).
+ */
+
+export interface Place<Row> {
+  row: Row;
+  /** The row isn't listed any more, but nothing else takes its place. */
+  hasLeft: boolean;
+}
+
+interface Identity<Row> {
+  idOf: (row: Row) => string;
+  /** For rows whose id changes, as that of a film does when it is stored. */
+  nameOf?: (row: Row) => string;
+}
+
+/** The listed rows in their former places, and those that had none. */
+export function keepPlaces<Row>(
+  former: readonly Place<Row>[],
+  listed: readonly Row[],
+  { idOf, nameOf }: Identity<Row>,
+): { places: Place<Row>[]; added: Row[] } {
+  const added = [...listed];
+  const take = (key: ((row: Row) => string) | undefined, of: Row): Row | undefined => {
+    const index = key ? added.findIndex((row) => key(row) === key(of)) : -1;
+    return index < 0 ? undefined : added.splice(index, 1)[0];
+  };
+  const known = former.map(({ row }) => take(idOf, row));
+  const places = former.map(({ row }, index) => {
+    const now = known[index] ?? take(nameOf, row);
+    return { row: now ?? row, hasLeft: now === undefined };
+  });
+  return { places, added };
+}
+
+/** While `isHeld`, rows keep their places. What is new stands apart, for a place where it moves nothing. */
+export function useKeptPlaces<Row>(listed: readonly Row[], isHeld: boolean, identity: Identity<Row>) {
+  const former = useRef<Place<Row>[]>([]);
+  const kept = isHeld
+    ? keepPlaces(former.current, listed, identity)
+    : { places: listed.map((row) => ({ row, hasLeft: false })), added: [] };
+  former.current = kept.places;
+  return kept;
+}
+
+interface KeptHeightProps {
+  isHeld: boolean;
+  /** What stands below may move down. */
+  mayGrow?: boolean;
+  children: ReactNode;
+}
+
+/** Keeps its height while `isHeld`, so that what stands below keeps its place. */
+export function KeptHeight({ isHeld, mayGrow = false, children }: KeptHeightProps) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const style = box.current?.style;
+    if (!isHeld || !style) return;
+    const held = {
+      minHeight: `${box.current?.offsetHeight}px`,
+      ...(!mayGrow && { height: "0", overflowY: "clip" }),
+    };
+    Object.assign(style, held);
+    return () => void Object.assign(style, { minHeight: "", height: "", overflowY: "" });
+  }, [isHeld, mayGrow]);
+  return (
+    <div ref={box} className="flow-root">
+      {children}
+    </div>
+  );
+}
