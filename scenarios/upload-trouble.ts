@@ -12,8 +12,6 @@ const SECONDS = 12;
 const LONG_SECONDS = 40;
 /** An undisturbed upload of six segments makes about 30 requests, preflights aside. */
 const MAX_REQUESTS = 100;
-/** When copying, this many failed segments may wait in the page. */
-const WAITING_BOUND = 8;
 const HLS = "/api/v1/dam/hls/";
 
 export default scenario("upload-trouble", async (harness) => {
@@ -85,7 +83,7 @@ export default scenario("upload-trouble", async (harness) => {
   assert.deepEqual([...new Set(await uploads.sentSegments(completing))], [0, 1, 2, 3, 4, 5]);
   assert.equal(await requestCount(harness, "plan", completing), 2);
 
-  harness.step("the uplink is down: the run ends at its memory bound, and the upload heals");
+  harness.step("the uplink is down: the run ends without trying the segments behind, and the upload heals");
   const offline = await addAndHold(long);
   await control.setUplink("down");
   await control.stopFailingBucket();
@@ -94,7 +92,7 @@ export default scenario("upload-trouble", async (harness) => {
     ({ key }) => key.includes(offline) && key.endsWith(".m4s"),
   );
   await control.setUplink("unlimited");
-  assert.equal(new Set(tried.map(({ key }) => key)).size, 3 + WAITING_BOUND);
+  assert.equal(new Set(tried.map(({ key }) => key)).size, 4);
   await page.getByText("Upload failed").waitFor();
   await uploads.expectWholeFilm(offline, LONG_SECONDS * FPS);
 

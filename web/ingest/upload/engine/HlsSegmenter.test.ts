@@ -28,7 +28,7 @@ let segmenter: HlsSegmenter;
 /** In order: the segments confirmed, and what the engine reported. */
 let log: (number | string)[];
 let stored: Map<string, Blob>;
-let respond: (name: string) => number | "never";
+let respond: (name: string) => number | "never" | Promise<number>;
 
 /** Like a resumed file: not a `Blob`, so thumbnails come from FFmpeg. */
 const asRangeFile = (file: File): UploadFile => ({
@@ -38,6 +38,14 @@ const asRangeFile = (file: File): UploadFile => ({
   slice: (start, end) => file.slice(start, end),
 });
 const confirmed = () => log.filter((entry) => typeof entry === "number");
+const sent = () => [...stored.keys()].filter((name) => name.includes("segment_"));
+function hold<Result>(result: Result) {
+  let release = () => {};
+  const held = new Promise<Result>((resolve) => {
+    release = () => resolve(result);
+  });
+  return { held, release };
+}
 const start = (file = film, drmEnabled = false) =>
   segmenter.startSegmentation(file, "a", undefined, { drmEnabled });
 
@@ -51,7 +59,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   vi.stubGlobal("document", new EventTarget());
   vi.stubGlobal("fetch", async (url: string, { body, signal }: RequestInit) => {
-    const status = respond(url);
+    const status = await respond(url);
     if (status === "never") return new Promise((_, reject) => signal?.addEventListener("abort", reject));
     if (body) stored.set(url, body as Blob);
     return new Response(null, { status });
@@ -86,34 +94,62 @@ it("is playable only when three segments are stored and the service knows it", a
   const first = start();
   expect(await start()).toBeNull();
   expect(await first).toMatchObject({ totalSegments: 10 });
-  expect(log).toEqual([0, 2, 3, 4, "playable", 5, 6, 7, 8, 9, 1]);
+  expect(confirmed()).toEqual([0, 2, 3, 4, 5, 6, 7, 8, 9, 1]);
+  expect(log.indexOf("playable")).toBeGreaterThan(3);
+});
+
+it("sends on while the service confirms, with at most eight segments unconfirmed", async () => {
+  const { held, release } = hold({ rejected: [] });
+  vi.mocked(damApi.confirmHLSSegments).mockReturnValue(held);
+  const done = start();
+  await vi.waitFor(() => expect(sent()).toHaveLength(8));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(sent()).toHaveLength(8);
+  release();
+  expect(await done).toMatchObject({ totalSegments: 10 });
+});
+
+it("continues with the same segment after an outage, and leaves no gap behind", async () => {
+  const refused = new Set(["clear/segment_4.m4s"]);
+  respond = (name) => (refused.has(name) ? 503 : 200);
+  await start();
+  refused.clear();
+  await start();
+  expect(confirmed()).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9]);
 });
 
 it("restarts after a stall where the latest seek was, with the thumbnails it already has", async () => {
-  respond = (name) => (/segment_[09]/.test(name) ? "never" : 200);
+  const ninth = hold(200);
+  const stuck = new Set(["clear/segment_0.m4s"]);
+  respond = (name) => (stuck.delete(name) ? "never" : name.includes("segment_9") ? ninth.held : 200);
   const stalled = start();
   await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
   expect(await segmenter.handleSeek("a", 20)).toEqual({ localPosition: 0 });
   expect(await segmenter.handleSeek("a", 13)).toEqual({ localPosition: 13 });
+  const slice = vi
+    .spyOn(film, "slice")
+    .mockReturnValue({ arrayBuffer: () => new Promise(() => {}) } as never);
+  ninth.release();
   await vi.waitFor(() => expect(stored.has("thumbnails/thumb9.jpg")).toBe(true));
+  // These had been encoded before the seek.
+  await vi.waitFor(() => expect(confirmed().slice(-2)).toEqual([0, 1]));
   vi.advanceTimersByTime(190_000);
   expect(await stalled).toBeNull();
 
-  respond = () => 200;
+  slice.mockRestore();
   await start();
-  expect(log).toEqual([5, 6, 7, "playable", 8, "UploadStalledError", "playable", 9, 0, 1, 2, 3, 4]);
-  expect((await stored.get("thumbnails.m3u8")?.text())?.match(/\.jpg/g)).toHaveLength(10);
+  expect(confirmed()).toEqual([5, 6, 7, 8, 9, 0, 1, 2, 3, 4]);
+  expect(log.filter((entry) => typeof entry === "string")).toEqual([
+    "playable",
+    "UploadStalledError",
+    "playable",
+  ]);
+  expect(await stored.get("thumbnails.m3u8")?.text()).toContain("thumb9.jpg");
 });
 
 it("the later of two quick seeks wins; players read from memory what is still uploading, and it is freed afterwards", async () => {
-  let release = () => {};
-  const held = new Promise<void>((resolve) => {
-    release = resolve;
-  });
-  vi.mocked(damApi.confirmHLSSegments).mockImplementation(async () => {
-    await held;
-    return { rejected: [] };
-  });
+  const { held, release } = hold({ rejected: [] });
+  vi.mocked(damApi.confirmHLSSegments).mockReturnValue(held);
   const session = () => sharedStore.get(currentProgressiveSessionAtom);
   const done = start();
   await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
@@ -161,7 +197,7 @@ it("keeps a seek that comes after a restart failed because the service was down"
 
   respond = () => 200;
   await start();
-  expect(log).toEqual([0, "HttpStatusError", "Error", 5, 6, "playable", 7, 8, 9, 1, 2, 3, 4]);
+  expect(confirmed()).toEqual([0, 5, 6, 7, 8, 9, 1, 2, 3, 4]);
 });
 
 it("keeps one read grant and its resume record over all runs, also while the service is down", async () => {
@@ -280,12 +316,8 @@ it("transcodes ahead of a stuck upload only up to the memory bound", async () =>
       }
     },
   );
-  let release = () => {};
-  vi.mocked(damApi.confirmHLSSegments).mockReturnValueOnce(
-    new Promise((resolve) => {
-      release = () => resolve({ rejected: [] });
-    }),
-  );
+  const { held, release } = hold(200);
+  respond = (name) => (name.includes("segment_0") ? held : 200);
   const done = start(asRangeFile(prores));
   await vi.waitFor(() => expect(made.length).toBeGreaterThanOrEqual(2 + 8));
   await new Promise((resolve) => setTimeout(resolve, 300));

@@ -102,7 +102,7 @@ export class HlsSegmenter {
       upload.grant.releaseReadGrant();
       announceUploadComplete(assetId);
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
-      this.abortRun();
+      this.runAbort = undefined;
       // Last, because it starts the next file.
       uploadQueue.updateItem(assetId, { status: "completed", progress: 100 });
       return session;

@@ -7,7 +7,7 @@ import { type FFmpegPool, withPoolInstance } from "../../../media/ffmpeg/FFmpegP
 import type { FfmpegInstance } from "../../../media/ffmpeg/FfmpegInstance";
 import { preloadFFmpeg, withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 
-/** What may wait in memory for the uplink, besides one segment for each pool instance. */
+/** What may wait in memory to be sent or confirmed; when working ahead, besides one for each pool instance. */
 const MAX_WAITING_SEGMENTS = 8;
 const MAX_WAITING_BYTES = 200_000_000;
 const MP4 = "video/mp4";
@@ -44,17 +44,20 @@ export class SegmentEncoder {
     this.pool = createConversionPool(analysis);
     // A rewrap has used up the instance. A load that fails is tried again, and reported, by the first encode.
     if (!this.pool) preloadFFmpeg().catch(() => {});
-    signal.addEventListener("abort", () => {
-      this.pool?.destroy();
-      this.feed([]);
-    });
+    signal.addEventListener("abort", () => this.close());
   }
 
-  /** Announces the chunks that will be asked for, in order. Every other segment is dropped. */
-  feed(chunks: readonly ChunkPlanEntry[]): void {
-    const wanted = new Set(chunks.map(({ index }) => index));
+  /** Frees the memory and the pool. */
+  close(): void {
+    this.pool?.destroy();
+    this.feed([]);
+  }
+
+  /** Announces the chunks that will be asked for, in order. Drops what is neither soon to be sent nor to be kept. */
+  feed(chunks: readonly ChunkPlanEntry[], kept: ReadonlySet<number> = new Set()): void {
+    const soon = new Set(chunks.slice(0, MAX_WAITING_SEGMENTS).map(({ index }) => index));
     for (const index of this.encodedSegments.keys())
-      if (!wanted.has(index)) this.encodedSegments.delete(index);
+      if (!soon.has(index) && !kept.has(index)) this.encodedSegments.delete(index);
     this.upcoming = this.pool ? [...chunks] : [];
     this.workAhead();
   }
@@ -84,19 +87,17 @@ export class SegmentEncoder {
   }
 
   /** Whether these segments alone reach the memory bound. */
-  reachBound(indices: Iterable<number>): boolean {
+  reachBound(indices: Iterable<number>, maxCount = MAX_WAITING_SEGMENTS): boolean {
     const sizes = [...indices].map((index) => this.encodedSegments.get(index)?.bytes ?? 0);
-    return (
-      sizes.length >= (this.pool?.size ?? 0) + MAX_WAITING_SEGMENTS ||
-      sizes.reduce((sum, bytes) => sum + bytes, 0) >= MAX_WAITING_BYTES
-    );
+    return sizes.length >= maxCount || sizes.reduce((sum, bytes) => sum + bytes, 0) >= MAX_WAITING_BYTES;
   }
 
   private workAhead(): void {
+    const poolSize = this.pool?.size ?? 0;
     const hasFreeInstance = () =>
-      [...this.encodedSegments.values()].filter(({ bytes }) => bytes === undefined).length <
-      (this.pool?.size ?? 0);
-    while (this.upcoming[0] && hasFreeInstance() && !this.reachBound(this.encodedSegments.keys())) {
+      [...this.encodedSegments.values()].filter(({ bytes }) => bytes === undefined).length < poolSize;
+    const isFull = () => this.reachBound(this.encodedSegments.keys(), poolSize + MAX_WAITING_SEGMENTS);
+    while (this.upcoming[0] && hasFreeInstance() && !isFull()) {
       // A failure surfaces when the upload asks for this chunk and it fails again.
       this.encodeChunk(this.upcoming[0]).catch(() => {});
     }

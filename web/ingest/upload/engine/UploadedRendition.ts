@@ -1,4 +1,4 @@
-import { damApi } from "../../../api/damApi";
+import { damApi, type HlsSegmentsConfirmation } from "../../../api/damApi";
 import { errorMessage } from "../../../lib/errorMessage";
 import { retryPress } from "../../../lib/retry";
 import type { SourceAnalysis } from "../../../media/analyzeSource";
@@ -32,8 +32,6 @@ export class UploadedRendition {
   readonly urlWindow: PresignedUrlWindow;
   /** The segments that the service has confirmed. */
   readonly s3Uploaded = new Set<number>();
-  /** The segment from which the upload currently proceeds: 0, or where the latest seek began. */
-  anchor = 0;
   /** The service makes a protected copy. */
   drmSignalled = false;
   private drmNotifier: DrmEncryptNotifier | undefined;
@@ -74,13 +72,8 @@ export class UploadedRendition {
     if (confirmed.length > 0) this.initUpload = Promise.resolve();
   }
 
-  /** Stores a segment, preceded by the init if that is missing, and has it confirmed. Returns its size. */
-  async putSegment(
-    chunk: ChunkPlanEntry,
-    { blob, initBytes }: EncodedSegment,
-    signal: AbortSignal,
-  ): Promise<number> {
-    const { index, duration: durationSec } = chunk;
+  /** Stores a segment, preceded by the init if that is missing. */
+  async putSegment(index: number, { blob, initBytes }: EncodedSegment, signal: AbortSignal): Promise<void> {
     if (initBytes > 0) this.initUpload ??= this.putInit(blob.slice(0, initBytes, blob.type));
     if (!this.initUpload)
       console.warn(`[HLS] segment ${index} has no init boxes and no init.mp4 is uploaded yet`);
@@ -90,25 +83,31 @@ export class UploadedRendition {
     const media = blob.slice(initBytes, blob.size, blob.type);
     await this.urlWindow.putObject(name, media, { signal, headers: SEGMENT_CACHE_HEADERS });
     this.drmNotifier?.enqueue(name);
+  }
+
+  /** Resolves when the service has found the segment. `anchor` is where the upload currently proceeds. */
+  async confirmSegment(
+    { index, duration: durationSec }: ChunkPlanEntry,
+    { blob, initBytes }: EncodedSegment,
+    anchor: number,
+  ): Promise<void> {
     try {
-      // Not with the caller's signal: a segment that has arrived counts even if a seek has moved on.
-      await this.confirm([{ index, durationSec, bytes: media.size }]);
+      await this.confirm([{ index, durationSec, bytes: blob.size - initBytes }], anchor);
     } catch (error) {
       if (error instanceof SegmentNotVerified && error.reason === "init_missing") this.initUpload = undefined;
       throw error;
     }
     this.s3Uploaded.add(index);
-    return media.size;
   }
 
   /** Publishes take turns, so that an older playlist never overwrites a newer one. */
-  publishPlaylists(thumbnails: SegmentThumbnails, { isFinal = false } = {}): Promise<void> {
+  publishPlaylists(thumbnails: SegmentThumbnails, anchor: number, { isFinal = false } = {}): Promise<void> {
     const published = this.publishing.then(async () => {
       const withThumbnail = this.analysis.chunks.filter(({ index }) => thumbnails.uploadedThumbs.has(index));
       const masters = this.areMastersWritten && !isFinal ? [] : this.masterNames();
       const master = buildMasterPlaylist(thumbnails.thumbRes, this.analysis.outputFrameRate);
       await Promise.all([
-        this.confirm([]).catch((error) => {
+        this.confirm([], anchor).catch((error) => {
           if (!this.signal.aborted)
             console.warn("[HLS] verified anchor publish failed:", errorMessage(error));
         }),
@@ -133,8 +132,8 @@ export class UploadedRendition {
     return this.drmSignalled ? [CLEAR_MASTER_NAME, ENCRYPTED_MASTER_NAME] : [CLEAR_MASTER_NAME];
   }
 
-  private confirm(segments: { index: number; durationSec: number; bytes: number }[]): Promise<void> {
-    return confirmSegments({ assetId: this.assetId, segments, anchor: this.anchor }, this.signal);
+  private confirm(segments: HlsSegmentsConfirmation["segments"], anchor: number): Promise<void> {
+    return confirmSegments({ assetId: this.assetId, segments, anchor }, this.signal);
   }
 
   private async putInit(init: Blob): Promise<void> {

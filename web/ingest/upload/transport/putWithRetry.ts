@@ -5,17 +5,6 @@ import { sessionBearerHeaders } from "../../../platform/sessionBearer";
 import { HttpStatusError, retryAsync, StorageUnavailableError } from "./retryAsync";
 
 const ATTEMPTS = 3;
-const progressListeners = new Set<() => void>();
-
-/** The listener is called when a PUT attempt starts and when one succeeds. Returns the unsubscribe function. */
-export function onUploadProgress(listener: () => void): () => void {
-  progressListeners.add(listener);
-  return () => void progressListeners.delete(listener);
-}
-
-function notifyUploadProgress(): void {
-  for (const listener of progressListeners) listener();
-}
 
 /** Only the service's own API gets the session token, whatever the path of a storage URL contains. */
 function isOwnApi(url: string): boolean {
@@ -29,8 +18,6 @@ export interface PutOptions {
 }
 
 async function putOnce(url: string, blob: Blob, attempt: number, { signal, headers }: PutOptions) {
-  notifyUploadProgress();
-
   let response: Response;
   try {
     response = await putWithinLimit(url, blob, {
@@ -48,7 +35,6 @@ async function putOnce(url: string, blob: Blob, attempt: number, { signal, heade
     throw new StorageUnavailableError(errorMessage(cause), { cause });
   }
   if (!response.ok) throw new HttpStatusError(response.status);
-  notifyUploadProgress();
 }
 
 /** Stores one object. Timeouts, network errors, 408, 429 and 5xx are retried with a jittered backoff. */
