@@ -2,7 +2,13 @@ import type { Page } from "playwright-core";
 import { SCENE_ACCOUNT_PATH } from "../local/service/scenes/accountPage";
 import { FRAMED_VIEW, readFaces, untilCube } from "./support/cubeFaces";
 import { assert, until } from "./support/expect";
-import { attendMeeting, openMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
+import {
+  attendMeeting,
+  joinMeetingAsGuest,
+  openMeeting,
+  openMeetingAsGuest,
+  SMALL,
+} from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 import { clickOverlayControl } from "./support/stagePixels";
@@ -94,6 +100,43 @@ export default scenario(
     await untilCube(guest, FRAMED_VIEW, "the guest's stage");
     await guest.context().close();
 
+    harness.step("who doesn't see the scene reads why, and the admin how many see it");
+    const watching = (text: string) =>
+      until(`the admin reads "${text}"`, async () => {
+        await admin.mouse.move(300, 150);
+        await admin.mouse.move(310, 160);
+        return (await admin.getByText(text).count()) > 0;
+      });
+    const room = (await seat())?.roomId;
+    const flat = await harness.person(SMALL);
+    await flat.addInitScript(() => {
+      HTMLCanvasElement.prototype.getContext = () => null;
+    });
+    const old = await flat.newPage();
+    await joinMeetingAsGuest(old, "Olga", MEETING);
+    await old.getByText("This device can't show 3D scenes").waitFor();
+    await control.setSceneFault(PRESENTER, { brokenScenes: 1 });
+    const unlucky = await openMeetingAsGuest(harness, "Uma", MEETING, SMALL);
+    await unlucky.getByText("3D preview failed to load").waitFor();
+    await watching("1 out of 3 active viewers");
+    await harness.screenshot(old, "unsupported");
+    await unlucky.keyboard.press("Escape");
+    // The file is on its way for a while.
+    let arrive = () => {};
+    const hasArrived = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    await unlucky.route("**/local/scenes/*", async (route) => {
+      await hasArrived;
+      await route.continue();
+    });
+    await unlucky.getByRole("button", { name: "Retry" }).click();
+    await unlucky.getByText("Loading remote stream").waitFor();
+    arrive();
+    await untilCube(unlucky, FRAMED_VIEW, "the guest after Retry");
+    await watching("2 out of 3 active viewers");
+    for (const one of [old, unlucky]) await one.context().close();
+
     harness.step("five pauses leave one canvas, and no more workers than the first");
     const toggle = (name: string) =>
       clickOverlayControl(admin, (options) => admin.getByRole("button", { name }).click(options));
@@ -111,7 +154,6 @@ export default scenario(
     assert.ok(admin.workers().length <= workers, `${admin.workers().length} workers, after ${workers}`);
 
     harness.step("the viewer key is refused to a stranger, and the scene after Stop");
-    const room = (await seat())?.roomId;
     const stranger = await openMeeting(harness, "tess@harbour.example", "elsewhere", SMALL);
     const keyStatus = (person: Page) =>
       person.evaluate(async (id) => (await fetch(`/api/v1/miris/streams/${id}/viewer-key`)).status, room);

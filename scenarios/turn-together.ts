@@ -23,14 +23,17 @@ const QUARTER = "front left top";
 const HALF = "back left top";
 
 /** Drags the cube as far as it takes to turn it by a quarter, starting left of the controls. */
-async function turnQuarter(page: Page): Promise<void> {
+async function turnQuarter(page: Page, beforeRelease?: () => Promise<void>): Promise<void> {
   const box = await page.getByTestId("miris-scene-viewer").boundingBox();
   assert.ok(box);
   const [x, y] = [box.x + box.width * 0.42, box.y + box.height / 2];
+  // A whole turn is as long as the picture is high, and 600 px at least.
+  const quarter = Math.max(box.height, 600) / 4;
   await page.mouse.move(x, y);
   await page.mouse.down();
-  await page.mouse.move(x + box.height / 8, y);
-  await page.mouse.move(x + box.height / 4, y);
+  await page.mouse.move(x + quarter / 2, y);
+  await page.mouse.move(x + quarter, y);
+  await beforeRelease?.();
   await page.mouse.up();
 }
 
@@ -66,7 +69,7 @@ export default scenario(
     const framedSize = await sizeOf(viewer);
 
     harness.step("the presenter turns and zooms, and everybody sees the same, a latecomer too");
-    await turnQuarter(page);
+    await turnQuarter(page, () => allShow(QUARTER, { admin, viewer }));
     await allShow(QUARTER);
     await page.getByTestId("miris-scene-viewer").hover({ position: { x: 60, y: 80 } });
     await page.mouse.wheel(0, 400);
@@ -76,6 +79,10 @@ export default scenario(
     await untilCube(guest, QUARTER, "the guest");
     await until("the guest sees it as large as the viewer", async () => {
       return Math.abs((await sizeOf(guest)) / (await sizeOf(viewer)) - 1) < 0.1;
+    });
+    await guest.setViewportSize({ width: 390, height: 700 });
+    await until("an upright phone shows as much of the scene's width", async () => {
+      return Math.abs((await readCube(guest)).widthShare - (await readCube(viewer)).widthShare) < 0.03;
     });
     await guest.context().close();
 
@@ -110,6 +117,18 @@ export default scenario(
       return Math.abs((await sizeOf(viewer)) / framedSize - 1) < 0.05;
     });
 
+    harness.step("from inside, the scene can be turned too; the buttons lead out again");
+    await page.getByTestId("miris-scene-viewer").hover({ position: { x: 60, y: 80 } });
+    for (let notch = 0; notch < 10; notch++) await page.mouse.wheel(0, -1000);
+    await until("the viewer stands in the cube", async () => (await sizeOf(viewer)) > 0.9);
+    await harness.screenshot(viewer, "inside");
+    const { faces: wall } = await readCube(viewer);
+    await turnQuarter(page);
+    await until("the viewer sees another wall", async () => (await readCube(viewer)).faces !== wall);
+    await button("Zoom out").click();
+    await button("Reset 3D view").click();
+    await allShow(FRAMED_VIEW);
+
     harness.step("a refused switch flips back; without the mode everybody has a view of their own");
     const box = page.getByLabel("Sync perspective mode");
     await control.setSceneFault(PRESENTER, { refusedSwitches: 1 });
@@ -124,6 +143,17 @@ export default scenario(
     await turnQuarter(viewer);
     await untilCube(viewer, QUARTER, "the viewer");
     await allShow(FRAMED_VIEW, { presenter: page, admin });
+    await page.getByText("Viewers don't follow you").waitFor();
+    await harness.screenshot(page, "not-shared");
+
+    harness.step("a view that the presenter has found alone is everybody's once the box is ticked");
+    await turnQuarter(page);
+    await turnQuarter(page);
+    await box.click();
+    await page.mouse.move(5, 400);
+    await allShow(HALF);
+    await button("Reset 3D view").click();
+    await allShow(FRAMED_VIEW);
     for (const one of [admin, viewer]) await one.context().close();
 
     harness.step("VR is entered and left, and the model is back where it was");

@@ -27,10 +27,14 @@ export async function readCube(page: Page, canvas = page.getByTestId("miris-scen
 export function readFaces(png: Buffer) {
   const { data, width, height } = PNG.sync.read(png);
   const counts = new Map<Face, number>();
+  const columns = { first: width, last: 0 };
   for (let at = 0; at < data.length; at += 4) {
     for (const [face, colour] of Object.entries(FACES)) {
       if (colour.every((value, channel) => Math.abs(value - (data[at + channel] ?? 0)) < TOLERANCE)) {
         counts.set(face as Face, (counts.get(face as Face) ?? 0) + 1);
+        const column = (at / 4) % width;
+        columns.first = Math.min(columns.first, column);
+        columns.last = Math.max(columns.last, column);
       }
     }
   }
@@ -42,6 +46,8 @@ export function readFaces(png: Buffer) {
       .sort()
       .join(" "),
     size: shown.reduce((sum, { share }) => sum + share, 0),
+    /** Of the picture's width. */
+    widthShare: (columns.last - columns.first) / width,
     shares: Object.fromEntries(shares.map(({ face, share }) => [face, Math.round(share * 1000) / 1000])),
   };
 }

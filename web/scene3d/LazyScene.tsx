@@ -7,12 +7,14 @@ interface LazySceneProps<Props> {
   /** Loads a component whose module has 3D code. */
   load: () => Promise<ComponentType<Props>>;
   props: Props;
+  /** Called with null for a new attempt. */
+  onFailure?: (error: unknown) => void;
 }
 
 /** Loads a 3D view when it is first shown. One that fails offers a retry, and leaves the rest of the page alone. */
-export function LazyScene<Props extends object>(scene: LazySceneProps<Props>) {
+export function LazyScene<Props extends object>({ onFailure, ...scene }: LazySceneProps<Props>) {
   return (
-    <MirisLazyLoadBoundary>
+    <MirisLazyLoadBoundary onFailure={onFailure}>
       <LoadedScene {...scene} />
     </MirisLazyLoadBoundary>
   );

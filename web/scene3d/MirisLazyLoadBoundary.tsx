@@ -2,10 +2,13 @@ import { Box } from "lucide-react";
 import { Component, type ErrorInfo, Fragment, type ReactNode } from "react";
 import { Button } from "../ui/Button";
 import { mergeClassNames } from "../ui/mergeClassNames";
+import { SceneUnsupportedError } from "./sceneFailure";
 
 interface BoundaryProps {
   /** Of what is shown after a failure. */
   className?: string;
+  /** Called with null for a new attempt. */
+  onFailure?: (error: unknown) => void;
   children: ReactNode;
 }
 
@@ -19,32 +22,52 @@ export class MirisLazyLoadBoundary extends Component<BoundaryProps, { error: unk
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     console.error("[MirisLazyLoadBoundary]", error, componentStack);
+    this.props.onFailure?.(error);
   }
 
-  private readonly retry = () => this.setState(({ retryKey }) => ({ error: null, retryKey: retryKey + 1 }));
+  private readonly retry = () => {
+    this.props.onFailure?.(null);
+    this.setState(({ retryKey }) => ({ error: null, retryKey: retryKey + 1 }));
+  };
 
   override render() {
     const { className, children } = this.props;
-    if (this.state.error) return <MirisPreviewLoadError className={className} onRetry={this.retry} />;
+    const { error } = this.state;
+    if (error) {
+      const isUnsupported = (error as unknown) instanceof SceneUnsupportedError;
+      return <MirisPreviewLoadError className={className} onRetry={isUnsupported ? undefined : this.retry} />;
+    }
     return <Fragment key={this.state.retryKey}>{children}</Fragment>;
   }
 }
 
-export function MirisPreviewLoadError({ onRetry, className }: { onRetry: () => void; className?: string }) {
+interface LoadErrorProps {
+  /** Left out where another try can't help. */
+  onRetry?: () => void;
+  className?: string;
+}
+
+export function MirisPreviewLoadError({ onRetry, className }: LoadErrorProps) {
   return (
     <div
       role="alert"
       data-theme="dark"
       className={mergeClassNames(
-        "flex size-full flex-col items-center justify-center gap-2 bg-stage text-body-sm text-ink-muted",
+        "flex size-full flex-col items-center justify-center gap-2 bg-stage px-6 text-center text-body-sm text-ink-muted",
         className,
       )}
     >
       <Box size={44} strokeWidth={1.25} aria-hidden />
-      3D preview failed to load
-      <Button variant="secondary" size="sm" className="mt-1" onClick={onRetry}>
-        Retry
-      </Button>
+      {onRetry ? (
+        <>
+          3D preview failed to load
+          <Button variant="secondary" size="sm" className="mt-1" onClick={onRetry}>
+            Retry
+          </Button>
+        </>
+      ) : (
+        "This device can't show 3D scenes. Open the link on another one."
+      )}
     </div>
   );
 }

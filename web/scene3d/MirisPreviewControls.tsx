@@ -10,7 +10,15 @@ interface MirisPreviewControlsProps {
   /** Which preview it is, where the page could have two. */
   previewName?: string;
   /** Left out for those who can't choose. */
-  sync?: { checked: boolean; onChange: (checked: boolean) => void; hint: string };
+  sync?: {
+    checked: boolean;
+    onChange: (checked: boolean) => void;
+    hint: string;
+    /** Stands under the box while it isn't ticked. */
+    offText: string;
+  };
+  /** Of the buttons around the box. */
+  buttonClassName?: string;
   onReset?: () => void;
   isResetDisabled?: boolean;
   className?: string;
@@ -25,6 +33,7 @@ export function MirisPreviewControls({
   onReset,
   isResetDisabled,
   className,
+  buttonClassName,
 }: MirisPreviewControlsProps) {
   const toggleName = `${renderEnabled ? "Pause" : "Show"} ${previewName}`;
   return (
@@ -39,7 +48,10 @@ export function MirisPreviewControls({
         <Button
           variant="ghost"
           size="xs"
-          className="justify-start font-normal aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
+          className={mergeClassNames(
+            "justify-start font-normal aria-pressed:bg-transparent aria-pressed:hover:bg-hover",
+            buttonClassName,
+          )}
           aria-label={toggleName}
           aria-pressed={renderEnabled}
           onClick={onToggleRender}
@@ -50,13 +62,14 @@ export function MirisPreviewControls({
       </Hint>
       {sync && (
         <Hint text={sync.hint}>
-          <div className="flex h-6 items-center px-2">
+          <div className="flex min-h-6 flex-col justify-center px-2">
             <Checkbox
               className="gap-1.5 text-body-xs"
               label="Sync perspective mode"
               checked={sync.checked}
               onChange={sync.onChange}
             />
+            {!sync.checked && <p className="pb-1 text-body-xs text-ink-muted">{sync.offText}</p>}
           </div>
         </Hint>
       )}
@@ -65,7 +78,7 @@ export function MirisPreviewControls({
           <Button
             variant="ghost"
             size="xs"
-            className="justify-start font-normal"
+            className={mergeClassNames("justify-start font-normal", buttonClassName)}
             aria-label="Reset perspective"
             disabled={isResetDisabled}
             onClick={onReset}

@@ -1,10 +1,10 @@
-import { type RefObject, useEffect, useReducer, useRef } from "react";
+import { type RefObject, useEffect, useReducer, useRef, useState } from "react";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { openSceneView, type SceneView, type SceneViewInput } from "./sceneView";
 
 export type CaptureScene = () => string | null;
 
-export interface MirisSceneViewerProps extends SceneViewInput {
+export interface MirisSceneViewerProps extends Omit<SceneViewInput, "onAssetFailed"> {
   viewerKey: string;
   /** The asset to stream. */
   uuid: string;
@@ -13,7 +13,10 @@ export interface MirisSceneViewerProps extends SceneViewInput {
   captureRef?: RefObject<CaptureScene | null>;
 }
 
-/** One 3D scene, filling its parent. Built anew for another key or asset, and after the graphics driver failed. */
+/**
+ * One 3D scene, filling its parent. Built anew for another key or asset, and after the graphics driver failed. One that
+ * can't be shown throws.
+ */
 export function MirisSceneViewer({
   viewerKey,
   uuid,
@@ -23,9 +26,10 @@ export function MirisSceneViewer({
 }: MirisSceneViewerProps) {
   const container = useRef<HTMLDivElement>(null);
   const view = useRef<SceneView>(null);
-  const latest = useRef(input);
-  latest.current = input;
-  const { enableRotate, enableZoom } = input;
+  const [failure, setFailure] = useState<unknown>();
+  const latest = useRef<SceneViewInput>(input);
+  latest.current = { ...input, onAssetFailed: setFailure };
+  const { enableRotate, enableZoom, enableVr } = input;
   const [restorations, contextRestored] = useReducer((count: number) => count + 1, 0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a restored drawing context has lost the scene
@@ -49,8 +53,10 @@ export function MirisSceneViewer({
     };
   }, [viewerKey, uuid, captureRef, restorations]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the view reads both from its latest input
-  useEffect(() => view.current?.applyControls(), [enableRotate, enableZoom]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the view reads them from its latest input
+  useEffect(() => view.current?.applyControls(), [enableRotate, enableZoom, enableVr]);
+
+  if (failure) throw failure;
 
   return (
     <div

@@ -8,6 +8,7 @@ import { useAtomValue } from "../stores/sharedStore";
 import { SourceType } from "../stores/vocabulary";
 import { refineSource } from "../streaming/sources";
 import { mergeClassNames } from "../ui/mergeClassNames";
+import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
 import { MirisPreviewControls } from "./MirisPreviewControls";
 import { MirisSceneViewer } from "./MirisSceneViewer";
@@ -18,22 +19,38 @@ import { SYNC_FAILURE, useMirisOrientationSync } from "./useMirisOrientationSync
 /** After that, a switch of the shared perspective counts without the service's confirmation. */
 const SHARED_CONTROL_CONFIRM_TIMEOUT_MS = 5000;
 const SWITCH_CONTEXT = "shared-orientation-control";
+/** Of the distance, for one press on "Zoom out". */
+const ZOOM_STEP = 1.25;
+
+export interface SceneControls {
+  onResetView(): void;
+  onZoomIn(): void;
+  onZoomOut(): void;
+}
 
 export interface MirisStreamPreviewProps {
   viewerKey: string;
   assetId: string;
   /** The room of the presentation; another one needs another `key`. */
   roomId: string;
+  /** For buttons elsewhere; null while there is no scene to move. */
+  onControlsChange: (controls: SceneControls | null) => void;
 }
 
 const setSharedControl = (isShared: boolean): void =>
   refineSource(({ type }) => type === SourceType.Miris, { mirisSharedOrientationControl: isShared });
 
 /** The presenter's own view of the scene that they present. It is always in control. */
-export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPreviewProps) {
+export function MirisStreamPreview({
+  viewerKey,
+  assetId,
+  roomId,
+  onControlsChange,
+}: MirisStreamPreviewProps) {
   const source = useAtomValue(presentedSourceAtom);
   const isShared = source?.mirisSharedOrientationControl === true;
   const [isRendering, setRendering] = useState(true);
+  const [isLoaded, setLoaded] = useState(false);
   const pending = useRef<{ isShared: boolean; timer: ReturnType<typeof setTimeout> } | null>(null);
   const settle = () => {
     clearTimeout(pending.current?.timer);
@@ -53,6 +70,17 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
       },
     },
   );
+
+  const { resetPerspective, zoomBy } = sync;
+  useEffect(() => {
+    if (!isLoaded) return;
+    onControlsChange({
+      onResetView: resetPerspective,
+      onZoomIn: () => zoomBy(1 / ZOOM_STEP),
+      onZoomOut: () => zoomBy(ZOOM_STEP),
+    });
+    return () => onControlsChange(null);
+  }, [isLoaded, resetPerspective, zoomBy, onControlsChange]);
 
   const socket = useCurrentSocket();
   // biome-ignore lint/correctness/useExhaustiveDependencies: `settle` only uses a ref
@@ -76,9 +104,9 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
     }
     settle();
     pending.current = { isShared: next, timer: setTimeout(settle, SHARED_CONTROL_CONFIRM_TIMEOUT_MS) };
+    const { orientation, distance } = sync.readPerspective();
     // At once: the box and the view don't wait for the service.
     setSharedControl(next);
-    const { orientation, distance } = sync.readLastPerspective();
     connection.emit("miris-shared-orientation-control", {
       roomId,
       sharedOrientationControl: next,
@@ -88,9 +116,25 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
   }
 
   return (
-    <div className="group/preview size-full">
+    <div className="group/preview relative size-full">
       {isRendering ? (
-        <MirisSceneViewer viewerKey={viewerKey} uuid={assetId} {...sync.viewerProps} />
+        <>
+          <MirisSceneViewer
+            viewerKey={viewerKey}
+            uuid={assetId}
+            {...sync.viewerProps}
+            onAssetLoaded={() => setLoaded(true)}
+            onAssetUnloaded={() => setLoaded(false)}
+          />
+          {!isLoaded && (
+            <div
+              data-theme="dark"
+              className="pointer-events-none absolute inset-0 grid place-items-center text-ink"
+            >
+              <Spinner size={48} />
+            </div>
+          )}
+        </>
       ) : (
         <ScenePaused
           title="Asset loaded"
@@ -102,7 +146,13 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
         className={mergeClassNames(
           "top-2 right-2",
           isRendering &&
+            isShared &&
             "opacity-0 transition-opacity group-hover/preview:opacity-100 has-focus-visible:opacity-100 any-pointer-coarse:opacity-100",
+        )}
+        buttonClassName={mergeClassNames(
+          isRendering &&
+            !isShared &&
+            "hidden group-hover/preview:inline-flex group-has-focus-visible/preview:inline-flex any-pointer-coarse:inline-flex",
         )}
         previewName="desktop preview"
         renderEnabled={isRendering}
@@ -111,6 +161,7 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
           checked: isShared,
           onChange: switchShared,
           hint: "When enabled, presenters share model rotation and 2D zoom for everyone watching this stream.",
+          offText: "Viewers don't follow you",
         }}
         onReset={sync.resetPerspective}
         isResetDisabled={!isRendering}

@@ -208,6 +208,16 @@ it("starts a viewer that is built again at the room's view, not at its own last 
   expect(sync.initialOrientation()).toEqual(turned(1));
 });
 
+it("shares the view on the presenter's screen, also one that was found while nothing was shared", () => {
+  const { sync, configure, receive, drag, view } = participant();
+  receive(1, 10, { cameraDistance: 6 });
+  configure({ hostShared: false });
+  drag(5);
+  sync.zoomBy(2);
+  expect(sync.readPerspective()).toEqual({ orientation: turned(5), distance: 12 });
+  expect(sync.initialOrientation(), "after a paused preview").toEqual(view.orientation);
+});
+
 it("repeats a rate-limited update until it arrives, but never over a newer one", () => {
   const { sync, sent, drag, receive } = participant();
   drag(1);

@@ -96,9 +96,13 @@ export class OrientationSync {
     return this.hostShared && this.followShared;
   }
 
-  /** What the presenter shares by switching the mode on. */
-  get lastPerspective(): Readonly<Partial<Perspective>> {
-    return { ...this.last, distance: this.last.distance ?? this.viewerDistance };
+  /** What the presenter shares by switching the mode on: the view on their screen, or its last one. */
+  readPerspective(): Partial<Perspective> {
+    const { registry } = this.deps;
+    return {
+      orientation: registry.readModelOrientation() ?? this.last.orientation,
+      distance: registry.currentCameraDistance() ?? this.last.distance ?? this.viewerDistance,
+    };
   }
 
   configure({ hostShared, canControl }: { hostShared: boolean; canControl: boolean }): void {
@@ -212,6 +216,8 @@ export class OrientationSync {
   };
 
   readonly turned = (orientation: ModelOrientation): void => {
+    // A view of one's own outlives a paused preview.
+    if (!this.isActive) this.last.orientation = orientation;
     this.report({ orientation, distance: this.deps.registry.currentCameraDistance() ?? undefined }, false);
   };
 
@@ -234,6 +240,16 @@ export class OrientationSync {
     const orientation = this.current.orientation ?? this.last.orientation ?? ZERO;
     this.report({ orientation, distance: valid(cameraDistance) }, true);
     this.endGesture();
+  };
+
+  /** A factor above 1 moves away. */
+  readonly zoomBy = (factor: number): void => {
+    const { registry } = this.deps;
+    const distance = registry.currentCameraDistance();
+    if (!distance) return;
+    this.beginGesture();
+    registry.applyCameraDistance(distance * factor);
+    this.zoomed(registry.currentCameraDistance() ?? distance);
   };
 
   /** Back to the framed default view; for everybody, while the perspective is shared. */

@@ -4,6 +4,8 @@ import { renderPreviewThumbnail } from "../overlays/previewThumbnail";
 import type { RenderBridge, StreamNode, ThreeScene } from "./sceneSdk";
 
 const CAPTURE_QUALITY = 0.7;
+/** Everybody sees at least what a window of this shape shows. */
+const SHARED_ASPECT = 16 / 9;
 
 interface DrawnScene {
   container: HTMLElement;
@@ -14,6 +16,8 @@ interface DrawnScene {
   orbit: OrbitControls;
   stream: StreamNode;
   isFramed(): boolean;
+  /** A frame shows the framed scene, for the first time. */
+  onSceneDrawn(): void;
 }
 
 /** Draws the scene in the size of its container, and only when something in the view has changed. */
@@ -47,8 +51,8 @@ export class SceneDrawing {
     renderer.setSize(width, height, false);
     for (const one of [camera, this.xrCamera]) {
       one.aspect = width / height;
-      // An upright phone would cut the scene off at its sides.
-      one.zoom = Math.min(1, one.aspect);
+      // A narrower one, such as an upright phone, would cut the scene off at its sides.
+      one.zoom = Math.min(1, one.aspect / SHARED_ASPECT);
       one.updateProjectionMatrix();
     }
   }
@@ -73,9 +77,11 @@ export class SceneDrawing {
   }
 
   private draw(camera: PerspectiveCamera): void {
-    const { renderer, scene, bridge, isFramed } = this.drawn;
+    const { renderer, scene, bridge, isFramed, onSceneDrawn } = this.drawn;
     renderer.render(scene, camera);
-    this.hasDrawnScene ||= isFramed() && bridge.hasSplats;
+    if (this.hasDrawnScene || !isFramed() || !bridge.hasSplats) return;
+    this.hasDrawnScene = true;
+    onSceneDrawn();
   }
 }
 

@@ -11,6 +11,7 @@ export interface GestureInput {
   onModelOrientationLocalStart?(): void;
   /** After the last `onModelOrientationEnd` of the drag. */
   onModelOrientationLocalEnd?(): void;
+  /** With each frame of a drag, and at its end. */
   onModelOrientationEnd?(orientation: ModelOrientation): void;
   onCameraZoomLocalStart?(): void;
   onCameraZoomEnd?(distance: number): void;
@@ -32,6 +33,7 @@ export class SceneGestures {
   private zoomedTo: number | null = null;
   private zoomReport: ReturnType<typeof setTimeout> | undefined;
   private rotation: ObjectRotateControl | null = null;
+  private turnFrame = 0;
 
   constructor(
     private readonly targets: GestureTargets,
@@ -51,16 +53,20 @@ export class SceneGestures {
     const { enableRotate = true, enableZoom = true } = this.input();
     const isImmersive = this.targets.isImmersive();
     Object.assign(this.targets.orbit, { enabled: !isImmersive, enableZoom });
-    if (!enableRotate || isImmersive) {
-      this.rotation?.dispose();
-      this.rotation = null;
-    } else this.rotation ??= this.createRotation();
+    if (!enableRotate || isImmersive) this.endRotation();
+    else this.rotation ??= this.createRotation();
   };
 
   dispose(): void {
     if (this.zoomReport) this.reportZoom();
-    this.rotation?.dispose();
+    this.endRotation();
     this.targets.orbit.dispose();
+  }
+
+  private endRotation(): void {
+    cancelAnimationFrame(this.turnFrame);
+    this.rotation?.dispose();
+    this.rotation = null;
   }
 
   private endZoom(): void {
@@ -81,10 +87,22 @@ export class SceneGestures {
   private createRotation(): ObjectRotateControl {
     const { modelRoot, camera, canvas } = this.targets;
     const rotation = new ObjectRotateControl([modelRoot], camera, canvas);
-    rotation.addEventListener("start", () => this.input().onModelOrientationLocalStart?.());
-    rotation.addEventListener("end", () => {
+    const report = () => {
       const orientation = registry.readModelOrientation();
       if (orientation) this.input().onModelOrientationEnd?.(orientation);
+    };
+    // The control tells when a drag begins and ends, but not how the model turns meanwhile.
+    const follow = () => {
+      report();
+      this.turnFrame = requestAnimationFrame(follow);
+    };
+    rotation.addEventListener("start", () => {
+      this.input().onModelOrientationLocalStart?.();
+      this.turnFrame = requestAnimationFrame(follow);
+    });
+    rotation.addEventListener("end", () => {
+      cancelAnimationFrame(this.turnFrame);
+      report();
       this.input().onModelOrientationLocalEnd?.();
     });
     return rotation;

@@ -11,18 +11,16 @@ const NO_BOUNDS: StreamBounds = { min: [0, 0, 0], max: [0, 0, 0], size: [0, 0, 0
 function buildScene() {
   const camera = new PerspectiveCamera();
   camera.position.set(1, 1, 1);
-  const orbit = { target: new Vector3(), update() {} };
+  const orbit = { target: new Vector3(), update() {}, minDistance: 0, maxDistance: Infinity };
   const modelRoot = new Group();
   const stream = Object.assign(new Group(), { getBounds: () => NO_BOUNDS });
   modelRoot.add(stream);
   registry.registerCameraRig(camera, orbit);
   registry.registerModelRoot(modelRoot);
   const vr = { isOn: false };
-  const onAssetLoaded = vi.fn();
   const placement = new ScenePlacement(
     { camera, orbit, modelRoot, stream, isImmersive: () => vr.isOn },
     () => ({
-      onAssetLoaded,
       initialOrientation: () => ({ x: 0, y: 1, z: 0 }),
       initialCameraDistance: () => 20,
     }),
@@ -30,7 +28,6 @@ function buildScene() {
   return {
     placement,
     vr,
-    onAssetLoaded,
     modelRoot,
     distance: () => camera.position.distanceTo(orbit.target),
     load() {
@@ -45,13 +42,13 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 it("waits for the model's size, and then shows it centred as the room sees it", () => {
-  const { placement, onAssetLoaded, modelRoot, distance, load } = buildScene();
+  const { placement, modelRoot, distance, load } = buildScene();
   placement.place();
   vi.advanceTimersByTime(5_000);
-  expect(onAssetLoaded).not.toHaveBeenCalled();
+  expect(placement.isFramed).toBe(false);
   load();
   vi.advanceTimersByTime(250);
-  expect(onAssetLoaded).toHaveBeenCalledOnce();
+  expect(placement.isFramed).toBe(true);
   expect([modelRoot.rotation.y, distance(), registry.getFramedDefaultDistance()]).toEqual([
     1,
     expect.closeTo(20),
@@ -61,24 +58,24 @@ it("waits for the model's size, and then shows it centred as the room sees it", 
 });
 
 it("stops retrying after 30 s, but frames a model that loads later", () => {
-  const { placement, onAssetLoaded, load } = buildScene();
+  const { placement, load } = buildScene();
   placement.place();
   vi.advanceTimersByTime(31_000);
   load();
   vi.advanceTimersByTime(5_000);
-  expect(onAssetLoaded).not.toHaveBeenCalled();
+  expect(placement.isFramed).toBe(false);
   placement.place();
-  expect(onAssetLoaded).toHaveBeenCalledOnce();
+  expect(placement.isFramed).toBe(true);
 });
 
 it("frames a model that loaded during VR once the session has ended", () => {
-  const { placement, vr, onAssetLoaded, load } = buildScene();
+  const { placement, vr, load } = buildScene();
   vr.isOn = true;
   load();
   placement.place();
   vi.advanceTimersByTime(1_000);
-  expect(onAssetLoaded).not.toHaveBeenCalled();
+  expect(placement.isFramed).toBe(false);
   vr.isOn = false;
   vi.advanceTimersByTime(250);
-  expect(onAssetLoaded).toHaveBeenCalledOnce();
+  expect(placement.isFramed).toBe(true);
 });

@@ -5,10 +5,11 @@ import { fitCameraToBounds, measureSceneBounds, type StreamBounds } from "./scen
 
 const FRAMING_RETRY_MS = 250;
 const FRAMING_RETRY_WINDOW_MS = 30_000;
+/** Of the framed distance. Nearer to the centre a wheel seems dead, and farther away the scene is a dot. */
+const NEAREST = 1 / 40;
+const FARTHEST = 4;
 
 export interface PlacementInput {
-  /** The scene is framed, for the first time since it was built. */
-  onAssetLoaded?(): void;
   /** Read once the scene is there. */
   initialOrientation?(): ModelOrientation | null;
   initialCameraDistance?(): number | null;
@@ -16,7 +17,7 @@ export interface PlacementInput {
 
 interface PlacedScene {
   camera: PerspectiveCamera;
-  orbit: CameraControls;
+  orbit: CameraControls & { minDistance: number; maxDistance: number };
   modelRoot: Object3D;
   stream: Object3D & { getBounds(): StreamBounds };
   isImmersive(): boolean;
@@ -65,12 +66,14 @@ export class ScenePlacement {
   private frame(): boolean {
     const { camera, orbit, isImmersive } = this.scene;
     if (isImmersive() || !fitCameraToBounds(camera, orbit, this.measureUnturned())) return false;
-    registry.setFramedDefaultDistance(camera.position.distanceTo(orbit.target));
+    const framedDistance = camera.position.distanceTo(orbit.target);
+    registry.setFramedDefaultDistance(framedDistance);
+    orbit.minDistance = framedDistance * NEAREST;
+    orbit.maxDistance = framedDistance * FARTHEST;
     const distance = this.input().initialCameraDistance?.();
     if (isDistance(distance)) registry.setCameraDistance(camera, orbit, distance);
     this.isFramed = true;
     this.turnInitially();
-    this.input().onAssetLoaded?.();
     return true;
   }
 

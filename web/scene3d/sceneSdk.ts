@@ -2,8 +2,10 @@ import { SparkRenderer, SplatFileType, SplatMesh } from "@sparkjsdev/spark";
 import {
   Box3,
   BoxGeometry,
+  DoubleSide,
   EventDispatcher,
   Mesh,
+  MeshBasicMaterial,
   Object3D,
   type Object3DEventMap,
   type PerspectiveCamera,
@@ -73,13 +75,18 @@ interface StreamEvents extends Object3DEventMap {
   streamloaded: object;
   /** The first level of detail has arrived. */
   rootloaded: object;
+  /** The file is refused or broken. */
+  streamfailed: { error: unknown };
 }
 
 /** Loads a scene when it is added under a `ThreeScene`, and ends that when it is removed. */
 export class StreamNode extends Object3D<StreamEvents> {
   private readonly ending = new AbortController();
-  /** Invisible, so that a plain bounding box of the parent covers the scene. */
-  private readonly extent = new Mesh(new BoxGeometry());
+  /**
+   * Invisible, so that a plain bounding box of the parent covers the scene. A drag has to hit it, also from inside:
+   * near enough, the camera stands in the scene.
+   */
+  private readonly extent = new Mesh(new BoxGeometry(), new MeshBasicMaterial({ side: DoubleSide }));
 
   constructor(private readonly stream: { uuid: string; viewerKey: string }) {
     super();
@@ -109,13 +116,14 @@ export class StreamNode extends Object3D<StreamEvents> {
       if (signal.aborted) return splats.dispose();
       splats.updateMatrix();
       const bounds = measureSplats(splats).applyMatrix4(splats.matrix);
+      if (bounds.isEmpty()) throw new Error("The scene is empty");
       bounds.getCenter(this.extent.position);
       bounds.getSize(this.extent.scale);
       this.add(splats, this.extent);
       this.dispatchEvent({ type: "streamloaded" });
       this.dispatchEvent({ type: "rootloaded" });
     } catch (error) {
-      if (!signal.aborted) console.error("[miris] The scene could not be loaded:", error);
+      if (!signal.aborted) this.dispatchEvent({ type: "streamfailed", error });
     }
   }
 
@@ -158,6 +166,8 @@ function measureSplats(splats: SplatMesh): Box3 {
 
 /** Radians, for a drag as long as the canvas is high. */
 const TURN_PER_HEIGHT = 2 * Math.PI;
+/** In a smaller canvas, a pixel would turn the object too far. */
+const LEAST_TURN_HEIGHT_PX = 600;
 const PITCH_LIMIT = Math.PI / 2;
 const UP = new Vector3(0, 1, 0);
 
@@ -204,7 +214,7 @@ export class ObjectRotateControl extends EventDispatcher<{ start: object; end: o
   private move({ pointerId, clientX: x, clientY: y }: PointerEvent): void {
     const { dragged } = this;
     if (dragged?.pointerId !== pointerId) return;
-    const scale = TURN_PER_HEIGHT / this.canvas.clientHeight;
+    const scale = TURN_PER_HEIGHT / Math.max(this.canvas.clientHeight, LEAST_TURN_HEIGHT_PX);
     turn(dragged.object, this.camera, (x - dragged.x) * scale, (y - dragged.y) * scale);
     Object.assign(dragged, { x, y });
   }

@@ -2,21 +2,28 @@ import { Group, type Object3D, PerspectiveCamera, WebGLRenderer } from "three";
 import { OrbitControls } from "three/addons/controls/OrbitControls.js";
 import { isDistance, mirisOrientationRegistry as registry } from "./orientationRegistry";
 import { SceneDrawing } from "./sceneDrawing";
+import { SceneUnsupportedError } from "./sceneFailure";
 import { type GestureInput, SceneGestures } from "./sceneGestures";
 import { type PlacementInput, ScenePlacement } from "./scenePlacement";
 import { RenderBridge, StreamNode, ThreeScene } from "./sceneSdk";
-import { SceneVr } from "./sceneVr";
+import { SceneVr, type VrInput } from "./sceneVr";
 
 const MAX_PIXEL_RATIO = 2;
 
 /** Read when they are used, so that new ones never rebuild the scene. */
-export interface SceneViewInput extends PlacementInput, GestureInput {
+export interface SceneViewInput extends PlacementInput, GestureInput, VrInput {
+  /** The scene is on screen, for the first time since it was built. */
+  onAssetLoaded?(): void;
+  /** The scene goes away. It may be built again. */
+  onAssetUnloaded?(): void;
+  /** There will be no scene. */
+  onAssetFailed?(error: unknown): void;
   /** The last distance, when the scene goes away. */
   onCameraDistanceChange?(distance: number): void;
 }
 
 export interface SceneView {
-  /** Call after `enableRotate` or `enableZoom` has changed. */
+  /** Call after `enableRotate`, `enableZoom` or `enableVr` has changed. */
   applyControls(): void;
   /** Returns a JPEG data URL of the last frame; null until one shows the framed scene. */
   capture(): string | null;
@@ -68,19 +75,29 @@ export function openSceneView(
     placement.place();
     stream._update();
   });
+  stream.addEventListener("streamfailed", ({ error }) => input().onAssetFailed?.(error));
   const gestures = new SceneGestures(parts, input);
-  const drawing = new SceneDrawing({ ...parts, isFramed: () => placement.isFramed });
-  const vr = new SceneVr(parts, () => {
+  const drawing = new SceneDrawing({
+    ...parts,
+    isFramed: () => placement.isFramed,
+    onSceneDrawn: () => input().onAssetLoaded?.(),
+  });
+  const onVrChange = () => {
     gestures.applySettings();
     if (!isImmersive() && !placement.isFramed) placement.place();
-  });
+  };
+  const vr = new SceneVr(parts, onVrChange, input);
   void vr.offer();
 
   return {
-    applyControls: gestures.applySettings,
+    applyControls() {
+      gestures.applySettings();
+      vr.applySettings();
+    },
     capture: drawing.capture,
     hasVrSession: () => renderer.xr.getSession() !== null,
     dispose() {
+      input().onAssetUnloaded?.();
       const distance = camera.position.distanceTo(orbit.target);
       // Before that, it is only where every camera begins.
       if (placement.isFramed && isDistance(distance)) input().onCameraDistanceChange?.(distance);
@@ -110,9 +127,9 @@ function createRenderer(onFailure: () => void): WebGLRenderer {
       touchAction: "none",
     });
     return renderer;
-  } catch (error) {
+  } catch (cause) {
     onFailure();
-    throw error;
+    throw new SceneUnsupportedError(cause);
   }
 }
 

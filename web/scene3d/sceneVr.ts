@@ -6,6 +6,11 @@ import type { StreamNode, ThreeScene } from "./sceneSdk";
 /** For sessions that report none. */
 const XR_DEFAULT_FRAME_RATE = 43;
 
+export interface VrInput {
+  /** False while something lies over the scene that a headset wouldn't show. */
+  enableVr?: boolean;
+}
+
 interface VrParts {
   container: HTMLElement;
   renderer: WebGLRenderer;
@@ -19,37 +24,55 @@ interface VrParts {
 export class SceneVr {
   private positionBeforeVr: Vector3 | null = null;
   private button: HTMLElement | null = null;
+  private isSupported = false;
   private isDisposed = false;
 
   constructor(
     private readonly parts: VrParts,
     /** A session has begun or ended. */
     private readonly onChange: () => void,
+    private readonly input: () => VrInput = () => ({}),
   ) {}
 
   async offer(): Promise<void> {
-    const { scene, renderer, container } = this.parts;
+    const { scene, renderer } = this.parts;
     await scene.ready;
     const isSupported = await navigator.xr?.isSessionSupported("immersive-vr").catch(() => false);
     if (!isSupported || this.isDisposed) return;
+    this.isSupported = true;
     renderer.xr.enabled = true;
-    renderer.xr.setReferenceSpaceType("local");
+    // Heights count from the floor.
+    renderer.xr.setReferenceSpaceType("local-floor");
     renderer.xr.addEventListener("sessionstart", this.enter);
     renderer.xr.addEventListener("sessionend", this.leave);
-    this.button = VRButton.createButton(renderer);
-    // Clear of the room's controls, which would take its clicks.
-    this.button.style.bottom = "84px";
-    container.append(this.button);
+    this.applySettings();
   }
+
+  /** Call after `enableVr` has changed. */
+  readonly applySettings = (): void => {
+    const { enableVr = true } = this.input();
+    if (!this.isSupported || !enableVr) this.withdraw();
+    else if (!this.button) {
+      this.button = VRButton.createButton(this.parts.renderer);
+      // Clear of the room's controls, which would take its clicks.
+      this.button.style.bottom = "84px";
+      this.parts.container.append(this.button);
+    }
+  };
 
   dispose(): void {
     const { xr } = this.parts.renderer;
     this.isDisposed = true;
     xr.removeEventListener("sessionstart", this.enter);
     xr.removeEventListener("sessionend", this.leave);
+    this.withdraw();
+  }
+
+  private withdraw(): void {
     // A headset would go on showing the last frame.
-    void xr.getSession()?.end();
+    void this.parts.renderer.xr.getSession()?.end();
     this.button?.remove();
+    this.button = null;
   }
 
   private readonly enter = (): void => {

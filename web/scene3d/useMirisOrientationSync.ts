@@ -93,8 +93,9 @@ export function useMirisOrientationSync(
       followChanged();
     },
     canControl,
-    readLastPerspective: () => sync.lastPerspective,
+    readPerspective: () => sync.readPerspective(),
     resetPerspective: sync.resetPerspective,
+    zoomBy: sync.zoomBy,
     /** For the scene viewer, which may come and go. */
     viewerProps: {
       enableRotate: !isActive || canControl,

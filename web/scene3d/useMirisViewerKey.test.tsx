@@ -45,6 +45,7 @@ it("a scene that appears without the event channel gets its key once that is bac
   testSocket().lose();
   const getKey = vi.spyOn(mirisApi, "getViewerKey").mockRejectedValue(testRefusal(404));
   await act(async () => root.render(<Scene />));
+  await act(() => vi.advanceTimersByTimeAsync(15_000));
   expect(state).toMatchObject({ viewerKey: null, loading: false });
 
   getKey.mockReset().mockResolvedValue({ viewerKey: "key", assetId: "cube" });
@@ -54,4 +55,13 @@ it("a scene that appears without the event channel gets its key once that is bac
   testSocket().open("third");
   await act(() => vi.advanceTimersByTimeAsync(2000));
   expect(getKey).toHaveBeenCalledTimes(1);
+});
+
+it("asks again when a node that has just started doesn't know the presentation yet", async () => {
+  vi.spyOn(mirisApi, "getViewerKey")
+    .mockRejectedValueOnce(testRefusal(404))
+    .mockResolvedValue({ viewerKey: "key", assetId: "cube" });
+  await act(async () => root.render(<Scene />));
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
+  expect(state).toMatchObject({ viewerKey: "key", loading: false });
 });

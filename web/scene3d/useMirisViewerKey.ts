@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { apiErrorMessage } from "../api/errors";
-import { mirisApi } from "../api/mirisApi";
+import { type MirisViewerKey, mirisApi } from "../api/mirisApi";
 import { errorMessage } from "../lib/errorMessage";
-import { retryInBackground } from "../lib/retry";
+import { retry, retryInBackground } from "../lib/retry";
 import { onMissedEvents } from "../realtime/socket";
+import { NEW_NODE_MS } from "../stores/serviceDelays";
 
 interface ViewerKeyState {
   viewerKey: string | null;
@@ -11,6 +12,18 @@ interface ViewerKeyState {
   assetId: string | null;
   error: string | null;
   loading: boolean;
+}
+
+const REFUSED_PAUSE_MS = 2_000;
+
+/** A node that has just started refuses the keys of presentations that it doesn't know yet. */
+function getViewerKey(roomId: string, signal: AbortSignal): Promise<MirisViewerKey> {
+  const startedAt = performance.now();
+  return retry(() => retryInBackground(() => mirisApi.getViewerKey(roomId), signal), {
+    shouldRetry: () => performance.now() - startedAt < NEW_NODE_MS,
+    delayMs: () => REFUSED_PAUSE_MS,
+    signal,
+  });
 }
 
 const NONE: ViewerKeyState = { viewerKey: null, assetId: null, error: null, loading: false };
@@ -29,7 +42,7 @@ export function useMirisViewerKey(roomId: string | null, enabled: boolean): View
       request = new AbortController();
       const { signal } = request;
       setState((held) => ({ ...held, error: null, loading: true }));
-      retryInBackground(() => mirisApi.getViewerKey(roomId), signal).then(
+      getViewerKey(roomId, signal).then(
         (key) => {
           if (signal.aborted) return;
           stopAsking();

@@ -49,7 +49,7 @@ export interface StageSource {
   /** Changes when the element gets another source. */
   sourceKey: string | null;
   hasPicture: boolean;
-  /** This viewer may not see it. */
+  /** This viewer may not see it, or their device can't show it. */
   isBlocked?: boolean;
   /** The view or the notice says why; no cover goes over it. */
   hasFailed: boolean;

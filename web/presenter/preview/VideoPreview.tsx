@@ -85,7 +85,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
           ))}
       </PreviewFrame>
       {isTurned ? (
-        <SceneControlBar className="mt-1.5 mb-2" {...volumeControls} />
+        <SceneControlBar className="mt-1.5 mb-2" {...source?.sceneControls} {...volumeControls} />
       ) : (
         <Playbar
           // Otherwise its thumb could go on waiting for a position that was sought in the last film.

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import type { SceneControls } from "../../scene3d/MirisStreamPreview";
 import type { PreviewOverlayState } from "./previewRules";
 
 /** What the playbar does with a file. Times are seconds. */
@@ -27,4 +28,6 @@ export interface PreviewSource {
   /** The playbar is off. */
   isDisabled: boolean;
   transport?: PreviewTransport;
+  /** Null until the scene can be moved. */
+  sceneControls?: SceneControls | null;
 }

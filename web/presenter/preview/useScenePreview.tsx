@@ -1,5 +1,7 @@
 import { Box } from "lucide-react";
+import { useState } from "react";
 import { LazyScene } from "../../scene3d/LazyScene";
+import type { SceneControls } from "../../scene3d/MirisStreamPreview";
 import { useMirisViewerKey } from "../../scene3d/useMirisViewerKey";
 import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { shownSourceAtom } from "../../stores/presentation";
@@ -17,16 +19,22 @@ export function useScenePreview(): PreviewSource | null {
   const publisherRoomId = useAtomValue(publisherRoomIdAtom);
   const roomId = isSelected && isLive ? publisherRoomId : null;
   const { viewerKey, assetId } = useMirisViewerKey(roomId, isSelected);
+  const [controls, setControls] = useState<SceneControls | null>(null);
   if (!isSelected) return null;
   return {
     hasVideo: false,
     isAutoplaying: false,
     overlay: NO_OVERLAY,
     isDisabled: true,
+    sceneControls: controls,
     replacement: !roomId ? (
       <ReadyScene />
     ) : viewerKey && assetId ? (
-      <LazyScene key={roomId} load={loadPreview} props={{ viewerKey, assetId, roomId }} />
+      <LazyScene
+        key={roomId}
+        load={loadPreview}
+        props={{ viewerKey, assetId, roomId, onControlsChange: setControls }}
+      />
     ) : (
       <div className="grid size-full place-items-center">
         <Spinner size={48} />

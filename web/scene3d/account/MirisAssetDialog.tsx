@@ -131,17 +131,20 @@ function AssetForm(props: AssetFormProps) {
     }
   }
 
-  async function disconnect(): Promise<void> {
+  async function disconnect(): Promise<boolean> {
     setBusy(true);
     setError(null);
     try {
       await mirisApi.disconnect();
       setConnected(false);
       setSelectedId("");
+      return true;
     } catch {
       setError("Failed to disconnect");
+      return false;
+    } finally {
+      setBusy(false);
     }
-    setBusy(false);
   }
 
   function submit(event: FormEvent): void {
@@ -163,11 +166,20 @@ function AssetForm(props: AssetFormProps) {
           <SearchInput
             placeholder="Search assets…"
             value={list.searchQuery}
-            onChange={(event) => list.setSearchQuery(event.target.value)}
+            onChange={(event) => {
+              list.setSearchQuery(event.target.value);
+              // Nobody confirms what they no longer see.
+              setSelectedId("");
+            }}
             // Enter would confirm the asset that was chosen before.
             onKeyDown={(event) => event.key === "Enter" && event.preventDefault()}
           />
-          <AssetList list={list} selectedId={selectedId} onSelect={setSelectedId} />
+          <AssetList
+            list={list}
+            selectedId={selectedId}
+            onSelect={setSelectedId}
+            onReconnect={async () => (await disconnect()) && connect()}
+          />
         </div>
       ) : authorization ? (
         <div className="flex flex-col items-start gap-3">
@@ -243,15 +255,16 @@ interface AssetListProps {
   list: ReturnType<typeof useMirisAssets>;
   selectedId: string;
   onSelect: (assetId: string) => void;
+  onReconnect: () => void;
 }
 
-function AssetList({ list, selectedId, onSelect }: AssetListProps) {
+function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) {
   const { assets, loading, paginationLoading, error, authFailed, hasMore, loadMore, refresh } = list;
-  const failure = (text: string) => (
+  const failure = (text: string, remedy: string, onClick: () => void) => (
     <div className="flex flex-col items-start gap-2 p-2">
       <Problem text={text} />
-      <Button variant="secondary" size="sm" onClick={refresh}>
-        Retry
+      <Button variant="secondary" size="sm" onClick={onClick}>
+        {remedy}
       </Button>
     </div>
   );
@@ -261,7 +274,7 @@ function AssetList({ list, selectedId, onSelect }: AssetListProps) {
       className="max-h-50 min-h-30 overflow-y-auto rounded-md border border-line p-1"
     >
       {authFailed ? (
-        failure(error ?? "Miris session expired. Please reconnect.")
+        failure(error ?? "Miris session expired. Please reconnect.", "Reconnect", onReconnect)
       ) : loading ? (
         <div className="flex flex-col items-center gap-2 p-2">
           <Spinner size={32} className="my-8 text-ink-muted" />
@@ -289,7 +302,7 @@ function AssetList({ list, selectedId, onSelect }: AssetListProps) {
               {paginationLoading ? "Loading…" : "Load more"}
             </Button>
           )}
-          {error && failure(error)}
+          {error && failure(error, "Retry", refresh)}
         </>
       )}
     </div>

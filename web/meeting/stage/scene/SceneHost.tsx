@@ -1,29 +1,39 @@
-import { useEffect } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { LazyScene } from "../../../scene3d/LazyScene";
+import { SceneUnsupportedError } from "../../../scene3d/sceneFailure";
 import { useMirisViewerKey } from "../../../scene3d/useMirisViewerKey";
+
+export type SceneStatus = "loading" | "shown" | "failed" | "unsupported";
 
 interface SceneHostProps {
   stream: StreamEntry;
   /** The room's controls are visible. */
   showOverlay: boolean;
-  /** The scene's key has arrived. */
-  onReady: (roomId: string) => void;
+  /** A text lies over the scene. */
+  isMarked: boolean;
+  onStatusChange: (status: SceneStatus) => void;
 }
 
 const loadStage = async () => (await import("./SceneStage")).SceneStage;
 
 /** Fetches a scene's key while the 3D code loads. One for each presentation: another room needs another `key`. */
-export function SceneHost({ stream, showOverlay, onReady }: SceneHostProps) {
-  const { roomId, mirisMetadata } = stream;
-  const { viewerKey, assetId } = useMirisViewerKey(roomId, true);
-  useEffect(() => {
-    if (viewerKey) onReady(roomId);
-  }, [viewerKey, roomId, onReady]);
+export function SceneHost({ stream, showOverlay, isMarked, onStatusChange }: SceneHostProps) {
+  const { viewerKey, assetId } = useMirisViewerKey(stream.roomId, true);
   return (
     <LazyScene
       load={loadStage}
-      props={{ stream, viewerKey, assetId: assetId ?? mirisMetadata?.assetId, showOverlay }}
+      props={{
+        stream,
+        viewerKey,
+        assetId: assetId ?? stream.mirisMetadata?.assetId,
+        showOverlay,
+        isMarked,
+        onStatusChange,
+      }}
+      onFailure={(error) => onStatusChange(error === null ? "loading" : statusOf(error))}
     />
   );
 }
+
+const statusOf = (error: unknown): SceneStatus =>
+  error instanceof SceneUnsupportedError ? "unsupported" : "failed";

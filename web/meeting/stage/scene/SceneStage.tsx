@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef, useState } from "react";
+import { type PointerEvent, useEffect, useRef, useState } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { MirisPreviewControls } from "../../../scene3d/MirisPreviewControls";
 import { type CaptureScene, MirisSceneViewer } from "../../../scene3d/MirisSceneViewer";
@@ -16,15 +16,18 @@ export interface SceneStageProps {
   assetId: string | undefined;
   /** The room's controls are visible. */
   showOverlay: boolean;
+  /** A text lies over the scene. */
+  isMarked: boolean;
+  onStatusChange: (status: "loading" | "shown") => void;
 }
 
-let isExplained = false;
+/** What happens to a drag, once a visit. */
+const explained = new Set<string>();
 
-/** Once a visit: a drag that turns nothing looks like a fault. */
-function explainFixedScene({ buttons }: PointerEvent): void {
-  if (isExplained || buttons === 0) return;
-  isExplained = true;
-  toast.info("Only presenters can turn this scene", { group: "scene-fixed" });
+function explainOnce(text: string): void {
+  if (explained.has(text)) return;
+  explained.add(text);
+  toast.info(text, { group: "scene-gestures" });
 }
 
 /** A 3D scene on the stage, with its controls. */
@@ -37,26 +40,42 @@ interface OpenSceneProps extends SceneStageProps {
   assetId: string;
 }
 
-function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) {
+function OpenScene({ stream, viewerKey, assetId, showOverlay, isMarked, onStatusChange }: OpenSceneProps) {
   const { roomId, mirisMetadata } = stream;
   const [isRendering, setRendering] = useState(true);
+  const [isLoaded, setLoaded] = useState(false);
   const captureRef = useRef<CaptureScene>(null);
   const sync = useMirisOrientationSync(roomId, mirisMetadata);
   const { hostShared, canControl, followShared } = sync;
   useMirisThumbnailCapture(captureRef, roomId, isRendering);
+  // A preview that the viewer has paused waits for nothing.
+  const hasPicture = isLoaded || !isRendering;
+  useEffect(() => onStatusChange(hasPicture ? "shown" : "loading"), [onStatusChange, hasPicture]);
 
+  const isFree = hostShared && !followShared;
+  const explainGesture = () => {
+    if (!sync.viewerProps.enableRotate) explainOnce("Only presenters can turn this scene");
+    else if (hostShared && followShared) {
+      explainOnce("Everybody sees this. Untick “Sync perspective mode” to look around alone.");
+    }
+  };
   return (
     <>
       {isRendering ? (
         <div
           className="contents"
-          onPointerMove={sync.viewerProps.enableRotate ? undefined : explainFixedScene}
+          onPointerMove={({ buttons }: PointerEvent) => buttons !== 0 && explainGesture()}
+          onWheel={explainGesture}
         >
           <MirisSceneViewer
             viewerKey={viewerKey}
             uuid={assetId}
             captureRef={captureRef}
             {...sync.viewerProps}
+            // A headset shows only the scene, without the text.
+            enableVr={!isMarked}
+            onAssetLoaded={() => setLoaded(true)}
+            onAssetUnloaded={() => setLoaded(false)}
           />
         </div>
       ) : (
@@ -67,9 +86,10 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
           // On a phone the line about the viewers stands below, in its full width; on the narrowest ones, two lines.
           "right-6 bottom-[85px] max-sm:bottom-[116px] max-[22rem]:bottom-[156px] transition-opacity duration-slow has-focus-visible:opacity-100",
           clearOfClientBar(),
-          isRendering && "press-control",
-          isRendering && !showOverlay && "opacity-0",
+          isRendering && !isFree && "press-control",
+          isRendering && !showOverlay && !isFree && "opacity-0",
         )}
+        buttonClassName={isRendering && isFree && !showOverlay ? "hidden" : undefined}
         renderEnabled={isRendering}
         onToggleRender={() => setRendering(!isRendering)}
         sync={
@@ -78,6 +98,7 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
                 checked: followShared,
                 onChange: sync.setFollowShared,
                 hint: "Follow the shared model rotation and 2D zoom. Turn off for a free local camera.",
+                offText: "Only you see this view",
               }
             : undefined
         }

@@ -1,14 +1,20 @@
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
-import type { StageSource, StageSourceInput } from "../stageSource";
+import type { StageProps } from "../Stage";
+import type { StageSource } from "../stageSource";
 import type { WatchedPicture } from "../watchSession";
-import { SceneHost } from "./SceneHost";
+import { SceneHost, type SceneStatus } from "./SceneHost";
 
 /** A 3D scene, which this page loads from the scene service. */
-export function useSceneSource({ meetingId, stream, showOverlay }: StageSourceInput<never>): StageSource {
+export function useSceneSource({
+  meetingId,
+  stream,
+  showOverlay,
+  watermark,
+}: StageProps<never>): StageSource {
   const { roomId } = stream;
   const assetId = stream.mirisMetadata?.assetId;
   const former = useRef({ roomId, assetId });
@@ -18,23 +24,28 @@ export function useSceneSource({ meetingId, stream, showOverlay }: StageSourceIn
     if (current.roomId === roomId && current.assetId !== assetId) removeRoomThumbnail(roomId);
     former.current = { roomId, assetId };
   }, [roomId, assetId]);
-  const [readyRoomId, setReadyRoomId] = useState<string | null>(null);
-  // Back on a scene that was shown before, it has to ask for its key again.
-  if (readyRoomId !== null && readyRoomId !== roomId) setReadyRoomId(null);
+  // Another scene has another key, also in the same room.
+  const sceneKey = `${roomId} ${assetId}`;
+  const [reported, setReported] = useState<{ sceneKey: string; status: SceneStatus } | null>(null);
+  const report = useCallback((status: SceneStatus) => setReported({ sceneKey, status }), [sceneKey]);
+  // Back on a scene that was shown before, it loads again.
+  if (reported !== null && reported.sceneKey !== sceneKey) setReported(null);
+  const status = reported?.sceneKey === sceneKey ? reported.status : "loading";
   return {
     view: (
       <SceneHost
-        // Another scene has another key, also in the same room.
-        key={`${roomId} ${assetId}`}
+        key={sceneKey}
         stream={stream}
         showOverlay={showOverlay}
-        onReady={setReadyRoomId}
+        isMarked={Boolean(watermark?.text.trim())}
+        onStatusChange={report}
       />
     ),
     hasVideo: false,
     sourceKey: roomId,
-    hasPicture: readyRoomId === roomId,
-    hasFailed: false,
+    hasPicture: status === "shown",
+    hasFailed: status === "failed",
+    isBlocked: status === "unsupported",
     buffering: null,
     isPaused: false,
     watched: sceneWatchedPicture(meetingId, stream),
