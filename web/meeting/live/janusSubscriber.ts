@@ -366,9 +366,10 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const { subscription } = this;
     if (!subscription || handleId === undefined || handleId !== subscription.handleId) return;
     void subscription.telemetry.fail({ message: `Janus hangup: ${reason || "unknown"}` });
+    // Before the media counters are reset: a stream that has played is connected anew at once.
+    this.session.triggerReconnect();
     this.endSubscription();
     this.updateStream(null);
-    this.session.triggerReconnect();
   }
 
   private async handleTrickle(handleId: number | undefined, candidate: TrickledCandidate): Promise<void> {

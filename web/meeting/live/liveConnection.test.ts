@@ -9,7 +9,8 @@ import { NoPublisherError } from "./videoRoomMessages";
 
 class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements ViewingClient {
   isOpen = false;
-  bytesReceived = 0;
+  bytesReceived = 500;
+  framesDecoded = 0;
   reason: UnhealthyReason | null = null;
   token = "";
   join: (pin?: string) => Promise<void> = async () => {};
@@ -31,8 +32,18 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
   isConnected = () => this.isOpen;
   lookAtMedia = async () => {};
   unhealthyReason = () => this.reason;
-  getStream = () => null;
-  firstPictureSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
+  getStream = () => ({
+    id: null,
+    mediaStream: null,
+    isConnecting: false,
+    isLoading: false,
+    hasVideo: true,
+    hasAudio: true,
+  });
+  firstPictureSnapshot = () => ({
+    bytesReceived: this.bytesReceived,
+    framesDecoded: this.framesDecoded,
+  });
   fail(error: Error) {
     this.emit("error", error);
   }
@@ -184,7 +195,7 @@ test("viewers come back by themselves after an outage that outlasts their attemp
   isDown = false;
   await pass(10);
   const client = built.at(-1);
-  if (client) client.bytesReceived = 500;
+  if (client) client.framesDecoded = 9;
   await pass(3);
   expect([rooms(), state.unreachable]).toEqual([["1"], []]);
 });
@@ -227,7 +238,7 @@ test("a video that stops is connected anew; connections that never bring one bec
   const { built, attempts, state, pass } = await open();
   const [first] = built;
   if (!first) throw new Error("No client");
-  first.bytesReceived = 500;
+  first.framesDecoded = 9;
   first.reason = "media_stale";
   await pass(5);
   expect([built.length, attempts]).toEqual([2, [0, 4.5]]);
@@ -290,7 +301,7 @@ test("a refused PIN is replaced by the current one; the same PIN refused twice i
 
   valid = "3";
   const last = built.at(-1);
-  if (last) last.bytesReceived = 500;
+  if (last) last.framesDecoded = 9;
   await pass(4);
   last?.lose();
   await pass(60);

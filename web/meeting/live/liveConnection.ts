@@ -430,7 +430,11 @@ function release(client: ViewingClient): void {
   client.removeAllListeners();
 }
 
-const hasReceivedMedia = (client: ViewingClient) => client.firstPictureSnapshot().bytesReceived > 0;
+/** A connection that is too slow for the video receives bytes as well, but never a whole frame. */
+function hasReceivedMedia(client: ViewingClient): boolean {
+  const { bytesReceived, framesDecoded } = client.firstPictureSnapshot();
+  return (client.getStream()?.hasVideo ? framesDecoded : bytesReceived) > 0;
+}
 
 function describe(health: ReturnType<typeof clientHealthSnapshot>): string {
   return Object.entries(health)

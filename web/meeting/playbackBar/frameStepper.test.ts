@@ -25,9 +25,26 @@ function framesSent(
 
 it.each<[rule: string, steps: Parameters<typeof framesSent>, sent: number[]]>([
   ["ten quick steps are ten frames in six commands", [0.02, "forward", 10], [1, 3, 5, 7, 9, 10]],
-  ["a slow step starts from the player's position", [0.02, "forward", 2, 300], [1, 1]],
+  ["slow replies lose no step", [0.02, "forward", 3, 400], [1, 2, 3]],
+  ["a late step starts from the player's position", [0.02, "forward", 2, 1000], [1, 1]],
   ["the first frame is the limit", [0, "backward", 1], [0]],
   ["the last frame is the limit", [9.98, "forward", 1], [249]],
   ["also of a duration that was rounded down", [9.94, "forward", 1, 50, 9.9995], [249]],
   ["a step back from the end leaves the last frame", [10, "backward", 1], [248]],
 ])("%s", (_rule, steps, sent) => expect(framesSent(...steps)).toEqual(sent));
+
+it("counts steps whose replies come more slowly than the presses, and follows somebody else's seek", () => {
+  const frames = [10, 10, 10, 11, 12, 100, 101];
+  const sent: number[] = [];
+  const stepper = createFrameStepper();
+  for (const frame of frames) {
+    stepper.step("forward", {
+      duration: 10,
+      position: (frame + 0.5) / 25,
+      frameDuration: () => 0.04,
+      send: (target) => sent.push(Math.floor(target * 25)),
+    });
+    vi.advanceTimersByTime(400);
+  }
+  expect(sent).toEqual([11, 12, 13, 14, 15, 101, 102]);
+});

@@ -2,6 +2,9 @@ import { clampBeforeEnd } from "../../playback/sync/frameMath";
 
 /** A step this soon after the last one starts from its target: the player isn't there yet. */
 const STEP_CHAIN_WINDOW_MS = 300;
+/** Until then, so does one whose player stands where an earlier step began or led to: the service replies slowly. */
+const STEP_REPLY_WINDOW_MS = 1000;
+const SAME_POSITION_SECONDS = 0.002;
 const STEP_SEND_INTERVAL_MS = 100;
 
 export type StepDirection = "forward" | "backward";
@@ -17,6 +20,8 @@ export interface Steppable {
 /** Counts every step, and sends at most one command per interval, with the latest target. */
 export function createFrameStepper() {
   let last: { target: number; atMs: number } | undefined;
+  /** Where the steps of the current chain began and led to. */
+  let passed: number[] = [];
   let sentAtMs = Number.NEGATIVE_INFINITY;
   let pending: ReturnType<typeof setTimeout> | undefined;
 
@@ -25,13 +30,17 @@ export function createFrameStepper() {
       const { duration } = player;
       if (!(duration > 0)) return;
       const nowMs = performance.now();
-      const chainedTo = last && nowMs - last.atMs < STEP_CHAIN_WINDOW_MS ? last.target : undefined;
+      const sinceLastMs = nowMs - (last?.atMs ?? Number.NEGATIVE_INFINITY);
+      const isOnItsWay = passed.some((at) => Math.abs(at - player.position) <= SAME_POSITION_SECONDS);
+      const isChained = sinceLastMs < (isOnItsWay ? STEP_REPLY_WINDOW_MS : STEP_CHAIN_WINDOW_MS);
+      const chainedTo = isChained ? last?.target : undefined;
       const position = chainedTo ?? player.position;
       const frame = player.frameDuration(position, chainedTo !== undefined);
       // At the end of the file the position lies past the last frame, which is the one on screen.
       const from = clampBeforeEnd(position, duration, frame);
       const target = clampBeforeEnd(from + (direction === "forward" ? frame : -frame), duration, frame);
       last = { target, atMs: nowMs };
+      passed = isChained ? [...passed, target] : [player.position, target];
 
       const send = () => {
         sentAtMs = performance.now();

@@ -76,11 +76,7 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
       frameDuration: () => frameIntervalOf(videoPlayerRef),
       send: stepSender(controls, direction),
     }),
-    readTime() {
-      // Browsers cut times to microseconds: a minute of video can last 59.999999 s.
-      const { position, duration } = readPlayhead();
-      return { position: roundTo(position, 3), duration: roundTo(duration, 3) };
-    },
+    readTime: () => roundedTime(readPlayhead()),
   };
 }
 
@@ -129,12 +125,15 @@ function useRealTimeTransport(
         send: stepSender(controls, direction),
       };
     },
-    readTime: () => ({
-      position: Math.round(roomPlaybackTime(roomId, state?.record)),
-      duration: Math.round(duration),
-    }),
+    readTime: () => roundedTime({ position: roomPlaybackTime(roomId, state?.record), duration }),
   };
 }
+
+/** Browsers cut times to microseconds: a minute of video can last 59.999999 s. */
+const roundedTime = ({ position, duration }: ReturnType<Transport["readTime"]>) => ({
+  position: roundTo(position, 3),
+  duration: roundTo(duration, 3),
+});
 
 const frameIntervalOf = (videoPlayerRef: PlayerRef) =>
   videoPlayerRef.current?.getFrameIntervalSeconds() ?? DEFAULT_FRAME_DURATION;
