@@ -129,10 +129,9 @@ export default scenario("review-notes", async (harness) => {
   const [note, ...others] = await newNotes();
   assert.ok(note?.mediaTimeSec);
   assert.deepEqual(others, []);
-  assert.ok(
-    Math.abs(Math.floor(note.mediaTimeSec * FPS) + FIRST_FRAME - frame) <= 1,
-    `${note.mediaTimeSec} s`,
-  );
+  for (const toFrame of [Math.floor, Math.round]) {
+    assert.equal(toFrame(note.mediaTimeSec * FPS) + FIRST_FRAME, frame, `${note.mediaTimeSec} s`);
+  }
   const tool = await (await harness.person()).newPage();
   await tool.goto(`/iconik/files/${file.id}`);
   const image = await readNoteImage(tool, note.id);

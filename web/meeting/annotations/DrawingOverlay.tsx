@@ -15,7 +15,7 @@ import {
   annotationStrokeWidth,
   DEFAULT_TEXT_SIZE,
   drawAnnotations,
-  TEXT_OUTLINE_COLOR,
+  outlineColorOf,
 } from "../../overlays/drawing/paintAnnotations";
 import { type PictureRect, useVideoContentRect } from "../../overlays/watermark/useVideoContentRect";
 import {
@@ -197,6 +197,7 @@ interface TextFieldProps {
 function TextField({ text: { anchor, value }, picture, color, onChange, onClose }: TextFieldProps) {
   const size = DEFAULT_TEXT_SIZE * picture.height;
   const left = picture.x + anchor.x * picture.width;
+  const width = `${Math.max(4, value.length + 2)}ch`;
   return (
     <input
       // biome-ignore lint/a11y/noAutofocus: the user has just pressed here in order to type
@@ -207,15 +208,16 @@ function TextField({ text: { anchor, value }, picture, color, onChange, onClose 
       value={value}
       className="absolute bg-transparent"
       style={{
-        left,
+        // Moves to the left as the text will, rather than scroll.
+        left: `clamp(${picture.x}px, ${picture.x + picture.width}px - ${width}, ${left}px)`,
         top: picture.y + anchor.y * picture.height,
-        width: `${Math.max(4, value.length + 2)}ch`,
-        maxWidth: `calc(100% - ${left}px)`,
+        width,
+        maxWidth: picture.width,
         height: size,
         font: annotationFont(size),
         color,
         outline: "1px dashed",
-        textShadow: `0 0 ${annotationStrokeWidth(size)}px ${TEXT_OUTLINE_COLOR}`,
+        textShadow: `0 0 ${annotationStrokeWidth(size)}px ${outlineColorOf(color)}`,
       }}
       onChange={(event) => onChange(event.target.value)}
       onBlur={() => onClose(true)}

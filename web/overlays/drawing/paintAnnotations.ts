@@ -4,7 +4,9 @@ import type { StrokeRecord } from "../../realtime/events/drawing";
 export const DEFAULT_TEXT_SIZE = 0.04;
 /** Of the shorter side. */
 export const DEFAULT_STROKE_WIDTH = 0.005;
-export const TEXT_OUTLINE_COLOR = "rgba(0, 0, 0, 0.6)";
+/** Of the text's size. */
+const LINE_HEIGHT = 1.2;
+const OUTLINE_COLOR = "rgba(0, 0, 0, 0.6)";
 const DARK_INK_OUTLINE_COLOR = "rgba(255, 255, 255, 0.6)";
 /** Of the line's width, on each side. */
 const LINE_OUTLINE = 0.3;
@@ -16,6 +18,11 @@ const PROBE_COLOR = "#010203";
 export interface Point {
   x: number;
   y: number;
+}
+
+interface Picture extends Point {
+  width: number;
+  height: number;
 }
 
 export type Annotation = Pick<StrokeRecord, "color" | "width" | "kind" | "text" | "fontSize"> & {
@@ -41,15 +48,16 @@ export function safeAnnotationColor(context: CanvasRenderingContext2D, color: st
   return context.strokeStyle === PROBE_COLOR ? FALLBACK_COLOR : resolved;
 }
 
-/** By the eye's weights for red, green and blue. */
-function isDarkInk(color: string): boolean {
+/** Keeps a line or a text visible on a picture of its own colour, which is given as six digits. */
+export function outlineColorOf(color: string): string {
   const [red = 0, green = 0, blue = 0] = (color.match(/[0-9a-f]{2}/gi) ?? []).map((pair) =>
     parseInt(pair, 16),
   );
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 90;
+  // By the eye's weights.
+  const isDark = 0.2126 * red + 0.7152 * green + 0.0722 * blue < 90;
+  return isDark ? DARK_INK_OUTLINE_COLOR : OUTLINE_COLOR;
 }
 
-/** The outline keeps a line visible on a picture of its own colour. */
 export function drawSmoothStroke(
   context: CanvasRenderingContext2D,
   points: readonly Point[],
@@ -58,9 +66,7 @@ export function drawSmoothStroke(
 ): void {
   const [first, ...rest] = points;
   if (!first || rest.length === 0) return;
-  Object.assign(context, { strokeStyle: color, lineCap: "round", lineJoin: "round" });
-  // The canvas gives a colour back as six digits.
-  const outline = isDarkInk(String(context.strokeStyle)) ? DARK_INK_OUTLINE_COLOR : TEXT_OUTLINE_COLOR;
+  Object.assign(context, { lineCap: "round", lineJoin: "round" });
   context.beginPath();
   context.moveTo(first.x, first.y);
   rest.forEach(({ x, y }, index) => {
@@ -69,7 +75,7 @@ export function drawSmoothStroke(
     else context.lineTo(x, y);
   });
   for (const [strokeStyle, lineWidth] of [
-    [outline, width * (1 + 2 * LINE_OUTLINE)],
+    [outlineColorOf(color), width * (1 + 2 * LINE_OUTLINE)],
     [color, width],
   ]) {
     Object.assign(context, { strokeStyle, lineWidth });
@@ -77,22 +83,49 @@ export function drawSmoothStroke(
   }
 }
 
-export function drawAnnotationText(
+/** Draws a text from its top left corner, moved and broken into lines as far as `picture` has no room for it. */
+function drawAnnotationText(
   context: CanvasRenderingContext2D,
   text: string,
-  { x, y }: Point,
+  corner: Point,
   size: number,
   color: string,
+  picture: Picture,
 ): void {
-  if (!text || size <= 0) return;
+  if (size <= 0) return;
   context.font = annotationFont(size);
   context.textBaseline = "top";
   context.lineJoin = "round";
   context.lineWidth = annotationStrokeWidth(size);
-  context.strokeStyle = TEXT_OUTLINE_COLOR;
-  context.strokeText(text, x, y);
+  context.strokeStyle = outlineColorOf(color);
   context.fillStyle = color;
-  context.fillText(text, x, y);
+  const widthOf = (part: string) => context.measureText(part).width;
+  const lines = breakText(text, picture.width, widthOf);
+  const height = lines.length * size * LINE_HEIGHT;
+  const x = Math.min(corner.x, picture.x + picture.width - Math.max(...lines.map(widthOf)));
+  const y = Math.min(corner.y, picture.y + picture.height - height);
+  for (const [index, line] of lines.entries()) {
+    const at = [Math.max(picture.x, x), Math.max(picture.y, y) + index * size * LINE_HEIGHT] as const;
+    context.strokeText(line, ...at);
+    context.fillText(line, ...at);
+  }
+}
+
+/** Breaks at spaces, and inside what is too long for a line, as are sentences in scripts without spaces. */
+export function breakText(text: string, maxWidth: number, widthOf: (text: string) => number): string[] {
+  const lines: string[] = [];
+  let line = "";
+  for (const word of text.split(/(?<=\s)/)) {
+    const parts = widthOf(word.trimEnd()) > maxWidth ? Array.from(word) : [word];
+    for (const part of parts) {
+      if (line && widthOf((line + part).trimEnd()) > maxWidth) {
+        lines.push(line.trimEnd());
+        line = "";
+      }
+      line += part;
+    }
+  }
+  return [...lines, line.trimEnd()];
 }
 
 /**
@@ -102,7 +135,7 @@ export function drawAnnotationText(
 export function drawAnnotations(
   context: CanvasRenderingContext2D,
   annotations: readonly Annotation[],
-  picture = { x: 0, y: 0, width: context.canvas.width, height: context.canvas.height },
+  picture: Picture = { x: 0, y: 0, width: context.canvas.width, height: context.canvas.height },
   lineWidthOf = (width: number) => Math.max(2, width * Math.min(picture.width, picture.height)),
 ): void {
   for (const annotation of annotations) {
@@ -115,7 +148,7 @@ export function drawAnnotations(
       drawSmoothStroke(context, points, color, lineWidthOf(annotation.width ?? DEFAULT_STROKE_WIDTH));
     } else if (points[0]) {
       const size = (annotation.fontSize ?? DEFAULT_TEXT_SIZE) * picture.height;
-      drawAnnotationText(context, annotation.text, points[0], size, color);
+      drawAnnotationText(context, annotation.text, points[0], size, color, picture);
     }
   }
 }

@@ -7,6 +7,10 @@ const BOUNDARY_BIAS_FRAMES = 0.01;
 /** Moves a frame's start clear of the frame before. */
 const UNKNOWN_FPS_NUDGE_SECONDS = 0.001;
 const SHORTEST_FRAME = 1 / 240;
+/** Players that play report the end in a file's last second, and stop. */
+const PLAYING_END_MARGIN_SECONDS = 1;
+/** Half a frame at 60 fps: a player at rest can show any frame, but none at the duration itself. */
+const RESTING_END_MARGIN_SECONDS = 1 / 120;
 const LONGEST_FRAME = 1;
 const HALF_FRAME_SLACK_SECONDS = 0.001;
 
@@ -40,6 +44,12 @@ export function frameCenterFromTime(time: number, fps: number | null | undefined
   return fps && index !== null ? frameCenterOfIndex(index, fps) : time + UNKNOWN_FPS_NUDGE_SECONDS;
 }
 
+/** A time that gives the frame at `time` whether a reader rounds to frames or cuts off, which the middle doesn't. */
+export function frameTimeForReaders(time: number, fps: number | null | undefined): number {
+  const index = fps ? frameIndexFloor(time, fps) : null;
+  return fps && index !== null ? (index + 0.25) / fps : time;
+}
+
 /** The middle of the frame that lies `steps` from the one at `time`: a frame's edges belong to two. */
 export function frameCenterAfter(time: number, steps: number, fps: number, duration: number): number {
   const lastFrame = Math.max(0, Math.round(duration * fps) - 1);
@@ -54,6 +64,10 @@ export function clampBeforeEnd(
 ): number {
   return isPositiveNumber(duration) ? clamp(position, 0, duration - frameDuration / 2) : position;
 }
+
+/** The latest position that a seek bar offers. */
+export const latestSeekPosition = (duration: number, isPlaying: boolean): number =>
+  Math.max(0, duration - (isPlaying ? PLAYING_END_MARGIN_SECONDS : RESTING_END_MARGIN_SECONDS));
 
 export function validFrameDuration(value: unknown): number | null {
   return typeof value === "number" && value >= SHORTEST_FRAME && value <= LONGEST_FRAME ? value : null;

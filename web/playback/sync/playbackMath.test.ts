@@ -2,7 +2,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { extrapolatePlaybackState } from "./extrapolation";
-import { frameIndexAt, frameIndexFloor, frameStepDuration, validFrameDuration } from "./frameMath";
+import {
+  frameCenterFromTime,
+  frameIndexAt,
+  frameIndexFloor,
+  frameStepDuration,
+  frameTimeForReaders,
+  validFrameDuration,
+} from "./frameMath";
 import { isNewerRecord, recordPositionAt } from "./playbackRecord";
 import {
   declaredFrameRate,
@@ -63,6 +70,8 @@ test("frames: a time just before a boundary belongs to the frame behind it", () 
   expect([0.98, 0.999].map((frames) => frameIndexFloor(frames / 30, 30))).toEqual([0, 1]);
   expect([0.49, 0.51].map((frames) => frameIndexAt(frames / 30, 30))).toEqual([0, 1]);
   expect([1 / 240, 1, 0.004, 1.01].map(validFrameDuration)).toEqual([1 / 240, 1, null, null]);
+  const middle = frameCenterFromTime(2, 30) ?? 0;
+  expect([middle, frameTimeForReaders(middle, 30)].map((time) => Math.round(time * 30))).toEqual([61, 60]);
   const durations = { at: 2, next: 0.04, prev: 0.02 };
   expect(frameStepDuration(durations, 2.01, "forward", false)).toBe(0.04);
   expect(frameStepDuration(durations, 2.03, "forward", false)).toBeNull();

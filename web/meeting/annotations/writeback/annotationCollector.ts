@@ -4,7 +4,7 @@ import {
   encodeCanvasJpegUnderLimit,
 } from "../../../overlays/drawing/annotationImages";
 import { type Annotation, drawAnnotations } from "../../../overlays/drawing/paintAnnotations";
-import { frameDurationFromFps } from "../../../playback/sync/frameMath";
+import { frameDurationFromFps, frameTimeForReaders } from "../../../playback/sync/frameMath";
 import { declaredFrameRate } from "../../../playback/sync/timeMapping";
 import {
   type AnnotationCommit,
@@ -137,9 +137,10 @@ export class AnnotationCollector {
     const isPlaying = video !== null && !video.paused;
     const elapsedSeconds =
       isPlaying && firstPointAtMs ? ((Date.now() - firstPointAtMs) / 1000) * (video.playbackRate || 1) : 0;
+    const mediaTimeSec = Math.max(0, this.video.getMediaTimeSec() - elapsedSeconds);
     const annotation: PendingAnnotation = {
       annotationId: crypto.randomUUID(),
-      mediaTimeSec: Math.max(0, this.video.getMediaTimeSec() - elapsedSeconds),
+      mediaTimeSec: frameTimeForReaders(mediaTimeSec, video && declaredFrameRate(video)),
       frame: this.captureFrame(),
       elementTime: video?.currentTime ?? 0,
       strokes: [],
