@@ -31,7 +31,10 @@ export function playbackBar(page: Page) {
     });
   }
 
-  /** A player that starts to buffer disables the buttons, also under the mouse: then it is clicked again. */
+  /**
+   * A player that starts to buffer disables the buttons, also under the mouse: then it is clicked again. Only "Play" is
+   * remembered until the player is ready.
+   */
   async function click(name: string): Promise<void> {
     await until(`"${name}" takes a click`, async () => {
       await pointAt(button(name));
@@ -45,7 +48,7 @@ export function playbackBar(page: Page) {
       });
       await page.mouse.down();
       await page.mouse.up();
-      return (await outcome.jsonValue()).isTaken;
+      return name === "Play" || (await outcome.jsonValue()).isTaken;
     });
   }
 

@@ -13,9 +13,12 @@ import type { StageHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import { createFrameStepper, type StepDirection } from "./frameStepper";
 import { createPressGuard } from "./pressGuard";
+import { useOvertakenPress } from "./useOvertakenPress";
 import { type Transport, useTransport } from "./useTransport";
 
 const TIME_INTERVAL_MS = 250;
+const PLAY_TURNS = { on: ["play"], off: ["pause", "forward", "backward"] } as const;
+const LOOP_TURNS = { on: ["loop"], off: ["loop"] } as const;
 const ICON = { size: 20, strokeWidth: 1.75 };
 
 const isStreamLoadingAtom = atom((get) => get(stageStateAtom)?.state === "loading");
@@ -58,8 +61,12 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
   const isWaiting = isBusy || transport.isIngesting === true;
   const [stepper] = useState(createFrameStepper);
   const endGuard = useRef<() => void>(undefined);
-  /** What the button offered when it was pressed. */
-  const pressedAction = useRef<"play" | "pause">(undefined);
+  const isToggleOvertaken = useOvertakenPress(isPlaying, PLAY_TURNS);
+  const isLoopOvertaken = useOvertakenPress(isLooping, LOOP_TURNS);
+  /** What the button offered when it was pressed; null if the press came too late to mean that. */
+  const pressedAction = useRef<typeof action | null>(undefined);
+  const offeredAction = () => (isToggleOvertaken() ? null : action);
+  const playWhenReady = usePlayWhenReady(transport, isWaiting);
   useEffect(
     () => () => {
       stepper.dispose();
@@ -70,8 +77,8 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
 
   // The picture stops under the press, not at the click that follows it.
   function press(kind: "pointer" | "key") {
-    pressedAction.current = action;
-    if (isReadOnly || isWaiting) return;
+    pressedAction.current = offeredAction();
+    if (isReadOnly || isWaiting || !pressedAction.current) return;
     const release = isPlaying ? transport.hold() : undefined;
     // If an earlier press still holds the picture, only that one's guard can release it.
     if (!release) return;
@@ -81,19 +88,22 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
 
   function toggle() {
     // Another participant's command may have turned the button since: two who pause together must not play.
-    const wanted = (heldPressStamp() !== null && pressedAction.current) || action;
+    const pressed = heldPressStamp() === null ? undefined : pressedAction.current;
+    const wanted = pressed === undefined ? offeredAction() : pressed;
     pressedAction.current = undefined;
-    if (isWaiting) return;
+    if (isWaiting) playWhenReady(wanted === "play");
+    if (isWaiting || !wanted) return;
     endGuard.current?.();
     transport[wanted]();
   }
 
   const step = (direction: StepDirection) => () => {
-    if (!isWaiting) stepper.step(direction, transport.beginStep(direction));
+    if (isWaiting) playWhenReady(false);
+    else stepper.step(direction, transport.beginStep(direction));
   };
   const stepBack = useTapHandlers(step("backward"));
   const stepForward = useTapHandlers(step("forward"));
-  const toggleLoop = useTapHandlers(() => !isBusy && transport.loop(!isLooping));
+  const toggleLoop = useTapHandlers(() => !isBusy && !isLoopOvertaken() && transport.loop(!isLooping));
 
   // A wait only marks the buttons as disabled: `disabled` would take the keyboard's focus away.
   const look = { size: "lg", disabled: isReadOnly } as const;
@@ -134,6 +144,19 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
       </IconButton>
     </div>
   );
+}
+
+/** Returns the function that notes whether the film is to play as soon as it can. Another film forgets it. */
+function usePlayWhenReady({ fileKey, isPlaying, play }: Transport, isWaiting: boolean) {
+  const [wantedKey, setWantedKey] = useState<string>();
+  const start = useEffectEvent(() => {
+    if (wantedKey === fileKey && !isPlaying) play();
+    setWantedKey(undefined);
+  });
+  useEffect(() => {
+    if (wantedKey !== undefined && !isWaiting) start();
+  }, [wantedKey, isWaiting]);
+  return (isWanted: boolean) => setWantedKey(isWanted ? fileKey : undefined);
 }
 
 /** Renders only when its text changes. */

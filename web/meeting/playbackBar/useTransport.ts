@@ -22,6 +22,8 @@ import type { StepDirection, Steppable } from "./frameStepper";
 
 /** The playback bar's view of a file, whether it is buffered or arrives in real time. */
 export interface Transport {
+  /** Changes with each file that the room shows. */
+  fileKey: string;
   isPlaying: boolean;
   isLooping: boolean;
   /** The player can't take a command now. */
@@ -62,6 +64,7 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
     duration: videoPlayerRef.current?.getDuration() || client.getDuration(),
   });
   return {
+    fileKey: `${client.roomId} ${client.getDAMStreamData().assetId}`,
     isPlaying: state?.isPlaying ?? false,
     isLooping: state?.isLooping ?? false,
     isBusy: state?.controlsDisabled,
@@ -95,6 +98,7 @@ function useRealTimeTransport(
     if (sharedStore.get(webrtcFilePlaybackStateAtom)?.isPlaying) videoPlayerRef.current?.exitPausedOverlay();
   };
   return {
+    fileKey: `${roomId} ${state?.record?.epoch}`,
     isPlaying,
     isLooping: (state ?? reported).isLooping,
     isStalled: state?.recordState === "stalled",
