@@ -58,8 +58,10 @@ export class CanvasFramePath implements FramePath {
     this.fileFps = fileFps;
     this.canvas.width = video.videoWidth || 1280;
     this.canvas.height = video.videoHeight || 720;
-    const context = this.canvas.getContext("2d");
+    const context = this.canvas.getContext("2d", { alpha: false });
     if (!context) throw new Error("[WebFilePlayer] Canvas 2d context unavailable");
+    // Where a film is transparent it is black, and not what earlier frames have left there.
+    context.globalCompositeOperation = "copy";
     this.context = context;
     const captureFps = Math.max(Math.min(MAX_CAPTURE_FPS, Math.ceil(fileFps) || Infinity), targetFps);
     const [track] = this.canvas.captureStream(captureFps).getVideoTracks();
