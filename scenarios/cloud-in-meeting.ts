@@ -54,9 +54,13 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await button("Stop presenting").waitFor();
   await expectRestingFrame({ viewer }, HARBOUR_FRAME);
 
-  harness.step("the viewer plays Box's own file: both rest on the frame under the press, and after a seek");
+  harness.step("the viewer plays Box's own file: before anything has played, five steps are five frames");
   const bar = playbackBar(presenter);
   const both = { presenter, viewer };
+  await bar.step("forward", 5);
+  await expectRestingFrame(both, HARBOUR_FRAME + 5);
+
+  harness.step("both rest on the frame under the press, and after a seek");
   await bar.play();
   await untilPlaying(both);
   await expectRestingFrame(both, await bar.holdPause());

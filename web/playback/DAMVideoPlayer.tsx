@@ -50,12 +50,15 @@ interface DAMVideoPlayerProps {
   renderMarkers?: SeekBarProps["renderMarkers"];
   onVideoHasData(): void;
   onBufferingChange?(isBuffering: boolean): void;
+  /** The viewer's connection can't keep up with the file. */
+  onTooSlowChange?(isTooSlow: boolean): void;
   onPlaybackFailedChange?(hasFailed: boolean): void;
 }
 
 /** Plays a buffered file or screenshare in step with its room, or says why it cannot. */
 export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
-  const { videoRef, client, isMuted, showOverlay, controllerReadOnly, onPlaybackFailedChange } = props;
+  const { videoRef, client, isMuted, showOverlay, controllerReadOnly } = props;
+  const { onPlaybackFailedChange, onTooSlowChange } = props;
   const latest = useRef(props);
   latest.current = props;
   // The player reads the room's position from the runtime, which needs the player.
@@ -151,6 +154,13 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     onPlaybackFailedChange?.(true);
     return () => onPlaybackFailedChange?.(false);
   }, [hasFailed, onPlaybackFailedChange]);
+
+  const { isTooSlow } = state;
+  useEffect(() => {
+    if (!isTooSlow) return;
+    onTooSlowChange?.(true);
+    return () => onTooSlowChange?.(false);
+  }, [isTooSlow, onTooSlowChange]);
 
   // A protected video may be drawn on a hardware plane, which ignores opacity.
   const hiddenClass =

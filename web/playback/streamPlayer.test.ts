@@ -129,6 +129,13 @@ test.each([
   expect(player.port.instance?.config.startPosition).toBe(expected);
 });
 
+test("Retry in a growing file goes on where it was", () => {
+  const { player, video, hls } = mount(fileClient(), 30);
+  video.currentTime = 20;
+  player.retry();
+  expect([hls === player.port.instance, player.port.instance?.config.startPosition]).toEqual([false, 20]);
+});
+
 test("a first frame that arrives while the room's URLs are refreshed is shown", () => {
   const { player, video, state, open } = mount(fileClient());
   player.closePath();
@@ -138,8 +145,9 @@ test("a first frame that arrives while the room's URLs are refreshed is shown", 
 });
 
 test("direct playback gives the element the URL, and names the room safely", async () => {
-  const { hls, video, player } = mount(fileClient({ mode: "direct-playback" }));
+  const { hls, video, player } = mount(fileClient({ mode: "direct-playback" }), 30);
   await pass();
+  expect(video.currentTime).toBe(30);
   expect([hls, video.getAttribute("src"), document.cookie]).toEqual([
     null,
     "/dam/u/a.m3u8?tsvr=7%3Bx",
@@ -154,7 +162,7 @@ test("a directly played file whose media cookie was replaced goes on with a new 
   const grant = { expiresAt: Date.now() + 3_600_000, resourcePaths: ["/dam/*"] };
   const mint = vi.mocked(apiClient.post).mockResolvedValue({ data: grant } as never);
   const client = fileClient({ mode: "direct-playback" });
-  const { video, state, player, open } = mount(client);
+  const { video, state, player, open } = mount(client, 30);
   await pass();
   const switchTo = async (assetId: string) => {
     client.updateStream({ assetId, manifestUrls: urlsOf(assetId) });
@@ -163,11 +171,13 @@ test("a directly played file whose media cookie was replaced goes on with a new 
   };
   const fail = async () => {
     mint.mockClear();
+    video.currentTime = 0;
     video.dispatchEvent(new Event("error"));
     await pass();
     return [mint.mock.calls.length, video.hasAttribute("src"), state.error];
   };
   expect(await fail()).toEqual([1, true, null]);
+  expect(video.currentTime, "where the room is").toBe(30);
   expect(await fail()).toEqual([0, true, "Playback error."]);
   player.retry();
   await pass();

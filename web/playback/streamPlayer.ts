@@ -27,11 +27,12 @@ import { trackNativePlayback } from "./player/qos/trackNativePlayback";
 import { reloadFilledGaps } from "./player/reloadFilledGaps";
 import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
 import { waitFirstFragment } from "./player/waitFirstFragment";
+import { watchLoadingPace } from "./player/watchLoadingPace";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
 import { announceSourceGone, type DAMClient } from "./sync/damClient";
 import { elapsedSeconds } from "./sync/extrapolation";
 import { serverNow } from "./sync/serverClock";
-import { assetToElementTime, setMediaOffset } from "./sync/timeMapping";
+import { assetToElementTime, setMediaOffset, storeDeclaredFrameRate } from "./sync/timeMapping";
 
 const BACK_BUFFER_SECONDS = 30;
 /** Loading that starts at the very end finds no fragment. */
@@ -53,6 +54,8 @@ export interface StreamPlayerState {
   drmKeySystemFailed: boolean;
   /** Nothing can play inside the frame of another page. */
   frameBanner: boolean;
+  /** The file loads more slowly than it plays. */
+  isTooSlow: boolean;
   receivedMedia?: HlsLevelFacts;
 }
 
@@ -62,6 +65,7 @@ export const INITIAL_PLAYER_STATE: StreamPlayerState = {
   error: null,
   drmKeySystemFailed: false,
   frameBanner: false,
+  isTooSlow: false,
 };
 
 export interface StreamPlayerDeps {
@@ -108,7 +112,11 @@ export class StreamPlayer {
   ) {
     this.port = new HlsPort({
       onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
-      onFatalError: (error) => deps.onChange({ error }),
+      onFatalError: (error) => {
+        // The instance may be about to go, and its element's position with it.
+        this.leavePosition();
+        deps.onChange({ error });
+      },
       onDrmKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
       onSourceGone: () => announceSourceGone(client.roomId),
       onRequestCookieReissue: (targetUrl) => void ensurePlaybackCookie({ targetUrl, force: true }),
@@ -174,13 +182,9 @@ export class StreamPlayer {
     this.path = new AbortController();
   }
 
-  /** Leaves the position for the client's next player. */
   dispose(): void {
-    if (this.source) {
-      const { video, assetId } = this.source;
-      leavePlayback(this.client, video, assetId);
-      video.removeEventListener("loadeddata", this.onLoadedData);
-    }
+    this.leavePosition();
+    this.source?.video.removeEventListener("loadeddata", this.onLoadedData);
     this.source = undefined;
     this.stopCatchingUp?.();
     this.stopCatchingUp = undefined;
@@ -256,7 +260,13 @@ export class StreamPlayer {
     this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
   }
 
+  /** For the next instance, or the client's next player. */
+  private leavePosition(): void {
+    if (this.source) leavePlayback(this.client, this.source.video, this.source.assetId);
+  }
+
   private restart(): void {
+    this.leavePosition();
     this.deps.onChange({ error: null });
     this.port.clearErrorState();
     this.port.destroy();
@@ -265,7 +275,7 @@ export class StreamPlayer {
   }
 
   private forgetSource(): void {
-    this.deps.onChange({ shown: false, error: null, drmKeySystemFailed: false });
+    this.deps.onChange({ shown: false, error: null, drmKeySystemFailed: false, isTooSlow: false });
     this.deps.onSourceReplaced();
     this.hasSnappedToBuffer = false;
     this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
@@ -286,7 +296,21 @@ export class StreamPlayer {
       if (signal.aborted) return;
       video.src = withViewerParams(url);
       video.load();
+      // An element without data takes it for its start.
+      video.currentTime = this.startPosition(video);
+      void this.declareFrameRate(video, signal);
     });
+  }
+
+  /** No playlist does it for a directly played file. */
+  private async declareFrameRate(video: HTMLVideoElement, signal: AbortSignal): Promise<void> {
+    try {
+      const { readRemoteFrameRate } = await import("./sync/readRemoteFrameRate");
+      const frameRate = await readRemoteFrameRate(video.src, signal);
+      if (!signal.aborted) storeDeclaredFrameRate(video, [{ frameRate }]);
+    } catch (error) {
+      if (!signal.aborted) console.info("[DAMVideoPlayer] The film's header can't be read:", error);
+    }
   }
 
   /**
@@ -361,7 +385,8 @@ export class StreamPlayer {
       fairplay,
       client: this.client,
       context: this.context(),
-      roomPlayhead: deps.roomPlayhead,
+      roomPlays: () => deps.roomPlayhead().playing,
+      startPosition: () => this.startPosition(video),
       ignoreElementEvents: deps.ignoreElementEvents,
       onShown: () => this.show(),
       onError: (error) => deps.onChange({ error }),
@@ -397,7 +422,10 @@ export class StreamPlayer {
     });
     const { hls, generation } = created;
     this.deps.onChange({ generation });
-    if (!this.isScreenshare()) reloadFilledGaps(hls, () => this.port.instance === hls);
+    if (!this.isScreenshare()) {
+      reloadFilledGaps(hls, () => this.port.instance === hls);
+      watchLoadingPace(hls, (isTooSlow) => this.deps.onChange({ isTooSlow }));
+    }
     hls.on(Hls.Events.BUFFER_APPENDED, (_, { type }) => {
       if (this.hasSnappedToBuffer || type === "audio" || video.buffered.length === 0) return;
       this.hasSnappedToBuffer = true;
@@ -415,15 +443,19 @@ export class StreamPlayer {
     void ensurePlaybackCookie({ targetUrl: url }).then(() => this.port.whenAttached(generation, load));
   }
 
-  /** Only in a complete playlist does a position of the file say where to load. */
+  /**
+   * In the playlist of a growing file, hls.js can't load by a position of the file. An element that loads the file
+   * itself can: Safari would open a growing one at its live edge.
+   */
   private startsAtRoom(): boolean {
-    const { damType, drmConfig } = this.client.getDAMStreamData();
+    const { damType, drmConfig, mode } = this.client.getDAMStreamData();
+    if (mode === PlaybackMode.DIRECT || this.nativeHlsRef.current) return true;
     // The record knows it before any playlist has loaded. An encrypted copy may still be growing by then.
     const isComplete = this.client.isComplete || (this.deps.roomPlayhead().sealed === true && !drmConfig);
     return isComplete || damType === DamType.MEDIAPACKAGE;
   }
 
-  /** In element time. */
+  /** Where any kind of player starts, in element time. From there on, the playback engine keeps it in step. */
   private startPosition(video: HTMLVideoElement): number {
     const { client } = this;
     const { position, playing } = this.deps.roomPlayhead();

@@ -167,7 +167,11 @@ export function Stage({
       )}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
-          text="Buffering, please wait…"
+          text={
+            buffering.isTooSlow && !buffering.isIngesting
+              ? "Your connection is too slow for this film."
+              : "Buffering, please wait…"
+          }
           isTransparent={!buffering.isIngesting}
           isLong={buffering.isIngesting}
           delayMs={buffering.delayMs ?? coverDelayMs}

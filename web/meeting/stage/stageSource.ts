@@ -23,6 +23,8 @@ export interface Buffering {
   isSeeking?: boolean;
   /** The place that was sought isn't uploaded yet. */
   isIngesting?: boolean;
+  /** The viewer's connection can't keep up with the file. */
+  isTooSlow?: boolean;
   /** A shorter wait shows no cover. */
   delayMs?: number;
 }

@@ -7,7 +7,7 @@ import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
-import { frameCenterFromTime } from "../sync/frameMath";
+import { clampBeforeEnd, frameCenterFromTime, frameDurationFromFps } from "../sync/frameMath";
 import type { PlaybackControls } from "../sync/playbackState";
 import {
   createHlsLibraryAdapter,
@@ -202,7 +202,8 @@ export class PlaybackEngine {
   /** Browsers round differently at a frame's boundary, but agree on its middle. */
   private snapToFrame(position: number): number {
     const fps = declaredFrameRate(this.element);
-    return (fps && frameCenterFromTime(position, fps)) ?? position;
+    const inFile = clampBeforeEnd(position, this.client.getDuration(), frameDurationFromFps(fps));
+    return frameCenterFromTime(inFile, fps) ?? position;
   }
 
   // ---- effects

@@ -6,6 +6,7 @@ import { describeSourceMedia } from "../../media/container/describeSourceMedia";
 import { readMovie } from "../../media/container/parseMoov";
 import { probeMatroskaFile } from "../../media/container/probeMatroskaFile";
 import { isWebKitNotChrome } from "../../platform/platform";
+import { readFrameRate } from "../../playback/sync/readFrameRate";
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
 import { type AacHeaderInfo, normalizeAacChannelLayout } from "./aacChannelLayout";
 import { CanvasFramePath } from "./canvasFramePath";
@@ -17,7 +18,6 @@ import {
   mountOffscreenToPreventSuspend,
 } from "./framePath";
 import { mixableChannels } from "./mixableChannels";
-import { readFrameRate } from "./readFrameRate";
 import { watchAudioSilence } from "./watchAudioSilence";
 import { WebCodecsFrameSource } from "./webCodecsFrameSource";
 

@@ -37,6 +37,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   if (shownKey !== null && shownKey !== playerKey) setShownKey(null);
   const hasPicture = playerKey !== null && shownKey === playerKey;
   const [hasFailed, setFailed] = useState(false);
+  const [isTooSlow, setTooSlow] = useState(false);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
   const [bufferingKey, setBufferingKey] = useState<string | null>(null);
   const noteBuffering = useCallback(
@@ -69,6 +70,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onVideoHasData={takePicture}
         onBufferingChange={noteBuffering}
         onPlaybackFailedChange={setFailed}
+        onTooSlowChange={setTooSlow}
         showOverlay={showOverlay}
         controllerReadOnly={isReadOnlyPlayback}
         renderMarkers={({ duration, hidePreview }) => (
@@ -80,7 +82,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     sourceKey,
     hasPicture,
     hasFailed: isUnreachable || (record !== null && hasFailed),
-    buffering: isBuffering ? { isSeeking, isIngesting } : null,
+    buffering: isBuffering ? { isSeeking, isIngesting, isTooSlow } : null,
     needsGesture: state?.needsGesture,
     coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,
     isPaused: state?.isPlaying === false,

@@ -90,7 +90,8 @@ async function safari({
     client,
     context: { roomId: "7", damType, assetId: "a" },
     fairplay: { licenseUrl: "l", certificateUrl: "/certificate" },
-    roomPlayhead: () => ({ position: 12, playing }),
+    roomPlays: () => playing,
+    startPosition: () => 12,
     ignoreElementEvents() {
       seen.isIgnored = true;
       return () => {

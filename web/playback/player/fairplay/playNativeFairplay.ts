@@ -40,7 +40,8 @@ export interface NativeFairplayDeps {
   client: DAMClient;
   context: PlaybackContext;
   fairplay: NonNullable<DrmConfig["fairplay"]>;
-  roomPlayhead(): { position: number; playing: boolean };
+  roomPlays(): boolean;
+  startPosition(): number;
   ignoreElementEvents(): (() => void) | undefined;
   /** Called once, when the element shows the room's frame. */
   onShown(): void;
@@ -139,7 +140,7 @@ abstract class NativeFairplayPath {
   }
 
   protected roomPlays(): boolean {
-    return this.deps.roomPlayhead().playing;
+    return this.deps.roomPlays();
   }
 
   protected play(onPlaying?: () => unknown): void {
@@ -165,7 +166,7 @@ abstract class NativeFairplayPath {
 
   /** Returns whether the element had to move. */
   protected jumpToRoomPosition(): boolean {
-    const { position } = this.deps.roomPlayhead();
+    const position = this.deps.startPosition();
     const isAway = this.isFile && Math.abs(this.video.currentTime - position) > ROOM_TOLERANCE_SECONDS;
     if (isAway) this.video.currentTime = position;
     return isAway;

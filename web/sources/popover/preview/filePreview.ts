@@ -1,5 +1,5 @@
 import { seekableFile } from "../../../media/chunks/seekableFile";
-import { readFrameRate } from "../../../publishing/filePlayer/readFrameRate";
+import { readFrameRate } from "../../../playback/sync/readFrameRate";
 import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 
 /** The panel forgets its element when it closes, and the presenter comes back to the same frame. */
