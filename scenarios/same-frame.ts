@@ -126,8 +126,9 @@ export default scenario("same-frame", async (harness) => {
     }
 
     harness.step("  the end");
-    await bar.seek(duration - 0.5);
-    await expectRestingFrame(everybody, frameAt(duration - 1));
+    const nearEnd = Math.floor((duration - 0.5) * 10) / 10;
+    await bar.seek(nearEnd);
+    await expectRestingFrame(everybody, frameAt(nearEnd));
     await recordAfter(bar.play, ({ state }) => state === "ended");
     await expectRestingFrame(everybody, frameCount - 1);
     if (joins === "after the end") await joinLate(joins, () => frameCount - 1);

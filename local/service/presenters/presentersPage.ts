@@ -47,12 +47,12 @@ export function presentersPage(app: FastifyInstance, service: Service) {
   };
 
   const videoRow = (rate: SampleRate) => {
-    const { name } = SAMPLE_VIDEOS[rate];
+    const { name, duration } = SAMPLE_VIDEOS[rate];
     const isLive = presenters.seatOf(FILE_PRESENTER)?.damOptions?.assetId === name;
     const actions = isLive
       ? [status("live", "Live"), postButton("Stop", `${PATH}/stop`)]
       : postButton("Present", `${PATH}/present`, { fields: { rate } });
-    return row(name, `${rate} frames a second, one minute`, actions);
+    return row(name, `${rate} frames a second, ${Math.round(duration)} seconds`, actions);
   };
 
   const viewerRow = ({ id, name, isGuest }: Participant) => {

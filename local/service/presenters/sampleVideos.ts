@@ -11,12 +11,14 @@ const CACHE_FOLDER = join(import.meta.dirname, "../../../build/sample-videos");
 const SIZE = { width: 640, height: 360 };
 const THUMBNAIL_SIZE = { width: 240, height: 135 };
 /** Long enough that a player never has all of it buffered. */
-const SEGMENT_COUNT = 30;
+const MINUTE = { segmentCount: 30, secondsPerSegment: 2 };
+const SHOT = { segmentCount: 2, secondsPerSegment: 1.5 };
 
 export interface SampleVideo {
   /** Also its asset id. */
   name: string;
   fps: number;
+  segmentCount: number;
   framesPerSegment: number;
   /** Frames are numbered from 0. */
   frameCount: number;
@@ -26,14 +28,21 @@ export interface SampleVideo {
   tint: [u: number, v: number];
 }
 
-function sampleVideo(label: string, frames: number, seconds: number, tint: [number, number]): SampleVideo {
+function sampleVideo(
+  label: string,
+  frames: number,
+  seconds: number,
+  tint: [number, number],
+  { segmentCount, secondsPerSegment } = MINUTE,
+): SampleVideo {
   const fps = frames / seconds;
-  const framesPerSegment = Math.round(fps * 2);
-  const frameCount = framesPerSegment * SEGMENT_COUNT;
+  const framesPerSegment = Math.round(fps * secondsPerSegment);
+  const frameCount = framesPerSegment * segmentCount;
   const name = `sample-${label}fps.mp4`;
   return {
     name,
     fps,
+    segmentCount,
     framesPerSegment,
     frameCount,
     duration: frameCount / fps,
@@ -42,9 +51,10 @@ function sampleVideo(label: string, frames: number, seconds: number, tint: [numb
   };
 }
 
-/** One minute of numbered frames with a beep each second, at the usual frame rates. */
+/** Numbered frames with a beep each second, at the usual frame rates: a minute of them, or a single shot. */
 export const SAMPLE_VIDEOS = {
   "23.976": sampleVideo("23.976", 24000, 1001, [144, 118]),
+  "24": sampleVideo("24", 24, 1, [134, 126], SHOT),
   "25": sampleVideo("25", 25, 1, [124, 114]),
   "29.97": sampleVideo("29.97", 30000, 1001, [114, 142]),
   "60": sampleVideo("60", 60, 1, [142, 138]),
@@ -83,7 +93,7 @@ async function renderOnce(video: SampleVideo): Promise<string> {
 }
 
 async function encode(video: SampleVideo, folder: string): Promise<void> {
-  const { rate, duration, framesPerSegment: gop } = video;
+  const { rate, fps, duration, framesPerSegment: gop } = video;
   const options = [
     `-f rawvideo -pix_fmt yuv420p -s ${SIZE.width}x${SIZE.height} -r ${rate} -i -`,
     `-f lavfi -i ${BEEP_EACH_SECOND}:s=48000:d=${duration - 1024 / 48000}`,
@@ -91,7 +101,8 @@ async function encode(video: SampleVideo, folder: string): Promise<void> {
     // With B-frames, or with the edit list that hides the audio encoder's delay, time n / fps shows another
     // frame than n, and not the same one in every browser.
     "-bf 0 -avoid_negative_ts disabled -af asetpts=PTS+1024/SR/TB",
-    "-f hls -hls_time 2 -hls_playlist_type vod -hls_segment_type fmp4 -hls_segment_filename",
+    // A segment begins with the first key frame after this time.
+    `-f hls -hls_time ${gop / fps - 0.01} -hls_playlist_type vod -hls_segment_type fmp4 -hls_segment_filename`,
   ];
   const thumbnailOptions = [
     `-an -vf select='eq(mod(n,${gop}),${gop / 2})',scale=${THUMBNAIL_SIZE.width}:${THUMBNAIL_SIZE.height}`,
@@ -116,9 +127,12 @@ function* framesOf({ frameCount, tint: [u, v] }: SampleVideo) {
   }
 }
 
-async function writePlaylists({ fps, framesPerSegment }: SampleVideo, folder: string): Promise<void> {
+async function writePlaylists(
+  { fps, segmentCount, framesPerSegment }: SampleVideo,
+  folder: string,
+): Promise<void> {
   const seconds = framesPerSegment / fps;
-  const segments = Array.from({ length: SEGMENT_COUNT }, (_, index) => ({
+  const segments = Array.from({ length: segmentCount }, (_, index) => ({
     index,
     startTime: index * seconds,
     duration: seconds,

@@ -9,6 +9,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { announceUploadComplete } from "../../stores/uploadComplete";
 import { mutedAtom } from "../../stores/viewerSound";
+import type { TimeRange } from "../sync/bufferedRanges";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
@@ -41,15 +42,28 @@ interface Setup {
   options?: Partial<DamRuntimeOptions>;
   /** The playlist is still growing. */
   live?: boolean;
+  filmSeconds?: number;
   servedSeconds?: number;
 }
 
 /** One viewer of a 25 fps file, a second after joining. The service's rules are the local service's. */
-async function joinRoom({ record: fields, data, options, live = false, servedSeconds = 60 }: Setup = {}) {
+async function joinRoom({
+  record: fields,
+  data,
+  options,
+  live = false,
+  filmSeconds = 60,
+  servedSeconds = filmSeconds,
+}: Setup = {}) {
   const socket = new ScriptedSocket();
   const channel = new PlaybackRecordChannel(socket);
   const room = {
-    record: testRecord({ anchorPos: 10.02, anchorServerMs: Date.now(), ...fields }),
+    record: testRecord({
+      anchorPos: 10.02,
+      anchorServerMs: Date.now(),
+      duration: filmSeconds,
+      ...fields,
+    }),
     position: () => recordPositionAt(room.record, Date.now()),
     change(change: Partial<PlaybackRecord>) {
       room.record = { ...room.record, ...change, version: room.record.version + 1 };
@@ -69,13 +83,14 @@ async function joinRoom({ record: fields, data, options, live = false, servedSec
   };
   socket.push("playback-record", room.record);
 
-  const video = Object.assign(new SimulatedVideo(), { readyState: 0 });
+  const ranges: TimeRange[] = [[0, filmSeconds]];
+  const video = Object.assign(new SimulatedVideo(), { readyState: 0, duration: filmSeconds, ranges });
   const hls = Object.assign(new EventEmitter(), { startLoad: vi.fn() });
   const client = new DAMClient({
     roomId: "r1",
     assetId: "clip.mp4",
     damType: "local",
-    duration: 60,
+    duration: filmSeconds,
     ...data,
   });
   const recreateHls = vi.fn<DamRuntimeOptions["recreateHls"]>((position, _options, onReady) => {
@@ -304,6 +319,42 @@ describe("following a playing room", () => {
     await wait(70_000);
     expect(video.paused).toBe(!loop);
     expect(video.currentTime).toBeCloseTo(room.position(), 0);
+  });
+
+  test("who starts a short film late sees all of it, and ends late; a pause brings all to one frame", async () => {
+    const { room, video, runtime } = await joinRoom({ record: { anchorPos: 0 }, filmSeconds: 4 });
+    video.ranges = [];
+    room.run({ action: "play" });
+    await wait(2000);
+    video.ranges = [[0, 4]];
+    video.seeks.length = 0;
+    await wait(1500);
+    expect(video.currentTime).toBeCloseTo(1.5, 1);
+    await wait(1000);
+    expect([room.record.state, video.paused]).toEqual(["playing", false]);
+    room.change({ state: "ended", anchorPos: 4 });
+    await wait(1000);
+    expect([video.currentTime, video.seeks]).toEqual([expect.closeTo(3.5, 1), []]);
+    await wait(1000);
+    expect([video.frame, video.paused]).toEqual([99, true]);
+
+    room.run({ action: "play", position: 0 });
+    await wait(1000);
+    video.slip(0.7);
+    room.run({ action: "pause", pauseAtFileTime: 1.02 });
+    await wait(500);
+    expect([video.frame, video.paused, runtime.awaitedStart()]).toEqual([25, true, undefined]);
+  });
+
+  test.each([0.8, 4])("a film of %d s that loops is seen whole in every round", async (filmSeconds) => {
+    const record = { state: "playing", anchorPos: 0, loop: true } as const;
+    const { video } = await joinRoom({ record, filmSeconds });
+    video.seeks.length = 0;
+    // With each round the element falls behind the room's clock.
+    video.seekMs = 400;
+    await wait(20_000);
+    expect(new Set(video.seeks)).toEqual(new Set([0]));
+    expect(video.seeks.length).toBeGreaterThan(20 / (filmSeconds + 0.4) - 2);
   });
 
   test("a record for another file is not followed", async () => {

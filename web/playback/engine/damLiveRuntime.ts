@@ -29,7 +29,7 @@ import {
   getMediaOffset,
 } from "../sync/timeMapping";
 import { backfillChannelDuration } from "./backfillChannelDuration";
-import { DEAD_BAND_SECONDS, isSeekPreferred, SEEK_THRESHOLD_SECONDS } from "./drift/driftRules";
+import { DEAD_BAND_SECONDS, isSeekPreferred, isShortFilm, SEEK_THRESHOLD_SECONDS } from "./drift/driftRules";
 import { rateCostOf } from "./drift/learnedCosts";
 import {
   createStallReanchorWatcher,
@@ -235,6 +235,16 @@ export class DamLiveRuntime {
   /** Where the player's playlist holds the latest seek into a growing file. */
   seekPositionInPlaylist(): number | undefined {
     return this.engine.state.anchor.progressive?.localPos;
+  }
+
+  /** Where a player has to start, if not at the room's position. In file time. */
+  awaitedStart(): number | undefined {
+    const { seek } = this.engine.state;
+    if (seek.kind === "none") return undefined;
+    // The room hasn't confirmed this page's own seek yet, or has begun a short film while it was loading.
+    const isAhead = this.controls.controlInFlight();
+    const isLate = seek.kind === "manifest-wait" && isShortFilm(this.client.getDuration());
+    return isAhead || isLate ? seek.target : undefined;
   }
 
   /** Until the returned function is called, the element's play and pause events are not taken for the viewer's. */

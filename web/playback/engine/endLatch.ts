@@ -1,11 +1,14 @@
-/** A position this far before the end makes the next end count again. */
-export const END_REARM_SECONDS = 1;
+const REARM_SECONDS = 1;
 const AT_END_SECONDS = 0.05;
 
 export function endAction(atEnd: boolean, loop: boolean): "restart" | "hold" | "none" {
   if (!atEnd) return "none";
   return loop ? "restart" : "hold";
 }
+
+/** From a position this far before the end on, the next end counts again. */
+export const hasLeftEnd = (position: number, duration: number): boolean =>
+  position < duration - Math.min(REARM_SECONDS, duration / 2);
 
 /** Lets the end of a file be acted on once, however many time updates report it. */
 export class EndLatch {
@@ -29,7 +32,7 @@ export class EndLatch {
 
 export const endAtServedDuration = (position: number, served: number) => ({
   atEnd: position >= served,
-  rearm: position < served - END_REARM_SECONDS,
+  rearm: hasLeftEnd(position, served),
 });
 
 export const isAtServedEnd = (

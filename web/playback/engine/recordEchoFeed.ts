@@ -7,7 +7,7 @@ import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { assetToElementTime, elementToAssetTime } from "../sync/timeMapping";
-import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
+import { isShortFilm, nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
 import type { PlaybackEngine } from "./playbackEngine";
 import { filePositionOf, isBufferedLocally, progressiveLocalPosition, reachableEndOf } from "./positions";
 import { SAME_SEEK_SECONDS } from "./reducer/applyEcho";
@@ -18,6 +18,8 @@ import type { SentControls } from "./sentControls";
 const CHECK_INTERVAL_MS = 2000;
 /** Just after the drift corrector's quiet second. */
 const CHECK_AFTER_PLAYING_MS = 1300;
+/** The playlist of an encrypted copy may end a little before its film. */
+const AT_END_SECONDS = 0.1;
 
 export interface RecordEchoFeedDeps {
   element: HTMLVideoElement;
@@ -102,6 +104,7 @@ export class RecordEchoFeed {
     const { state } = this.deps.engine;
     const expectedTime = recordPositionAt(record, serverNow());
     return shouldCorrectPeriodically({
+      duration: record.duration,
       elementTime: filePositionOf(state, element),
       expectedTime,
       reachableEnd: reachableEndOf(state, element, record),
@@ -121,7 +124,7 @@ export class RecordEchoFeed {
     const previous = this.owed?.previous ?? latest;
     const contradictsOwnControl =
       controls.playPauseInFlight() && (record.state === "playing") !== intent.play;
-    if (pressHold || contradictsOwnControl || controls.isOvertaken(record)) {
+    if (pressHold || contradictsOwnControl || controls.isOvertaken(record) || this.playsToEnd(record)) {
       this.owed = { previous };
       return;
     }
@@ -159,6 +162,15 @@ export class RecordEchoFeed {
     if (isSegmenting) echo.videoTime = seek.target;
     const isProgressiveSeek = echo.action === "seek" && mode.pipe === "dam-s3-progressive";
     engine.dispatch({ t: "echo", ...echo, ...(isProgressiveSeek && this.locate(record, echo.videoTime)) });
+  }
+
+  /** The room's short film has ended, and this player, which started late, still shows the rest of it. */
+  private playsToEnd({ state: roomState, duration }: PlaybackRecord): boolean {
+    const { element, engine } = this.deps;
+    const { intent, seek } = engine.state;
+    const isPlaying = intent.play && seek.kind === "none" && !element.paused;
+    if (roomState !== "ended" || !isShortFilm(duration) || !isPlaying) return false;
+    return filePositionOf(engine.state, element) < (duration ?? 0) - AT_END_SECONDS;
   }
 
   /** Says how a seek inside a growing file can be served: by this player as it is, or at a reported position. */

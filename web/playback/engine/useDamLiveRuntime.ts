@@ -80,9 +80,10 @@ export function useDamLiveRuntime(
   const playerRuntime = useMemo(
     (): PlayerRuntime => ({
       roomPlayhead() {
-        const { channel, client } = latest.current;
+        const { channel, client, runtime } = latest.current;
         const record = recordForClient(channel, client);
-        return { ...positionFromRecord(record, client), sealed: record?.sealed };
+        const { position, playing } = positionFromRecord(record, client);
+        return { position: runtime?.awaitedStart() ?? position, playing, sealed: record?.sealed };
       },
       seekPositionInPlaylist: () => latest.current.runtime?.seekPositionInPlaylist(),
       ignoreElementEvents: () => latest.current.runtime?.ignoreElementEvents() ?? (() => {}),

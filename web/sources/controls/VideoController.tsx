@@ -60,7 +60,7 @@ export function VideoController({
   const isFile = sourceType === SourceType.File || sourceType === SourceType.DAM;
   const isCapture = sourceType === SourceType.Window || sourceType === SourceType.Screen;
   const inactive = disabled || readOnly || !isFile;
-  const scrub = useScrub({ currentTime, duration, isLooping, onSeek });
+  const scrub = useScrub({ currentTime, duration, isPlaying, isLooping, onSeek });
   const position = disabled ? 0 : scrub.position;
   const time = `${formatDurationPadded(position)} / ${formatDurationPadded(disabled ? 0 : Math.round(duration))}`;
   const playing = isPlaying && !inactive;

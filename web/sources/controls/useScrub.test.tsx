@@ -8,13 +8,13 @@ let root: Root;
 let scrub: ReturnType<typeof useScrub>;
 let sought: number[];
 
-function Probe(props: { currentTime: number; isLooping: boolean }) {
+function Probe(props: { currentTime: number; isLooping: boolean; isPlaying: boolean }) {
   scrub = useScrub({ ...props, duration: 60, onSeek: (seconds) => sought.push(seconds) });
   return null;
 }
 
-const playAt = (currentTime: number, isLooping = false) =>
-  act(() => root.render(<Probe currentTime={currentTime} isLooping={isLooping} />));
+const playAt = (currentTime: number, isLooping = false, isPlaying = true) =>
+  act(() => root.render(<Probe currentTime={currentTime} isLooping={isLooping} isPlaying={isPlaying} />));
 
 beforeEach(() => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
@@ -59,7 +59,13 @@ it("follows a player that stands on the frame just before the position", () => {
   expect(scrub.position).toBe(29.95);
 });
 
-it("leaves the last second out, and follows the player from there", () => {
+it("leads a paused player to the last frame", () => {
+  playAt(5, false, false);
+  act(() => scrub.release(60));
+  expect(sought[0]).toBeCloseTo(59.99, 2);
+});
+
+it("leaves the last second out while playing, and follows the player from there", () => {
   act(() => scrub.release(60));
   expect(sought).toEqual([59]);
   playAt(59);

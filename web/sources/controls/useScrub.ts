@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import { clamp } from "../../lib/numbers";
+import { latestSeekPosition } from "../../playback/sync/frameMath";
 
 /** A thumb that is held still seeks after this long, so that a frame can be found while dragging. */
 const HOLD_MS = 1000;
@@ -6,19 +8,16 @@ const HOLD_MS = 1000;
 interface ScrubOptions {
   currentTime: number;
   duration: number;
+  isPlaying: boolean;
   isLooping: boolean;
   onSeek?: (seconds: number) => void;
 }
 
-/** A seek never reaches the file's last second: players report the end there, and stop. */
-const END_MARGIN_SECONDS = 1;
+/** From a position this close to the end, a loop may have wrapped before the player reports it. */
+const WRAP_SECONDS = 1;
 const CAUGHT_UP_SECONDS = 0.5;
 /** A paused player stands on a frame, which can begin just before the position that was sought. */
 const FRAME_SECONDS = 0.05;
-
-function clampSeek(seconds: number, duration: number): number {
-  return Math.min(Math.max(0, seconds), Math.max(0, duration - END_MARGIN_SECONDS));
-}
 
 interface Playback {
   currentTime: number;
@@ -30,15 +29,16 @@ interface Playback {
 function hasCaughtUp(sought: number, { currentTime, duration, isLooping }: Playback): boolean {
   const near = Math.abs(currentTime - sought) <= CAUGHT_UP_SECONDS;
   if (near && Math.floor(currentTime + FRAME_SECONDS) >= Math.floor(sought)) return true;
-  return isLooping && duration > 0 && sought >= duration - END_MARGIN_SECONDS && currentTime < 1;
+  return isLooping && duration > 0 && sought >= duration - WRAP_SECONDS && currentTime < 1;
 }
 
 /** The position that a scrub bar shows: the thumb's while somebody drags it, until the player is there too. */
-export function useScrub({ currentTime, duration, isLooping, onSeek }: ScrubOptions) {
+export function useScrub({ currentTime, duration, isPlaying, isLooping, onSeek }: ScrubOptions) {
   const [held, setHeld] = useState<{ seconds: number; dragging: boolean } | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const seek = useRef((_seconds: number) => {});
-  seek.current = (seconds) => onSeek?.(clampSeek(seconds, duration));
+  const targetOf = (seconds: number) => clamp(seconds, 0, latestSeekPosition(duration, isPlaying));
+  seek.current = (seconds) => onSeek?.(targetOf(seconds));
   useEffect(() => () => clearTimeout(timer.current), []);
 
   if (held && !held.dragging && hasCaughtUp(held.seconds, { currentTime, duration, isLooping })) {
@@ -54,8 +54,8 @@ export function useScrub({ currentTime, duration, isLooping, onSeek }: ScrubOpti
     },
     release(seconds: number) {
       clearTimeout(timer.current);
-      // What was really sought: the player never reports a position in the last second that was left out.
-      setHeld({ seconds: clampSeek(seconds, duration), dragging: false });
+      // What was really sought: the player never reports a position that was left out.
+      setHeld({ seconds: targetOf(seconds), dragging: false });
       seek.current(seconds);
     },
   };

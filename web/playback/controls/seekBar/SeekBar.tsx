@@ -3,6 +3,7 @@ import { clamp } from "../../../lib/numbers";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { Slider } from "../../../ui/Slider";
+import { latestSeekPosition } from "../../sync/frameMath";
 import type { HoverPoint } from "../previews/PreviewTooltip";
 import { createSeekCommitHold } from "./seekCommitHold";
 import { useSliderDomSync } from "./useSliderDomSync";
@@ -10,8 +11,6 @@ import { useSliderDomSync } from "./useSliderDomSync";
 const STEP_SECONDS = 0.1;
 /** A thumb that rests during a drag seeks after this long, so that a frame can be found without letting go. */
 const DRAG_DEBOUNCE_MS = 1000;
-/** Players report the end in a file's last second, and stop. */
-const END_MARGIN_SECONDS = 1;
 const KEY_STEPS: Record<string, number | undefined> = {
   ArrowLeft: -1,
   ArrowDown: -1,
@@ -79,7 +78,8 @@ export function SeekBar(props: SeekBarProps) {
 
   const canSeek = !disabled && !readOnly && duration > 0;
   const targetOf = (seconds: number) => {
-    const target = clamp(seconds, 0, Math.max(0, extent - END_MARGIN_SECONDS));
+    // What is served so far ends with the latest segment, and a player at its edge would wait for the next one.
+    const target = clamp(seconds, 0, latestSeekPosition(extent, isPlaying || extent < duration));
     return (isAllowed?.(target) ?? true) ? target : null;
   };
   const pointOf = ({ clientX, currentTarget }: PointerEvent): HoverPoint => {

@@ -21,6 +21,14 @@ const UPLOAD_LAG_SECONDS = 8;
 const NEGLIGIBLE_RATE_COST_SECONDS = 0.05;
 const AVAILABLE_END_MARGIN_SECONDS = 1;
 const RESYNC_SECONDS = 10;
+const SHORT_FILM_SECONDS = 30;
+
+/**
+ * A film this short isn't corrected while it plays: catching up would skip a good part of it. Whoever starts it late
+ * sees all of it, and ends late. A pause brings everybody to the same frame.
+ */
+export const isShortFilm = (duration: number | null | undefined): boolean =>
+  isPositiveNumber(duration) && duration < SHORT_FILM_SECONDS;
 
 export type DriftDecision = { drift: number } & (
   | { kind: "none" }
@@ -105,6 +113,7 @@ export const rateSampleCost = (rate: number, elapsedSeconds: number, progressedS
   rate * elapsedSeconds - progressedSeconds;
 
 interface PeriodicCheck {
+  duration?: number | null;
   elementTime: number;
   expectedTime: number;
   reachableEnd?: number | null;
@@ -118,7 +127,7 @@ interface PeriodicCheck {
 export function shouldCorrectPeriodically(check: PeriodicCheck): boolean {
   const { expectedTime, reachableEnd } = check;
   const agree = check.wantPlay === check.intentPlay;
-  if (check.loading && agree) return false;
+  if ((check.loading || isShortFilm(check.duration)) && agree) return false;
   const target = isFiniteNumber(reachableEnd) ? Math.min(expectedTime, reachableEnd) : expectedTime;
   const gap = Math.abs(check.elementTime - target);
   if (check.nearEdge && gap <= EDGE_THRESHOLD_SECONDS) return false;

@@ -19,6 +19,12 @@ const jumped = { anchorPos: 20, anchorServerMs: 10_000 };
 
 test.each<[string, Case, boolean]>([
   ["the player's own jump", { record: jumped, isOwn: true }, true],
+  [
+    "its own jump in a film that everybody sees whole",
+    { record: { ...jumped, duration: 29 }, isOwn: true },
+    false,
+  ],
+  ["its own jump that takes long to load", { record: jumped, isOwn: true, resumedAt: 3100 }, false],
   ["somebody else's jump, even at the presenter", { record: jumped, isPublisher: true }, false],
   ["a short stall", { record: jumped, isOwn: true, resumedAt: 300 }, false],
   ["a stall that lost nothing", { record: jumped, isOwn: true, actualPos: 21.8 }, false],
@@ -31,7 +37,7 @@ test.each<[string, Case, boolean]>([
   ["the presenter of a growing file", { isPublisher: true, record: { sealed: false } }, true],
   [
     "the presenter after a loop wrap",
-    { isPublisher: true, record: { loop: true, duration: 20 }, actualPos: 0 },
+    { isPublisher: true, record: { loop: true, anchorPos: 30, duration: 40 }, actualPos: 0 },
     true,
   ],
 ])("%s", (_name, { record: fields, isOwn, atEdge = false, ...facts }, reanchors) => {

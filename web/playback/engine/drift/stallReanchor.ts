@@ -6,7 +6,7 @@ import { isOwnSeekInFlight } from "../../sync/ownSeek";
 import { isHlsFileRecord, recordPositionAt } from "../../sync/playbackRecord";
 import type { ControlBody } from "../../sync/playbackRecordChannel";
 import { serverNow } from "../../sync/serverClock";
-import { SEEK_THRESHOLD_SECONDS } from "./driftRules";
+import { isShortFilm, SEEK_THRESHOLD_SECONDS } from "./driftRules";
 
 /*
  * The record runs on while a player stalls. Most players then catch up by themselves. But the one that the
@@ -15,6 +15,8 @@ import { SEEK_THRESHOLD_SECONDS } from "./driftRules";
  */
 
 const SHORTEST_STALL_MS = 300;
+/** Whoever jumps on a slow connection would otherwise take the others back over all that they have seen since. */
+const LONGEST_WAIT_MS = 3000;
 const REANCHOR_SPACING_MS = 1000;
 /** An anchor set at most this long before a stall began may have caused it. */
 const ANCHOR_LOOKBACK_MS = 1500;
@@ -83,7 +85,8 @@ const ranAhead = ({ record, serverNowMs, actualPos }: ReanchorFacts) =>
 
 function hasLeftPlayerBehind(facts: ReanchorFacts): boolean {
   const { record, minDriftS = SEEK_THRESHOLD_SECONDS } = facts;
-  return isHlsFileRecord(record) && record.state === "playing" && ranAhead(facts) > minDriftS;
+  const isFollowed = isHlsFileRecord(record) && record.state === "playing" && !isShortFilm(record.duration);
+  return isFollowed && ranAhead(facts) > minDriftS;
 }
 
 /** Returns the file position to re-anchor the room at, or null. */
@@ -98,6 +101,7 @@ export function decideStallReanchor(facts: StallFacts): number | null {
 function isWaitedFor({
   record,
   stall,
+  resumedAt,
   serverNowMs,
   ownAnchor,
   isPublisher,
@@ -106,7 +110,10 @@ function isWaitedFor({
   const isOwn = isSameAnchor(record, ownAnchor);
   const followsCommand =
     record.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !record.anchorAuto;
-  if (followsCommand) return isOwn && !isSameAnchor(record, lastReanchor?.anchor);
+  if (followsCommand) {
+    const isBrief = resumedAt - stall.startedAt <= LONGEST_WAIT_MS;
+    return isOwn && isBrief && !isSameAnchor(record, lastReanchor?.anchor);
+  }
   if (stall.atEdge) return isOwn || isPublisher;
   const isUnsealed = stall.unsealed ?? !record.sealed;
   return isPublisher && (isUnsealed || loopWrappedDuringStall(record, stall.startedServerMs, serverNowMs));

@@ -2,7 +2,12 @@ import { isFiniteNumber } from "../../../lib/numbers";
 import { extrapolatePlaybackState } from "../../sync/extrapolation";
 import { isPausedOffAnchor } from "../../sync/pause/pausePositionTracker";
 import type { Echo } from "../../sync/reconcilePlaybackRecord";
-import { DEAD_BAND_SECONDS, SEEK_THRESHOLD_SECONDS, VISIBILITY_THRESHOLD_SECONDS } from "../drift/driftRules";
+import {
+  DEAD_BAND_SECONDS,
+  isShortFilm,
+  SEEK_THRESHOLD_SECONDS,
+  VISIBILITY_THRESHOLD_SECONDS,
+} from "../drift/driftRules";
 import {
   fileToPlayerTime,
   type OpenSeek,
@@ -153,6 +158,7 @@ function correctElement(
   const visibility = reason === "visibility";
 
   if (play) {
+    if (isShortFilm(state.media.duration)) return [];
     if (distance <= (visibility ? VISIBILITY_THRESHOLD_SECONDS : DEAD_BAND_SECONDS)) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
     return [

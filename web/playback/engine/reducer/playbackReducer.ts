@@ -1,5 +1,5 @@
 import { isPositiveNumber } from "../../../lib/numbers";
-import { END_REARM_SECONDS, endAction } from "../endLatch";
+import { endAction, hasLeftEnd } from "../endLatch";
 import { applyEcho } from "./applyEcho";
 import { applyHydrate } from "./applyHydrate";
 import {
@@ -140,8 +140,7 @@ function applyFrame(state: PlaybackEngineState, position: number): Reduction {
   // A remote player still delivers frames for a moment after a pause.
   if (pipe === "webrtc" && !state.intent.play && position > anchor.assetTime) return withoutEffects(state);
   const moved = position === anchor.assetTime ? state : withPosition(state, position);
-  const rearms =
-    state.endLatch.handled && media.duration > 0 && position < media.duration - END_REARM_SECONDS;
+  const rearms = state.endLatch.handled && media.duration > 0 && hasLeftEnd(position, media.duration);
   return withoutEffects(rearms ? { ...moved, endLatch: { handled: false } } : moved);
 }
 

@@ -2,10 +2,7 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { clamp } from "../../../lib/numbers";
-import { frameCenterAfter } from "../../../playback/sync/frameMath";
-
-/** Players report the end at the duration itself, and stop. */
-const END_MARGIN_SECONDS = 0.1;
+import { frameCenterAfter, latestSeekPosition } from "../../../playback/sync/frameMath";
 
 export const durationOf = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? duration : 0;
@@ -37,7 +34,7 @@ export const previewTransport = {
 
   seek(video: HTMLVideoElement, seconds: number): void {
     trackPreviewAction("seek", "web", { mediaTime: video.currentTime, seekTarget: seconds });
-    video.currentTime = clamp(seconds, 0, Math.max(0, durationOf(video) - END_MARGIN_SECONDS));
+    video.currentTime = clamp(seconds, 0, latestSeekPosition(durationOf(video), !video.paused));
   },
 
   step(video: HTMLVideoElement, frameSeconds: number, direction: 1 | -1): void {
