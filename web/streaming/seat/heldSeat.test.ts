@@ -1,8 +1,8 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
-import { createHeldSeat, type HeldSeatDeps } from "./heldSeat";
-import type { ListedSource, StoredSeat } from "./seatRecord";
+import { createHeldSeat, type HeldSeatDeps, type SeatPresentation } from "./heldSeat";
+import type { StoredSeat } from "./seatRecord";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -52,7 +52,7 @@ function openPage(changes: Partial<HeldSeatDeps<string, string>> = {}, stored: S
     page,
     answers,
     pass,
-    async present(what: { pipeline: "buffered" | "browser"; source: ListedSource } = SCREEN, ageMs = 0) {
+    async present(what: SeatPresentation = SCREEN, ageMs = 0) {
       await seat.take(what.pipeline, what, new AbortController().signal);
       seat.announce("now");
       seat.takeEntry({ roomId: "R", ...what.source });
@@ -278,6 +278,67 @@ it("a stop during the lock frees the seat that comes, unless another start waits
   await failures[1];
   expect(page.log).toEqual(["release R c1"]);
   void page.take("b", SCREEN, third.signal);
+});
+
+describe("a lock that replaces what is live", () => {
+  /** The film's service refuses with 409, and grants the room S after a second. */
+  async function replace(isGranted: boolean, meanwhile: (page: OpenPage) => unknown, abort?: AbortSignal) {
+    const page = openPage({
+      async lock(request) {
+        if (request === "buffered") return { video_room_id: "R" } as PublisherSeat;
+        await new Promise((resolve) => setTimeout(resolve, 1_000));
+        if (!isGranted) throw testRefusal(409);
+        return { video_room_id: "S" } as PublisherSeat;
+      },
+    });
+    const close = () => void page.log.push("closed");
+    await page.present({ ...FILM, close }, OLD);
+    const taken = page.take("next", SCREEN, abort ?? new AbortController().signal).catch(() => {});
+    await page.pass(500);
+    expect([page.record()?.roomId, page.log]).toEqual(["R", []]);
+    meanwhile(page);
+    expect(page.log).toEqual([]);
+    await page.pass(1_000);
+    await taken;
+    return page;
+  }
+  const endsIt = (page: OpenPage) => {
+    page.takeEnd("R", "superseded");
+    page.takeAbsence();
+    page.whenLost("buffered", () => page.log.push("lost"));
+  };
+
+  it("ends that once it is granted, whatever is heard of its end before", async () => {
+    const page = await replace(true, endsIt);
+    expect([page.record()?.roomId, page.log]).toEqual(["S", ["closed"]]);
+    page.whenLost("buffered", () => page.log.push("lost"));
+    expect(page.log).toEqual(["closed"]);
+  });
+
+  it("leaves it on air when it is refused", async () => {
+    const page = await replace(false, () => {});
+    await page.pass(60_000);
+    expect([page.record()?.roomId, page.log]).toEqual(["R", []]);
+  });
+
+  it("ends it when it is refused, and another device has taken the seat meanwhile", async () => {
+    const page = await replace(false, endsIt);
+    expect([page.record(), page.log]).toEqual([null, ["ended superseded", "lost"]]);
+  });
+
+  it("frees the seat that comes for a start that was called off: the service has ended the former one", async () => {
+    const called = new AbortController();
+    const page = await replace(true, () => called.abort(), called.signal);
+    expect([page.record(), page.log]).toEqual([null, ["closed", "release S c1"]]);
+  });
+
+  it("takes no second presentation on air when the first can't be ended", async () => {
+    const page = openPage();
+    const close = () => Promise.reject(new Error("The engine doesn't respond"));
+    await page.present({ ...FILM, close });
+    await expect(page.take("next", SCREEN, new AbortController().signal)).rejects.toThrow("engine");
+    expect([page.record(), page.log]).toEqual([null, ["lock next", "release R c1"]]);
+  });
 });
 
 it('says "publisher-ready" until the service tells of the presentation, but not for ever', async () => {

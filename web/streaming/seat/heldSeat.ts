@@ -12,7 +12,7 @@ import {
   type SeatRecord,
   type StoredSeat,
 } from "./seatRecord";
-import { createSeatReleases, type SeatRelease, type SeatReleasesDeps } from "./seatReleases";
+import { createSeatReleases, type EndedSeat, type SeatRelease, type SeatReleasesDeps } from "./seatReleases";
 
 /*
  * An account has one publisher's seat, and the same room can be given to its next presentation, on this device or on
@@ -56,7 +56,16 @@ export interface HeldSeatDeps<Request, Announcement> extends SeatReleasesDeps {
   onEnd: (end: SeatEnd) => void;
 }
 
+/** What takes the seat. */
+export interface SeatPresentation {
+  pipeline: PipelineName;
+  source: ListedSource;
+  /** Ends what is sent. Called when another presentation of this page has taken the seat. */
+  close?: () => unknown;
+}
+
 interface Held<Announcement> extends SeatRecord {
+  close?: () => unknown;
   sources: ListedSource[];
   /** When the service answered the lock, or the source changed. */
   since: number;
@@ -92,6 +101,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   let endBeats = () => {};
   let nextAnnouncement: ReturnType<typeof setTimeout> | undefined;
   let starting: AbortSignal | null = null;
+  /**
+   * What is heard of the held presentation while a lock that replaces it is on its way. The service ends it before it
+   * responds, so this counts only if the lock fails.
+   */
+  let heard: (() => void)[] | null = null;
+  /** Granted to a start that was called off meanwhile, when the next one was already waiting for its own. */
+  let unwanted: EndedSeat | null = null;
   let former = { roomId: "", until: 0 };
   /** What the page before this one presented, until this one presents something itself. */
   let leftover: StoredSeat | null = null;
@@ -163,6 +179,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   /** From now on this page holds no seat. Whether the service frees it is decided by the caller. */
   function letGo(): Held<Announcement> | null {
     const record = held;
+    heard = null;
     if (!record) return null;
     held = null;
     endBeats();
@@ -176,6 +193,34 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   function end(how: SeatEnd["how"], reason?: string): void {
     const record = letGo();
     if (record) deps.onEnd({ record, how, reason });
+  }
+
+  /** No lock is on its way any more: what it would have replaced goes on, unless it has ended meanwhile. */
+  function goOn(): void {
+    starting = null;
+    if (unwanted) {
+      const seat = unwanted;
+      unwanted = null;
+      // The service has ended the former presentation for it.
+      void letGo()?.close?.();
+      void releases.release(seat);
+      return;
+    }
+    const waiting = heard ?? [];
+    heard = null;
+    for (const hear of waiting) hear();
+  }
+
+  const unlessReplaced =
+    <Told extends unknown[]>(hear: (...told: Told) => void) =>
+    (...told: Told): void => {
+      if (heard) heard.push(() => hear(...told));
+      else hear(...told);
+    };
+
+  async function release({ isUnloading = false } = {}): Promise<SeatRelease> {
+    const record = letGo();
+    return record ? releases.release(record, isUnloading) : { failure: null };
   }
 
   // ---- what the service says
@@ -256,35 +301,49 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   return {
     record: (): SeatRecord | null => held,
 
-    /** Resolves when the seat is this page's. Whatever the account presents ends with it. */
+    /**
+     * Resolves when the seat is this page's. Whatever the account presents ends with it, and not before: if the service
+     * refuses, that goes on.
+     */
     async take(
       request: Request,
-      presentation: { pipeline: PipelineName; source: ListedSource },
+      presentation: SeatPresentation,
       signal: AbortSignal,
     ): Promise<PublisherSeat> {
       starting = signal;
-      letGo();
-      const cleared = releases.clear(signal);
-      if (cleared) await cleared;
-      const lock = () => deps.lock(request, signal);
-      const locked = retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isDeploying);
-      const seat = await locked.catch((error: unknown) => {
-        if (starting === signal) starting = null;
+      let seat: PublisherSeat;
+      try {
+        const cleared = releases.clear(signal);
+        if (cleared) await cleared;
+        if (held) heard ??= [];
+        const lock = () => deps.lock(request, signal);
+        seat = await retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isDeploying);
+      } catch (error) {
+        if (starting === signal) goOn();
         throw error;
-      });
-      const { pipeline, source } = presentation;
+      }
+      const { pipeline, source, close } = presentation;
       const taken = { roomId: String(seat.video_room_id ?? ""), sources: [source], connections: [] };
       if (signal.aborted) {
         // The next start replaces the seat, and a release could free that one's.
-        if (starting === signal && taken.roomId) void releases.release({ ...taken, pipeline, beatAt: now() });
+        if (taken.roomId) unwanted = { ...taken, pipeline, beatAt: now() };
+        if (starting === signal) goOn();
         throw signal.reason;
       }
       starting = null;
-      if (!taken.roomId) return seat;
+      unwanted = null;
       // The lock has ended whatever the account presented, also what was given up meanwhile.
       releases.drop();
-      hold(taken, pipeline);
-      deps.claim();
+      const replaced = letGo();
+      if (taken.roomId) hold(taken, pipeline, { close });
+      try {
+        await replaced?.close?.();
+      } catch (error) {
+        // It would be sent beside the next one, and Stop could end only one of them.
+        void release();
+        throw error;
+      }
+      if (taken.roomId) deps.claim();
       return seat;
     },
 
@@ -317,10 +376,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       store(held);
     },
 
-    async release({ isUnloading = false } = {}): Promise<SeatRelease> {
-      const record = letGo();
-      return record ? releases.release(record, isUnloading) : { failure: null };
-    },
+    release,
 
     /** Releases the seat of another page, which the presenter sees in the service's list and wants to end. */
     releaseListed(roomId: string): Promise<SeatRelease> {
@@ -341,6 +397,11 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (record) releases.releaseLost(record);
       return false;
     },
+
+    /** What this pipeline sends has broken off. `act` runs unless something else has taken its place. */
+    whenLost: unlessReplaced((pipeline: PipelineName, act: () => void): void => {
+      if (!held || held.pipeline === pipeline) act();
+    }),
 
     // ---- after a reload
 
@@ -377,28 +438,28 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       for (const delayMs of RESUME_LISTS_MS) setTimeout(() => isListNeeded() && deps.askForList(), delayMs);
     },
     /** "stream-started", or the own entry of a list. */
-    takeEntry,
+    takeEntry: unlessReplaced(takeEntry),
     /** A list without the account's presentation. */
-    takeAbsence(): void {
+    takeAbsence: unlessReplaced((): void => {
       if (held?.isTold && !isYoung(held)) takeRefusal(held, "seat_lost");
-    },
-    takeEnd,
+    }),
+    takeEnd: unlessReplaced(takeEnd),
     /** The meeting of this connection doesn't show the presentation any more, and its lists don't name it. */
     takeHiding(roomId: string): void {
       if (held?.roomId !== roomId) return;
       held.isTold = false;
       held.announcementsLeft = 0;
     },
-    takeFailure({ roomId, reason }: { roomId?: string | null; reason: string }): void {
+    takeFailure: unlessReplaced(({ roomId, reason }: { roomId?: string | null; reason: string }): void => {
       if (!held || (roomId && roomId !== held.roomId)) return;
       if (reason === "no_video_room") announceLater(held, true);
       takeRefusal(held, reason);
-    },
+    }),
     /** Another window of this browser has taken the seat. */
-    takeClaim(): void {
+    takeClaim: unlessReplaced((): void => {
       releases.drop();
       end("claimed");
-    },
+    }),
     /** Whether "stream-started" tells of this page, or late of its presentation before. */
     isOwnRoom: (roomId: string): boolean =>
       roomId === held?.roomId || (roomId === former.roomId && now() < former.until),

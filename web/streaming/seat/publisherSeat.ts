@@ -39,6 +39,8 @@ export interface SeatStart {
   pipeline: PipelineName;
   /** None for a capture that was picked in a meeting. */
   source?: SelectedSource;
+  /** Ends what is sent, once the seat is another presentation's. */
+  close?(): unknown;
   /** Runs once the room is stored. */
   goLive(roomId: string, seat: PublisherSeat): Promise<void> | void;
   /** Undoes a `goLive` that failed or was aborted. */
@@ -157,7 +159,11 @@ export function createPublisherSeat(deps: SeatDeps) {
     noteStartProtection(assetId);
     let record: SeatRecord | null = null;
     try {
-      const presentation = { pipeline: start.pipeline, source: listedSourceOf(start.pipeline, start.source) };
+      const presentation = {
+        pipeline: start.pipeline,
+        source: listedSourceOf(start.pipeline, start.source),
+        close: start.close,
+      };
       const seat = await deps.held.take({ ...seatContext(), ...start.request }, presentation, signal);
       record = deps.held.record();
       signal.throwIfAborted();

@@ -24,7 +24,7 @@ import type { ListedSource, StoredSeat } from "./seatRecord";
 const LATEST_MS = 5_000;
 const FORGETS_MS = 6_000;
 const QUIET_MS = 110_000;
-const RUNS = 500;
+const RUNS = Number(process.env.RUNS ?? 500);
 const SHARE = "webrtc";
 
 interface World {
@@ -51,9 +51,12 @@ const turn = () => new Promise<void>((resolve) => void realTurn(resolve));
 
 function openChances({ seed, tell }: World) {
   const random = randomNumbers(seed);
+  const refusals = randomNumbers(seed + RUNS);
   const begunAt = Date.now();
   return {
     random,
+    /** By a rule of the workspace, or by a presenter who keeps what they present elsewhere. */
+    isRefusal: () => refusals() < 0.2,
     between: (low: number, high: number) => low + random() * (high - low),
     chance: (share: number) => random() < share,
     pick: <Item>(list: readonly Item[]): Item => list[Math.floor(random() * list.length)] as Item,
@@ -170,7 +173,12 @@ function openService({ between, chance, log }: Chances, { seed, isPassedByHeartb
 
 let pages = 0;
 
-function openPage({ between, chance, log }: Chances, service: Service, device: Row, devices: readonly Row[]) {
+function openPage(
+  { between, chance, isRefusal, log }: Chances,
+  service: Service,
+  device: Row,
+  devices: readonly Row[],
+) {
   const id = `${device.name}${++pages}`;
   let connection: string | undefined;
   let connected = 0;
@@ -180,6 +188,8 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
   let start: AbortController | null = null;
   /** Who takes the seat that is held or asked for. */
   let taker = "";
+  /** Who holds the presentation that a start is about to replace. */
+  let replaced: string | null = null;
   const say = (text: string) => log(`${id}: ${text}`);
 
   /** An answer can be lost after the service has acted. */
@@ -217,7 +227,11 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
       const onClosed = () => {
         if (source.streamType === SHARE) setTimeout(() => page.loseMedia(own), between(50, 6_000));
       };
-      return request(() => service.lock(own, source, onClosed));
+      const isRefused = seat.record() !== null && isRefusal();
+      return request(() => {
+        if (isRefused) throw testRefusal(403);
+        return service.lock(own, source, onClosed);
+      });
     },
     release: (held) => {
       const reason = why;
@@ -298,6 +312,8 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
     isGone: false,
     shows: "idle" as "idle" | "starting" | "live",
     told: "",
+    /** The latest start was refused, and the person told: what was presented before goes on, here or elsewhere. */
+    isRefused: false,
     taker: () => taker,
     isConnected: () => connection !== undefined,
     connect() {
@@ -318,15 +334,19 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
       const own = new AbortController();
       const { signal } = own;
       start = own;
+      replaced = seat.record() && page.shows === "live" ? taker : replaced;
+      const former = replaced;
       taker = `${id}#${++device.starts}`;
       device.taker = taker;
       const ownTaker = taker;
       page.shows = "starting";
+      page.isRefused = false;
       say(`starts ${source.assetId ?? SHARE} as ${taker}`);
       const pipeline = source.assetId ? "buffered" : "browser";
       why = "gives up an abandoned start";
       try {
         await seat.take(source, { pipeline, source }, signal);
+        replaced = null;
         if (source.streamType === SHARE) await new Promise((go) => void setTimeout(go, between(300, 3_000)));
         if (signal.aborted || taker !== ownTaker || !seat.record()) return;
         if (source.streamType === SHARE && service.ends.has(ownTaker)) throw new Error("The room is closed");
@@ -336,6 +356,20 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
         if (signal.aborted || taker !== ownTaker) return;
         page.told = `start failed: ${(error as Error).message}`;
         say(page.told);
+        if (former && replaced === former && seat.record()) {
+          page.isRefused = true;
+          say(`goes on with ${former}`);
+          taker = former;
+          device.taker = former;
+          replaced = null;
+          page.shows = "live";
+          return;
+        }
+        if (replaced) {
+          replaced = null;
+          page.shows = "idle";
+          return;
+        }
         page.shows = "idle";
         why = "start failed";
         seat.lose();
@@ -344,17 +378,22 @@ function openPage({ between, chance, log }: Chances, service: Service, device: R
     stop() {
       say("stop");
       start?.abort();
+      replaced = null;
       page.shows = "idle";
       why = "stop";
       void seat.release();
     },
     loseMedia(of: string) {
-      if (page.isGone || taker !== of || page.shows !== "live" || !seat.record()) return;
-      say("loses its media");
-      page.told = "media lost";
-      page.shows = "idle";
-      why = "media lost";
-      seat.lose();
+      if (page.isGone || !seat.record()) return;
+      seat.whenLost("browser", () => {
+        const isReplaced = replaced === of;
+        if (!isReplaced && (taker !== of || page.shows !== "live")) return;
+        say("loses its media");
+        page.told = "media lost";
+        page.shows = "idle";
+        why = "media lost";
+        seat.lose();
+      });
     },
     leave(isCrash: boolean) {
       say(isCrash ? "crashes" : "closes");
@@ -414,7 +453,7 @@ async function play(given: World) {
     const other = devices.find(
       (one) => one !== device && one.page.seat.record() && one.page.taker() === taker,
     );
-    wish = (device.page.shows === "starting" && other) || null;
+    wish = ((device.page.shows === "starting" || device.page.isRefused) && other) || null;
     isExcused = wish !== null;
   };
   const leave = (isCrash: boolean) => {
@@ -541,7 +580,7 @@ async function play(given: World) {
   const watch = () => {
     const seat = service.seat();
     const taker = service.taker() ?? "";
-    const isWanted = wish && (isExcused || taker.startsWith(wish.name));
+    const isWanted = wish && (isExcused || wish.page.isRefused || taker.startsWith(wish.name));
     const isShared = isSameFilm();
     if (!seat || isWanted) unwanted = null;
     else if (unwanted?.seat !== seat) unwanted = { seat, since: Date.now() };
@@ -575,7 +614,7 @@ async function play(given: World) {
     const { page } = device;
     const record = page.seat.record();
     const isHolder = record !== null && seat?.isLive && (service.taker() === page.taker() || isSameFilm());
-    if (wished === device && !isHolder && (record || !isExcused)) {
+    if (wished === device && !isHolder && (record || !(isExcused || page.isRefused))) {
       const why = record ? "it says that it does" : page.told;
       note(`${device.name} was started last, and doesn't present: ${why}`, isEndedByFormer(device));
     }

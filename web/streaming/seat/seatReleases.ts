@@ -22,7 +22,7 @@ export interface SeatReleasesDeps {
   storage: { read: () => StoredSeat | null; write: (seat: StoredSeat | null) => void };
 }
 
-interface EndedSeat extends SeatRecord {
+export interface EndedSeat extends SeatRecord {
   /** When its last heartbeat was sent. */
   beatAt: number;
 }
