@@ -1,4 +1,4 @@
-import { memo, type Ref, useRef } from "react";
+import { memo, type Ref, type RefObject, useRef } from "react";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { useAtomValue } from "../../stores/sharedStore";
 import { STREAM_KINDS } from "../../stores/streamKinds";
@@ -7,6 +7,7 @@ import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { JanusViewerClient } from "../live/janusViewerClient";
 import { EmptyView } from "./EmptyView";
+import { LastFrame } from "./LastFrame";
 import { LiveStage } from "./live/LiveStage";
 import { loadFileStage } from "./loadFileStage";
 import type { StageHandle } from "./Stage";
@@ -35,8 +36,21 @@ const loadSceneStage = () => import("./scene/MirisStage");
  * The meeting's stage: the active stream's video, or the reason why there is none. Each kind of stream is a
  * `StageSource` with a component of its own. That of live video is always there; the others load when they are listed.
  */
-export const MainVideo = memo(function MainVideo({ client, activeStream, ...room }: MainVideoProps) {
+export const MainVideo = memo(function MainVideo(props: MainVideoProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
+  return (
+    <>
+      <StageOfKind {...props} videoRef={videoRef} />
+      <LastFrame videoRef={videoRef} watermark={props.watermark} />
+    </>
+  );
+});
+
+interface StageOfKindProps extends MainVideoProps {
+  videoRef: RefObject<HTMLVideoElement | null>;
+}
+
+function StageOfKind({ client, activeStream, ...room }: StageOfKindProps) {
   const isMuted = useAtomValue(mutedAtom);
   const session = usePageWatchSession();
   const live = client instanceof JanusViewerClient ? client : null;
@@ -48,7 +62,7 @@ export const MainVideo = memo(function MainVideo({ client, activeStream, ...room
   const MirisStage = useOnDemand(loadSceneStage, shown === "scene").loaded?.MirisStage;
 
   if (!activeStream || !shown) return <EmptyView />;
-  const stage = { ...room, videoRef, isMuted, session, stream: activeStream };
+  const stage = { ...room, isMuted, session, stream: activeStream };
   const loading = <StageCover text={LOADING_STREAM_TEXT} />;
   switch (shown) {
     case "live":
@@ -60,4 +74,4 @@ export const MainVideo = memo(function MainVideo({ client, activeStream, ...room
     default:
       return shown satisfies never;
   }
-});
+}

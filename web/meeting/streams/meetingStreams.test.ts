@@ -213,6 +213,49 @@ test("viewers are told that a short presentation has stopped, once a list has sh
   expect(info.mock.calls.flat().join()).toContain("stopped");
 });
 
+test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>([
+  [
+    "the end comes first",
+    async ({ takeStarted, takeStopped }) => {
+      takeStopped("2", "ben", undefined, true);
+      await takeStarted(benAgain);
+    },
+    true,
+  ],
+  [
+    "the next start comes first",
+    async ({ takeStarted, takeStopped }) => {
+      await takeStarted(benAgain);
+      takeStopped("2", "ben", undefined, true);
+    },
+    true,
+  ],
+  [
+    "it was stopped",
+    async ({ takeStarted, takeStopped }) => {
+      takeStopped("2", "ben");
+      await takeStarted(benAgain);
+    },
+    false,
+  ],
+])(
+  "viewers keep the last frame of a presenter who goes on, and read nothing, when %s",
+  async (_order, tell, goesOn) => {
+    const info = vi.spyOn(toast, "info").mockReturnValue();
+    const heard = vi.fn();
+    const listening = new AbortController();
+    onTestFinished(() => listening.abort());
+    onRoomEvent("presentation-over", listening.signal, (end) => heard(end.presenterId, end.goesOn, active()));
+    const streams = openStreams();
+    close = streams.close;
+    await streams.takeFullList([ben]);
+    info.mockClear();
+    await tell(streams);
+    expect(heard.mock.calls, "while the stage still has the video").toEqual([["ben", goesOn, "2"]]);
+    expect(info.mock.calls.length > 0).toBe(!goesOn);
+  },
+);
+
 test("a room that is given to another presenter stays theirs when its former end is told late", async () => {
   const streams = openStreams();
   close = streams.close;

@@ -7,7 +7,7 @@ import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
@@ -79,6 +79,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   let notices = 0;
   /** Changes within a stream: they outdate a full list, but not the start of another stream. */
   let details = 0;
+  /** Presenters whose next presentation takes the place of the one before: nothing to announce. */
+  const movingOn = new Set<string>();
   let isClosed = false;
   /** By delay: a request that is due soon doesn't replace a later one, as its list may be outdated too. */
   const requests = new Map<number, ReturnType<typeof setTimeout>>();
@@ -112,6 +114,12 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     }
   };
   const stopPolling = sharedStore.sub(stageRoomAtom, pollWhileUnreachable);
+
+  /** Viewers keep the last frame until the presenter's next video: told before the list changes, and with it the stage. */
+  const keepLastFrame = (roomId: string, presenterId: string) => {
+    if (roomId !== sharedStore.get(activeRoomIdAtom)) return;
+    tellRoomEvent("presentation-over", { presenterId, goesOn: true });
+  };
 
   const endRoom = (roomId: string) => {
     recent.noteEnd(roomId);
@@ -217,7 +225,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     }
 
     // The end that was told meanwhile was that of the stream before this one: its media and its PIN are gone.
-    if (recent.isInDoubt(roomId)) endRoom(roomId);
+    if (recent.isInDoubt(roomId)) {
+      keepLastFrame(roomId, userId);
+      endRoom(roomId);
+    }
     const former = entryOfUser(list(), userId);
     const left = former && former.roomId !== roomId ? former.roomId : undefined;
     if (recent.latest(roomId) === "end") {
@@ -226,7 +237,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       if (left) return;
     }
     recent.noteStart(entry);
-    if (left) recent.noteEnd(left);
+    if (left) {
+      keepLastFrame(left, userId);
+      recent.noteEnd(left);
+    }
     if (isOwn(entry) && (!former || left)) trackOwnStart(entry);
     if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
@@ -243,10 +257,12 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     participantsStore.addPublisher(publisherRecord(entry));
-    if (!isOwn(entry)) toasts.showStreamStartedToast(roomId, userId, entry.userName);
+    const goesOn = left !== undefined || movingOn.delete(userId);
+    if (!isOwn(entry) && !goesOn) toasts.showStreamStartedToast(roomId, userId, entry.userName);
   };
 
-  const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string) => {
+  /** `goesOn` when the presenter shows something else in its place. */
+  const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string, goesOn = false) => {
     notices += 1;
     if (recent.latest(stoppedRoomId) === "start" && !cause) {
       // It can mean the room's stream before this one. The first list may be as old as the notice.
@@ -262,12 +278,16 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const isOthers = holder !== undefined && holder.userId !== userId;
     const entry = isOthers ? undefined : holder;
     const isListedElsewhere = !entry && entryOfUser(before, userId) !== undefined;
+    if (entry && goesOn) {
+      movingOn.add(entry.userId);
+      keepLastFrame(stoppedRoomId, entry.userId);
+    } else if (userId && !goesOn) tellRoomEvent("presentation-over", { presenterId: userId, goesOn });
     if (isListedElsewhere) requestListSoon();
     if (!isOthers) endRoom(stoppedRoomId);
     if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);
 
     if (userId !== ownId()) {
-      if (entry) toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
+      if (entry && !goesOn) toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
       return;
     }
     if (entry?.streamType === StreamMode.DAM) ownFile.forget();
@@ -284,6 +304,11 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     takeFullList,
     takeStarted,
     takeStopped,
+    /** The room shows another source. */
+    takeSwitch(roomId: string) {
+      keepLastFrame(roomId, list().owners[roomId] ?? "");
+      tellRoomEvent("resubscribe-janus", { roomId });
+    },
 
     takeInfo(info: Pick<StreamEntry, "roomId" | "colorTransfer" | "hdrPeakNits" | "mediaInfo">) {
       details += 1;

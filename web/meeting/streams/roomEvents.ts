@@ -1,6 +1,8 @@
 /** Window events from the stream list to the players. */
 interface RoomEvents {
   "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
+  /** The stage's presentation has ended. `goesOn` when its presenter shows something else in its place. */
+  "presentation-over": { presenterId: string; goesOn: boolean };
   "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };
   "watch-refused": { roomId: string };

@@ -78,7 +78,8 @@ export function openStreamsConnection(meetingId: string) {
         });
       },
       "stream-started": (entry) => void streams.takeStarted(entry),
-      "stream-stopped": ({ roomId, publisherId, cause }) => streams.takeStopped(roomId, publisherId, cause),
+      "stream-stopped": ({ roomId, publisherId, cause, reason }) =>
+        streams.takeStopped(roomId, publisherId, cause, reason === "superseded" && !cause),
       "stream-info-updated": streams.takeInfo,
       "watermark-updated": ({ roomId, text, positionX, positionY, size }) =>
         takeWatermark(roomId, { text, position: { x: positionX, y: positionY }, size }),
@@ -94,7 +95,7 @@ export function openStreamsConnection(meetingId: string) {
         streams.takeSharedOrientation(roomId, sharedOrientationControl),
     });
     const stopSwitches = onEvents(socket, publisherEvents.toPage, {
-      "switch-source": ({ roomId }) => tellRoomEvent("resubscribe-janus", { roomId }),
+      "switch-source": ({ roomId }) => streams.takeSwitch(roomId),
     });
     const stopPlaybackStates = followPlaybackStates(socket);
     return () => {

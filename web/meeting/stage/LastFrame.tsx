@@ -1,0 +1,88 @@
+import { type RefObject, useEffect, useRef, useState } from "react";
+import { drawVideoFrameToCanvas } from "../../playback/controls/pause/copyFrameToCanvas";
+import type { RoomWatermark } from "../../realtime/events/streams";
+import { stageStateAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { onRoomEvent } from "../streams/roomEvents";
+import { MarkedPicture } from "./MarkedPicture";
+
+/** The next video is there long before, or never comes. */
+const LONGEST_MS = 10_000;
+/** By then the stage has lost its picture, or won't. */
+const INTERRUPTED_MS = 2_000;
+
+interface Still {
+  presenterId: string;
+  canvas: HTMLCanvasElement;
+}
+
+const isStageLoading = () => (sharedStore.get(stageStateAtom)?.state ?? "loading") === "loading";
+
+interface LastFrameProps {
+  /** The stage's video, in whichever view. */
+  videoRef: RefObject<HTMLVideoElement | null>;
+  watermark: RoomWatermark | undefined;
+}
+
+/**
+ * Covers the stage with its last frame while its presenter goes on with something else. Protected video can't be copied:
+ * there the stage shows that it is loading.
+ */
+export function LastFrame({ videoRef, watermark }: LastFrameProps) {
+  const [still, setStill] = useState<(Still & Pick<LastFrameProps, "watermark">) | null>(null);
+  const latest = useRef(watermark);
+  useEffect(() => {
+    latest.current = watermark;
+  }, [watermark]);
+
+  useEffect(() => {
+    const mounted = new AbortController();
+    onRoomEvent("presentation-over", mounted.signal, ({ presenterId, goesOn }) => {
+      if (!goesOn) return setStill((held) => (held?.presenterId === presenterId ? null : held));
+      const canvas = document.createElement("canvas");
+      const { current: video } = videoRef;
+      if (video && drawVideoFrameToCanvas(video, canvas)) {
+        setStill({ presenterId, canvas, watermark: latest.current });
+      }
+    });
+    return () => mounted.abort();
+  }, [videoRef]);
+
+  useEffect(() => {
+    if (!still) return;
+    const drop = () => setStill(null);
+    let isInterrupted = isStageLoading();
+    const limits = [setTimeout(() => isInterrupted || drop(), INTERRUPTED_MS), setTimeout(drop, LONGEST_MS)];
+    const unsubscribe = sharedStore.sub(stageStateAtom, () => {
+      if (isStageLoading()) isInterrupted = true;
+      else if (isInterrupted) drop();
+    });
+    return () => {
+      for (const limit of limits) clearTimeout(limit);
+      unsubscribe();
+    };
+  }, [still]);
+
+  if (!still) return null;
+  const { canvas } = still;
+  const ratio = canvas.width / canvas.height;
+  return (
+    <div
+      data-last-frame
+      className="absolute inset-0 z-cover grid place-items-center bg-stage [container-type:size]"
+    >
+      {/* The watermark keeps its place in the picture. */}
+      <div className="relative" style={{ aspectRatio: ratio, width: `min(100cqw, ${100 * ratio}cqh)` }}>
+        <MarkedPicture videoRef={null} watermark={still.watermark} hasPicture>
+          <div
+            className="contents"
+            ref={(holder) => {
+              canvas.className = "size-full";
+              holder?.replaceChildren(canvas);
+            }}
+          />
+        </MarkedPicture>
+      </div>
+    </div>
+  );
+}
