@@ -4,8 +4,12 @@ import { LoadingView } from "../ui/LoadingView";
 import { askForSessionNow, isSessionCheckSilentAtom } from "./checkSession";
 import { WorkspaceLoadError } from "./WorkspaceLoadError";
 
-/** For a page that has to know who is here. After a minute without an answer it says so, and goes on asking. */
+/** For a page that has to know who is here. Without an answer it soon says so, and goes on asking. */
 export function SessionLoading({ children = <LoadingView /> }: { children?: ReactNode }) {
   const isSilent = useAtomValue(isSessionCheckSilentAtom);
-  return isSilent ? <WorkspaceLoadError onRetry={askForSessionNow} /> : children;
+  return isSilent ? (
+    <WorkspaceLoadError title="The service doesn't answer" onRetry={askForSessionNow} />
+  ) : (
+    children
+  );
 }

@@ -8,7 +8,12 @@ import { heldRoomAtom } from "../stores/activityState";
 import type { SessionUser } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { signedInMark } from "../stores/signedInMark";
-import { askForSessionNow, checkSession, isSessionCheckSilentAtom } from "./checkSession";
+import {
+  askForSessionNow,
+  checkSession,
+  checkSessionBriefly,
+  isSessionCheckSilentAtom,
+} from "./checkSession";
 
 let isCookieless = false;
 vi.mock("../api/requestPlatform", () => ({ isMeetOnSafari: () => isCookieless }));
@@ -63,6 +68,17 @@ test.each<
   expect(signedInMark.isSet()).toBe(isSignedInHere && answer !== "nobody");
 });
 
+test("lets a new page show the sign-in page after a repeat, which goes on asking", async () => {
+  answerUntil(5, DENIED);
+  const first = checkSessionBriefly();
+  await vi.advanceTimersByTimeAsync(2_000);
+  await expect(first).resolves.toBeNull();
+  expect(signedInMark.isSet()).toBe(true);
+  const later = checkSession();
+  await vi.advanceTimersByTimeAsync(8_000);
+  await expect(later).resolves.toBe(IRIS);
+});
+
 test("lets no node that doesn't know a presenter yet end what they present", async () => {
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   answerUntil(11, DENIED);
@@ -73,11 +89,11 @@ test("lets no node that doesn't know a presenter yet end what they present", asy
   sharedStore.set(heldRoomAtom, null);
 });
 
-test("says after a minute that the service is silent, and asks at once when somebody wants it", async () => {
+test("says after 10 s that the service is silent, and asks at once when somebody wants it", async () => {
   answerUntil(90, testRefusal(503));
   const user = checkSession();
   const isSilent = () => sharedStore.get(isSessionCheckSilentAtom);
-  await vi.advanceTimersByTimeAsync(59_000);
+  await vi.advanceTimersByTimeAsync(9_000);
   expect(isSilent()).toBe(false);
   await vi.advanceTimersByTimeAsync(2_000);
   expect(isSilent()).toBe(true);

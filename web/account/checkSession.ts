@@ -14,10 +14,7 @@ import { signedInMark } from "../stores/signedInMark";
 import { sendUnsentSignOut } from "./endServiceSession";
 import { askOutsideSignOut } from "./signingOut";
 
-/**
- * A node that has just started answers for some seconds as if nobody was signed in. Shorter than `NEW_NODE_MS`: everybody
- * whose session has ended waits this long for the sign-in page.
- */
+/** A node that has just started answers for some seconds as if nobody was signed in. */
 const DENIED_DELAYS_MS = [2_000, 6_000];
 /** The sign-in page ends what this page presents. So a presenter waits until every node must know the session. */
 const PRESENTER_DENIED_DELAYS_MS = [NEW_NODE_MS / 6, NEW_NODE_MS / 3, NEW_NODE_MS / 2];
@@ -25,10 +22,12 @@ const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 10_000;
 /** Somebody new gets the sign-in page also while the service is away. */
 const NEWCOMER_MS = 2_000;
-const SILENT_AFTER_MS = 60_000;
+const SILENT_AFTER_MS = 10_000;
 
 interface SessionCheck {
   user: Promise<SessionUser | null>;
+  /** Resolves when the service has denied the session twice, and is asked once more. */
+  doubted: Promise<null>;
   callers: number;
   ending: AbortController;
 }
@@ -39,7 +38,7 @@ let silence: ReturnType<typeof setTimeout> | undefined;
 
 const isSilentCell = atom(false);
 
-/** For a minute the service has not said who is signed in. The page goes on asking. */
+/** For some time the service has not said who is signed in. The page goes on asking. */
 export const isSessionCheckSilentAtom = atom((get) => get(isSilentCell));
 
 /** For somebody who doesn't want to wait for the next attempt. */
@@ -66,13 +65,25 @@ const isSignedInHere = () =>
  * Asks the service who is signed in; null when nobody is. Waits for a service that is away. Where nobody was signed in
  * before, it rejects after two seconds instead. All callers share one request.
  */
-export async function checkSession(signal?: AbortSignal): Promise<SessionUser | null> {
+export const checkSession = (signal?: AbortSignal) => joinCheck(({ user }) => user, signal);
+
+/**
+ * For a page that has nothing to lose yet: whoever is probably signed out gets the sign-in page soon. That page goes on
+ * asking (`useExistingSession`).
+ */
+export const checkSessionBriefly = (signal?: AbortSignal) =>
+  joinCheck(({ user, doubted }) => Promise.race([user, doubted]), signal);
+
+async function joinCheck(
+  resultOf: (check: SessionCheck) => Promise<SessionUser | null>,
+  signal: AbortSignal | undefined,
+): Promise<SessionUser | null> {
   signal?.throwIfAborted();
   running ??= startCheck();
   const check = running;
   check.callers += 1;
   try {
-    return await untilAborted(check.user, signal);
+    return await untilAborted(resultOf(check), signal);
   } finally {
     check.callers -= 1;
     if (check.callers === 0) {
@@ -86,10 +97,14 @@ export async function checkSession(signal?: AbortSignal): Promise<SessionUser | 
 function startCheck(): SessionCheck {
   const ending = new AbortController();
   watchSilence();
-  return { user: askUntilAnswered(ending.signal), callers: 0, ending };
+  let doubt = () => {};
+  const doubted = new Promise<null>((resolve) => {
+    doubt = () => resolve(null);
+  });
+  return { user: askUntilAnswered(ending.signal, doubt), doubted, callers: 0, ending };
 }
 
-async function askUntilAnswered(signal: AbortSignal): Promise<SessionUser | null> {
+async function askUntilAnswered(signal: AbortSignal, doubt: () => void): Promise<SessionUser | null> {
   const startedAt = performance.now();
   let denials = 0;
   let failures = 0;
@@ -113,6 +128,7 @@ async function askUntilAnswered(signal: AbortSignal): Promise<SessionUser | null
         return null;
       }
       denials += 1;
+      if (denials > 1) doubt();
       await delay(delayMs, signal);
       continue;
     }

@@ -1,6 +1,6 @@
 import { guestUserAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
-import { checkSession } from "./checkSession";
+import { checkSessionBriefly } from "./checkSession";
 import { authActions } from "./useAuthActions";
 
 /**
@@ -8,7 +8,7 @@ import { authActions } from "./useAuthActions";
  * After an abort no state is changed, and the result is meaningless.
  */
 export async function identifyVisitor(signal: AbortSignal): Promise<"user" | "guest" | null> {
-  const user = await checkSession(signal).catch(() => null);
+  const user = await checkSessionBriefly(signal).catch(() => null);
   if (signal.aborted) return null;
   if (user?.id) {
     authActions.setUser(user);

@@ -11,7 +11,6 @@ import { MeetingRoomLoginView } from "./MeetingRoomLoginView";
 import { ProviderSignInScreen } from "./ProviderSignInScreen";
 import { rememberReturnPath } from "./returnPath";
 import { signInType } from "./signInType";
-import { useExistingSession } from "./useExistingSession";
 import { useSignInCodes } from "./useSignInCodes";
 
 async function startLogin(connection: string): Promise<void> {
@@ -23,7 +22,6 @@ export default function LoginPage() {
   const { search } = useLocation();
   const inDesktopApp = useDesktopShellDetector();
   const { isOnline } = useInternetStatus();
-  useExistingSession();
   useSignInCodes();
   useTeamsPlugin();
   useEffect(() => rememberReturnPath(search), [search]);

@@ -13,6 +13,7 @@ import { joinAs } from "./guestIdentity";
 import { requestedReturnPath } from "./returnPath";
 import { SignInFrame } from "./SignInFrame";
 import { type SignInHandlers, SignInOptions } from "./SignInOptions";
+import { useExistingSession } from "./useExistingSession";
 
 interface MeetingRoomLoginViewProps extends SignInHandlers {
   /** The person as the meeting client knows them. */
@@ -34,6 +35,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
           !hasJustSignedOut() &&
           handlers.zoomUserStatus === "unauthenticated")),
   );
+  const isSessionAwaited = useExistingSession();
   const hasJoined = useRef(false);
   const [isWaiting, setIsWaiting] = useState(joinsByItself);
   const [step, setStep] = useState<Step>({ shows: "options" });
@@ -54,10 +56,10 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
   }, [platformUserInfo, navigate]);
 
   useEffect(() => {
-    if (!joinsByItself || hasJoined.current) return;
+    if (!joinsByItself || isSessionAwaited || hasJoined.current) return;
     hasJoined.current = true;
     void continueAsGuest().finally(() => setIsWaiting(false));
-  }, [joinsByItself, continueAsGuest]);
+  }, [joinsByItself, isSessionAwaited, continueAsGuest]);
 
   if (isWaiting) return <LoadingView />;
   const showOptions = () => setStep({ shows: "options" });

@@ -9,6 +9,7 @@ import { EmailSignInForm } from "./EmailSignInForm";
 import { OrSeparator } from "./OrSeparator";
 import { ProviderButtons } from "./ProviderButtons";
 import { SignInFrame } from "./SignInFrame";
+import { useExistingSession } from "./useExistingSession";
 
 function LegalLink({ url, children }: { url: string; children: ReactNode }) {
   if (!url) return children;
@@ -30,6 +31,7 @@ export function ProviderSignInScreen({ onLogin }: { onLogin: (connection: string
   const [email, setEmail] = useState("");
   const [isCodeSent, setIsCodeSent] = useState(false);
 
+  useExistingSession();
   useEffect(() => mixpanelService.track(MixpanelEvent.DesktopOpenLoginPage), []);
 
   if (isCodeSent) {

@@ -1,34 +1,48 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { checkSession } from "../account/checkSession";
 import { useAuthActions } from "../account/useAuthActions";
-import { getOperatingSystem } from "../platform/platform";
+import { getOperatingSystem, hostCapabilities } from "../platform/platform";
 import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
+import { signedInMark } from "../stores/signedInMark";
+import { rememberedReturnPath } from "./returnPath";
 
 /**
- * On Windows the sign-in may have ended before this page could hear of it: a session that is there counts.
- * A user who signs in on this page returns to where they came from, which is not decided here.
+ * Takes people on whose session turns up while they look at a sign-in page: a node that has just started doesn't know it
+ * at first, and on Windows the sign-in may have ended before this page could hear of it. Returns whether that is still
+ * possible.
  */
-export function useExistingSession(): void {
+export function useExistingSession(): boolean {
   const navigate = useNavigate();
   const { setUser } = useAuthActions();
+  const [isAwaited, setIsAwaited] = useState(
+    () => signedInMark.isSet() || getOperatingSystem() === "Windows",
+  );
 
   useEffect(() => {
-    if (getOperatingSystem() !== "Windows") return;
+    if (!isAwaited) return;
+    // Some meeting clients' pages move on by themselves.
+    const goOn = () =>
+      hostCapabilities().signsInByItself
+        ? undefined
+        : navigate(rememberedReturnPath() ?? "/", { replace: true });
     if (sharedStore.get(userAtom)) {
-      void navigate("/");
+      void goOn();
       return;
     }
     const asking = new AbortController();
-    checkSession(asking.signal).then(
-      (user) => {
-        if (!user?.id || asking.signal.aborted) return;
+    void checkSession(asking.signal)
+      .catch(() => null)
+      .then((user) => {
+        if (asking.signal.aborted) return;
+        setIsAwaited(false);
+        // Somebody who has signed in on this page meanwhile is led on by what they used.
+        if (!user?.id || sharedStore.get(userAtom)) return;
         setUser(user);
-        void navigate("/");
-      },
-      () => undefined,
-    );
+        void goOn();
+      });
     return () => asking.abort();
-  }, [navigate, setUser]);
+  }, [isAwaited, navigate, setUser]);
+  return isAwaited;
 }

@@ -28,7 +28,7 @@ async function redeemCode(code: string): Promise<boolean> {
     return false;
   }
   try {
-    authActions.setUser(await fetchNewUser([1000, 1000]));
+    authActions.setUser(await fetchNewUser());
     return true;
   } catch {
     console.error("[Meet auth] token exchanged but /users/me never returned a user");

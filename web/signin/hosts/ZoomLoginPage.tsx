@@ -79,7 +79,7 @@ function useZoomAuthorization() {
     try {
       await signOutSettled();
       await authApi.zoomAuthorizationExchange({ code: decision.code, codeVerifier: decision.codeVerifier });
-      const user = await fetchNewUser([300]);
+      const user = await fetchNewUser();
       if (signal.aborted) return;
       authActions.setUser(user);
       const meetingId = sharedStore.get(zoomMeetingIdAtom);
