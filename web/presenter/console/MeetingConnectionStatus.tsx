@@ -1,3 +1,4 @@
+import { userAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { openMeetingsAtom } from "../../streaming/store/meetingsShownIn";
@@ -8,15 +9,16 @@ import {
 } from "../../streaming/store/streamingState";
 import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
+import { accountHint, meetingHint } from "./useUnseenNotice";
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 const LOOK = "inline-flex items-center gap-2 text-body-sm whitespace-nowrap";
 
 /** What a presenter without a meeting can do about it. */
-function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | null): string {
-  if (!isPublishing) return "Open Zoom/Teams/Meet and connect to a meeting";
-  if (!meetings || meetings.length === 0) return "You are not in any active meetings";
+function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | null, email?: string): string {
+  if (!isPublishing) return `Open Zoom/Teams/Meet and connect to a meeting: ${accountHint(email)}`;
+  if (!meetings || meetings.length === 0) return meetingHint(email);
   const mayStream = meetings.some(({ permissionRole }) => permissionRole && permissionRole !== "viewer");
   return mayStream
     ? "Open a conferencing app to connect"
@@ -28,6 +30,7 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
   const open = useAtomValue(openMeetingsAtom);
   const isPublishing = useAtomValue(isPresentingAtom);
   const meetings = useAtomValue(meetingWithRolesAtom);
+  const email = useAtomValue(userAtom)?.email;
 
   if (open.size > 1) {
     return (
@@ -56,7 +59,7 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
         <StatusDot />
         {collapsed ? "Not connected" : "Not connected to a meeting"}
       </TooltipTrigger>
-      <TooltipContent side="bottom">{connectionHint(isPublishing, meetings)}</TooltipContent>
+      <TooltipContent side="bottom">{connectionHint(isPublishing, meetings, email)}</TooltipContent>
     </Tooltip>
   );
 }

@@ -16,6 +16,7 @@ import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showStreamBlocked } from "../../streaming/store/streamNotices";
+import { useUnseenNotice } from "./useUnseenNotice";
 
 /** Handles the service's events for a presenter's console. */
 function followConsoleEvents(socket: EventSource): () => void {
@@ -45,6 +46,7 @@ export function useSocketEvents(): WebSocketState {
   useEffect(() => {
     if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
   }, [isConnected]);
+  useUnseenNotice(isConnected);
   useEffect(() => () => clearPendingPublishRecord(), []);
   return state;
 }
