@@ -52,6 +52,13 @@ export const participantsPanelOpenAtom = atom(false);
 export const viewerTotalAtom = atom((get) => get(participantTotalsAtom).viewer);
 export const awaitingTotalAtom = atom((get) => get(participantTotalsAtom).awaiting);
 
+/** Of those whom this page has listed. */
+export const adminNamesAtom = atom((get) =>
+  [...get(viewersAtom).values()].flatMap(({ name, permissionRole }) =>
+    name && permissionRole === "admin" ? [name] : [],
+  ),
+);
+
 const matches = ({ name }: ParticipantRecord, search: string) => Boolean(name) && matchesSearch(name, search);
 
 /** One atom a search text, so that a component that renders again reads the same one. */

@@ -3,7 +3,11 @@ import { type ReactNode, useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { useWebSocket } from "../../realtime/socket";
+import { userAtom } from "../../stores/identityState";
+import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
+import { useAtomValue } from "../../stores/sharedStore";
 import { StageNotice } from "../../ui/StageNotice";
+import { adminNamesAtom } from "../participants/participantsState";
 
 /** A connection that is replaced, or still being opened, is no news. */
 const LOST_AFTER_MS = 4_000;
@@ -18,8 +22,21 @@ export function EmptyView() {
         icon={<Presentation size={48} strokeWidth={1.25} />}
         title="No active presentations"
         body="Waiting for someone to start presenting"
-      />
+      >
+        <MissingRight />
+      </StageNotice>
     </WhileConnected>
+  );
+}
+
+/** Somebody who has signed in, perhaps to present, finds no button for it. */
+function MissingRight() {
+  const isUser = useAtomValue(userAtom) !== null;
+  const { canPresent } = useAtomValue(meetingPermissionsAtom);
+  const admins = useAtomValue(adminNamesAtom);
+  if (!isUser || canPresent) return null;
+  return (
+    <p className="text-ink-muted">You can't present here yet. Ask {admins.join(" or ") || "an admin"}.</p>
   );
 }
 
