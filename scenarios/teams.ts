@@ -42,6 +42,11 @@ export default scenario(
 
     harness.step("the guest watches what the desktop application presents");
     await presentFromDesktop(harness, { email: PRESENTER, meetingId: MEETING, client: "Teams" }, robin);
+    const sam = await openHostPage(harness, "teams", { as: "mara@example.com", iPad: "1" });
+    await sam.press("Open side panel");
+    await sam.panel.getByRole("button", { name: "Show to everybody" }).waitFor();
+    await harness.screenshot(sam.page, "side-panel-ipad");
+    await sam.page.context().close();
     assert.ok(!stages.some((stage) => stage.isDetached()), "nobody's stage has been loaded anew");
     await robin.page.context().close();
 

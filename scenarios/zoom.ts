@@ -18,13 +18,19 @@ export default scenario(
   "zoom",
   async (harness) => {
     const { control } = harness;
-    harness.step("two wait; one starts collaborate mode, and the guest is in the meeting at once");
-    const noel = await openHostPage(harness, "zoom", { as: PRESENTER });
+    harness.step("somebody who has never added the app does so; only then can they start collaborate mode");
+    const noel = await openHostPage(harness, "zoom", { as: PRESENTER, lacksApp: "1" });
     await noel.press("Open app");
+    await noel.app.getByText("Welcome Noel").waitFor();
+    await harness.screenshot(noel.page, "not-added");
+    await noel.button("Add the app").click();
+    await noel.press("Add");
+    await noel.button("Get started").waitFor();
+
+    harness.step("two wait; one starts collaborate mode, and the guest is in the meeting at once");
     const robin = await openHostPage(harness, "zoom", { as: "Robin" });
     await robin.press("Open app");
     await robin.app.getByText("Welcome Robin").waitFor();
-    await noel.button("Get started").waitFor();
     await harness.screenshot(noel.page, "waiting-room");
     await noel.button("Get started").click();
     await robin.isInMeeting();
@@ -81,6 +87,21 @@ export default scenario(
     await robin.app.getByRole("menuitem", { name: "Sign in" }).click();
     const again = await robin.windowOpenedBy(() => robin.submitEmail("tess@harbour.example"));
     await again.getByRole("button", { name: "Tess Okoro" }).click();
+    await robin.isInMeeting();
+
+    harness.step(
+      "in a breakout room the app is in that room's meeting, and afterwards in the main one again",
+    );
+    const meetingOf = async ({ frame }: HostPage) =>
+      decodeURIComponent((await frame()).url().split("/").at(-1) ?? "");
+    await robin.press("Join breakout room");
+    await until(
+      "the app follows to the breakout room",
+      async () => (await meetingOf(robin)) === "br/eak+Out==",
+    );
+    await robin.isInMeeting();
+    await robin.press("Leave breakout room");
+    await until("the app is back in the main meeting", async () => (await meetingOf(robin)) === MEETING);
     await robin.isInMeeting();
 
     harness.step("the end of collaborate mode returns both to the waiting room");

@@ -17,7 +17,9 @@ const SetupQuery = z.object({
   silent: flag,
   refuse: z.string().optional(),
   consent: flag,
+  lacksApp: flag,
   scopeMissing: flag,
+  iPad: flag,
   capture: flag,
 });
 
@@ -33,7 +35,9 @@ export function readSetup({ params, query }: FastifyRequest, people: Service["pe
     isSilent: input.silent,
     refusedCall: input.refuse,
     asksConsent: input.consent,
+    lacksApp: input.lacksApp,
     isScopeMissing: input.scopeMissing,
+    isOnIPad: input.iPad,
     allowsCapture: input.capture,
   };
 }

@@ -16,7 +16,11 @@ export interface HostSetup {
   /** The name of a call that the client refuses. */
   refusedCall?: string;
   asksConsent: boolean;
+  /** Signed in to Zoom, without having added the app there. */
+  lacksApp: boolean;
   isScopeMissing: boolean;
+  /** Teams runs on an iPad, and claims that the app is on the stage, whatever is there. */
+  isOnIPad: boolean;
   /** Meet lets the application capture the screen in its frame. */
   allowsCapture: boolean;
 }

@@ -39,6 +39,8 @@ function authenticate([url, width, height]: string[]): Promise<unknown[]> {
   });
 }
 
+const participantAddress = (setup.email || `${setup.name}@client.example`).replace("@", "_");
+
 /** Each returns the arguments of its response, or nothing where none is expected. */
 const calls: Record<string, (args: string[], frameContext: string, source: Window) => unknown> = {
   initialize: (_args, frameContext) => [frameContext, "web", RUNTIME, "2.58.0"],
@@ -47,13 +49,19 @@ const calls: Record<string, (args: string[], frameContext: string, source: Windo
       frameContext,
       meetingId: frameContext === "content" ? undefined : btoa(`0#19:meeting_${setup.meetingId}@thread.v2#0`),
       userObjectId: setup.participantId,
-      userPrincipalName: setup.email || setup.name,
+      userDisplayName: setup.name,
+      // People from outside have one of this kind.
+      userPrincipalName: `${participantAddress}#EXT#@agency.onmicrosoft.com`,
+      hostClientType: setup.isOnIPad ? "ipados" : "web",
     },
   ],
   "appInitialization.success"(_args, _frameContext, source) {
     successful.add(source);
   },
-  "meeting.getAppContentStageSharingState": () => [null, { isAppSharing: frameAt("stage") !== null }],
+  "meeting.getAppContentStageSharingState": () => [
+    null,
+    { isAppSharing: setup.isOnIPad || frameAt("stage") !== null },
+  ],
   // Attendees and anonymous people may not.
   "meeting.shareAppContentToStage": ([url = ""]) =>
     setup.email ? shareToStage(url).then(() => [null, true]) : refusalOf("meeting.shareAppContentToStage"),

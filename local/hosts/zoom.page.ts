@@ -2,7 +2,10 @@ import type { Stage } from "./hostProtocol";
 import { addButton, ask, callService, joinHostMeeting, openFrame, setup } from "./hostShell.page";
 
 let app: HTMLIFrameElement | undefined;
+/** Collaborate mode, which only the main meeting has. */
 let stage: Stage | null = null;
+let breakoutRoom: string | undefined;
+let status = setup.email ? (setup.lacksApp ? "authenticated" : "authorized") : "unauthenticated";
 
 /** Zoom shows no document without them. */
 const DEMANDED_HEADERS = [
@@ -14,19 +17,42 @@ const DEMANDED_HEADERS = [
 
 const CONFIGURATION_LIFE_MS = 2 * 60 * 60_000;
 /** It holds for one URL and for what the person is allowed at that moment, and not for ever. */
-let configuration: { path?: string; endsAt: number } | undefined;
+let configuration: { path?: string; endsAt: number; capabilities: string[] } | undefined;
+
+/** What Zoom keeps from people who haven't added the app. */
+const NOT_FOR_GUESTS = new Set([
+  "startCollaborate",
+  "joinCollaborate",
+  "authorize",
+  "sendAppInvitation",
+  "sendAppInvitationToAllParticipants",
+  "onCollaborateChange",
+]);
+const isAllowed = (name: string) =>
+  configuration?.capabilities.includes(name) && (status === "authorized" || !NOT_FOR_GUESTS.has(name));
+
+class Refusal extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
 
 const appPath = () => app?.contentWindow?.location.pathname;
 const isConfigured = () => configuration?.path === appPath() && Date.now() < (configuration?.endsAt ?? 0);
 
 function raise(name: string, data: object): void {
   const event = { type: "event", name, data: { ...data, timestamp: Date.now() } };
-  if (isConfigured()) app?.contentWindow?.postMessage(event, location.origin);
+  if (isConfigured() && isAllowed(name)) app?.contentWindow?.postMessage(event, location.origin);
 }
+
+const isCollaborating = () => stage !== null && !breakoutRoom;
 
 /** The app learns of its own start of collaborate mode only from the new size. */
 function fitApp(): void {
-  if (app) app.className = stage ? "stage" : "panel";
+  if (app) app.className = isCollaborating() ? "stage" : "panel";
 }
 
 async function openApp(): Promise<void> {
@@ -45,25 +71,54 @@ async function authorize({ state, codeChallenge }: { state: string; codeChalleng
   if (result) configuration = undefined;
 }
 
+/** The app has to configure itself again before it may do more. */
+async function addApp(): Promise<void> {
+  if (!(await ask("Add Tessavon Quorvane to Zoom?", "Add", "Not now"))) return;
+  status = "authorized";
+  raise("onMyUserContextChange", { role: "attendee", screenName: setup.name, status });
+  configuration = undefined;
+}
+
+/** Zoom doesn't load the app again for it. */
+function changeRoom(): void {
+  const left = breakoutRoom;
+  breakoutRoom = left ? undefined : "br/eak+Out==";
+  change.textContent = breakoutRoom ? "Leave breakout room" : "Join breakout room";
+  fitApp();
+  raise("onBreakoutRoomChange", {
+    action: breakoutRoom ? "join" : "leave",
+    breakoutRoomUUID: breakoutRoom ?? left,
+  });
+}
+
 const calls: Record<string, (input: never) => unknown> = {
-  config() {
-    configuration = { path: appPath(), endsAt: Date.now() + CONFIGURATION_LIFE_MS };
+  config({ js_api_lists: capabilities }: { js_api_lists: string[] }) {
+    configuration = { path: appPath(), endsAt: Date.now() + CONFIGURATION_LIFE_MS, capabilities };
     return { clientVersion: "6.2.0", runningContext: "inMeeting", unsupportedApis: [] };
   },
-  getRunningContext: () => (stage ? "inCollaborate" : "inMeeting"),
-  getMeetingUUID: () => ({ meetingUUID: setup.meetingId }),
+  getRunningContext: () => (isCollaborating() ? "inCollaborate" : "inMeeting"),
+  getMeetingUUID: () =>
+    breakoutRoom
+      ? { meetingUUID: breakoutRoom, parentUUID: setup.meetingId }
+      : { meetingUUID: setup.meetingId },
   getAppContext: () => callService("context"),
   getUserContext: async () => ({
     participantUUID: setup.participantId,
     screenName: setup.name,
-    status: setup.email ? "authorized" : "unauthenticated",
+    status,
     ...(await callService<{ role: string }>("role")),
   }),
   startCollaborate() {
-    if (stage) throw new Error("Collaborate mode runs already");
+    if (breakoutRoom)
+      throw new Refusal("10090", "Collaboration isn't supported in webinar and breakout meeting.");
+    if (stage) throw new Refusal("10084", "The app is in collaborate mode.");
     return callService("stage", { path: "/zoom" });
   },
+  joinCollaborate() {
+    if (!stage) throw new Refusal("10085", "The app isn't in collaborate mode.");
+  },
   authorize: (request: Parameters<typeof authorize>[0]) => void authorize(request),
+  promptAuthorize: () => void addApp(),
   openUrl: ({ url }: { url: string }) => void open(url, "_blank", "noopener"),
   sendAppInvitation: ({ participantUUIDs }: { participantUUIDs: string[] }) =>
     callService("invitation", { to: participantUUIDs }),
@@ -78,14 +133,17 @@ addEventListener("message", async ({ data, source }) => {
   try {
     if (apiName === setup.refusedCall) throw new Error(`${apiName} is refused`);
     if (apiName !== "config" && !isConfigured()) throw new Error(`${apiName} needs a new configuration`);
+    if (apiName !== "config" && !isAllowed(apiName)) throw new Error(`${apiName} is not allowed`);
     outcome = { result: (await calls[apiName]?.(input as never)) ?? { message: "Success" } };
   } catch (error) {
-    outcome = { errorCode: "10001", errorMessage: (error as Error).message };
+    const errorCode = error instanceof Refusal ? error.code : "10001";
+    outcome = { errorCode, errorMessage: (error as Error).message };
   }
   app.contentWindow?.postMessage({ type: "apiResponse", data: { jsCallId, ...outcome } }, location.origin);
 });
 
 addButton("Open app", openApp);
+const change = addButton("Join breakout room", changeRoom);
 const end = addButton("End collaborate mode", () => callService("stage", { path: null }));
 
 joinHostMeeting(async (event) => {
@@ -98,8 +156,8 @@ joinHostMeeting(async (event) => {
     stage = event.stage;
     end.disabled = !stage;
     fitApp();
-    // Guests are not told; they only see the new size.
-    if (changed && setup.email)
+    // Only who has added the app is told; the others see the new size.
+    if (changed && !breakoutRoom)
       raise("onCollaborateChange", { action: stage ? "start" : "end", collaborateUUID: changed.startedBy });
   }
 });

@@ -20,6 +20,8 @@ interface HostCapabilities {
   keepsCookiesInSafari: boolean;
   /** The client tells who takes part, by an id of its own that comes late and that no guest has. */
   identifiesParticipants: boolean;
+  /** A weekly meeting has a new id each time, and after a restart. */
+  renewsMeetingIds: boolean;
   /** Its participants can be invited into the application. */
   canInviteParticipants: boolean;
   /** Its sign-in page signs people in by itself, and moves on. */
@@ -49,6 +51,7 @@ const BROWSER: HostCapabilities = {
   playsPreviews: false,
   keepsCookiesInSafari: true,
   identifiesParticipants: false,
+  renewsMeetingIds: false,
   canInviteParticipants: false,
   signsInByItself: false,
   offersProviders: true,
@@ -77,6 +80,7 @@ export const HOST_CAPABILITIES: Record<Platform, HostCapabilities> = {
     opensLinksItself: true,
     playsProtectedVideo: "outside-android",
     identifiesParticipants: true,
+    renewsMeetingIds: true,
     canInviteParticipants: true,
     signsInByItself: true,
     offersProviders: false,

@@ -100,6 +100,11 @@ export function isMobileOrTablet(): boolean {
   );
 }
 
+/** Without the laptops that have a touch screen. */
+export function isHandheld(): boolean {
+  return isMobileOrTablet() && !["Windows", "ChromeOS", "Linux"].includes(getOperatingSystem());
+}
+
 export function isIOS(): boolean {
   return /iphone|ipad|ipod/i.test(userAgent());
 }

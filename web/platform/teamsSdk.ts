@@ -21,9 +21,13 @@ export async function readTeamsContext() {
 export const openTeamsLink = (url: string) => app.openLink(url);
 
 /** On iPhone and iPad the client may not respond, or say "sharing" whatever the stage shows. */
-async function isOnStage(): Promise<boolean> {
+export async function isStageUnknown(): Promise<boolean> {
   const { clientType } = (await app.getContext()).app.host;
-  if (clientType === HostClientType.ios || clientType === HostClientType.ipados) return false;
+  return clientType === HostClientType.ios || clientType === HostClientType.ipados;
+}
+
+async function isOnStage(): Promise<boolean> {
+  if (await isStageUnknown()) return false;
   return new Promise((resolve, reject) => {
     meeting.getAppContentStageSharingState((error, state) =>
       error ? reject(error) : resolve(state?.isAppSharing ?? false),

@@ -17,6 +17,8 @@ const CAPABILITIES = [
   "authorize",
   "onAuthorized",
   "promptAuthorize",
+  "onMyUserContextChange",
+  "onBreakoutRoomChange",
 ] as const;
 
 /** Zoom's own limit is two hours. */
@@ -100,10 +102,7 @@ export const sendSpecificZoomAppInvitation = (options: { participantUUIDs: strin
 export const zoomAuthorize = (options: { state: string; codeChallenge: string }) =>
   callZoom((zoom) => zoom.authorize(options));
 
-/**
- * Asks a person whom Zoom calls "authenticated" to authorise the app.
- * @public
- */
+/** Asks a person whom Zoom calls "authenticated" to add the app. */
 export const promptZoomAuthorize = () => callZoom((zoom) => zoom.promptAuthorize());
 
 /** Opens a URL in the person's browser, which Zoom's embedded view cannot do by itself. */
@@ -121,6 +120,8 @@ export async function getZoomAppContext(): Promise<{ context: string }> {
 export interface ZoomEvents {
   onCollaborateChange: { action: "start" | "join" | "end" | "leave"; collaborateUUID?: string };
   onAuthorized: { result: boolean; code?: string; state?: string };
+  onMyUserContextChange: { role: string; screenName: string };
+  onBreakoutRoomChange: { action: "join" | "leave"; breakoutRoomUUID: string };
 }
 
 /** Resolves once the handler is registered. It stays registered until `signal` aborts. */

@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { AddZoomAppButton } from "../hosts/zoom/AddZoomAppButton";
 import { detectPlatform, hostCapabilities } from "../platform/platform";
 import { useTheme } from "../stores/themeState";
 import { AuthConnection } from "../stores/vocabulary";
@@ -42,9 +43,12 @@ function ZoomOption({ onZoomLogin, zoomUserStatus, hideZoomLogin, isSubmitting }
   if (hideZoomLogin) return null;
   if (zoomUserStatus === "authenticated") {
     return (
-      <p className="text-center">
-        Click <b>Add</b> below to install the Quorvane plugin to Zoom
-      </p>
+      <>
+        <p className="text-center">
+          Click <b>Add</b> below to install the Quorvane plugin to Zoom
+        </p>
+        <AddZoomAppButton />
+      </>
     );
   }
   if (!onZoomLogin || zoomUserStatus !== "authorized") return null;

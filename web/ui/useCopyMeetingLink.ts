@@ -1,10 +1,15 @@
 import { useEffect, useState } from "react";
+import { hostCapabilities } from "../platform/platform";
 import { copyText } from "./clipboard";
 import { toast } from "./toast";
 
 const COPIED_MS = 2000;
 
-export const showMeetingLinkCopied = () => toast.info("Meeting link copied");
+export const showMeetingLinkCopied = () =>
+  toast.info(
+    "Meeting link copied",
+    hostCapabilities().renewsMeetingIds ? "It works for today's meeting only." : undefined,
+  );
 
 export function useCopyMeetingLink(): { copied: boolean; copyMeetingLink: () => Promise<void> } {
   /** When the link was last copied; 0 once the button no longer says so. */

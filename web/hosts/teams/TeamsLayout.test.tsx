@@ -5,10 +5,11 @@ import { createMemoryRouter, RouterProvider } from "react-router";
 import { expect, test, vi } from "vitest";
 import TeamsLayout from "./TeamsLayout";
 
-const client = vi.hoisted(() => ({ frame: "", shareToStage: vi.fn(async () => {}) }));
+const client = vi.hoisted(() => ({ frame: "", isStageUnknown: false, shareToStage: vi.fn(async () => {}) }));
 vi.mock("../../platform/teamsSdk", () => ({
   initializeTeams: async () => {},
   readTeamsContext: async () => ({ frame: client.frame, threadId: "19:meeting_Demo1@thread.v2" }),
+  isStageUnknown: async () => client.isStageUnknown,
   shareToStage: client.shareToStage,
 }));
 vi.mock("../../api/authApi", () => ({
@@ -29,8 +30,11 @@ test.each([
     "/teams/meeting/Demo1",
   ],
   ["the side panel shares to the stage once", "sidePanel", null, "/teams/side-panel"],
+  ["an iPad's side panel leaves that to its person", "iPad", null, "/teams/side-panel?offered=Demo1"],
 ])("%s", async (_name, frame, guest, page) => {
-  client.frame = frame;
+  client.isStageUnknown = frame === "iPad";
+  client.frame = client.isStageUnknown ? "sidePanel" : frame;
+  client.shareToStage.mockClear();
   if (guest) sessionStorage.setItem("guest-info", JSON.stringify(guest));
   const router = createMemoryRouter([{ path: "/teams/*", element: <TeamsLayout /> }], {
     initialEntries: ["/teams"],

@@ -4,10 +4,10 @@ import { withTimeout } from "../../../src/shared/withTimeout";
 import { identifyVisitor } from "../../account/identifyVisitor";
 import { mixpanelService } from "../../analytics/service";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
-import { initializeTeams, readTeamsContext, shareToStage } from "../../platform/teamsSdk";
+import { initializeTeams, isStageUnknown, readTeamsContext } from "../../platform/teamsSdk";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { sharedStore } from "../../stores/sharedStore";
-import { SHARE_REFUSED } from "./TeamsSidePanelPage";
+import { OFFERED_MEETING, shareMeeting } from "./TeamsSidePanelPage";
 import { teamsMeetingIdFromThread } from "./teamsMeetingId";
 
 export interface TeamsOutletContext {
@@ -22,6 +22,10 @@ const WELCOME_PATH = `/error?${new URLSearchParams({
     "Thank you for using Tessavon Quorvane! To get started, please create a meeting and open the app from the apps menu.",
 })}`;
 
+/** The sign-in address of somebody from outside is no name: "anna_client.com#EXT#@agency.onmicrosoft.com". */
+const nameOf = (user: { displayName?: string; userPrincipalName?: string } | undefined) =>
+  user?.displayName || user?.userPrincipalName || "unknown_user";
+
 /** Returns the page for this frame; after an abort, nothing is shared and the result is meaningless. */
 async function startTeamsFrame(signal: AbortSignal): Promise<string> {
   await initializeTeams();
@@ -30,19 +34,17 @@ async function startTeamsFrame(signal: AbortSignal): Promise<string> {
     CONTEXT_TIMEOUT_MS,
     "Teams context",
   );
-  sharedStore.set(hostMeetingUserAtom, { id: user?.id, name: user?.userPrincipalName || "unknown_user" });
+  sharedStore.set(hostMeetingUserAtom, { id: user?.id, name: nameOf(user) });
   if (user?.id) mixpanelService.setPlatformUserId(user.id);
   if (!threadId || (frame !== "sidePanel" && frame !== "meetingStage")) return WELCOME_PATH;
 
-  const meetingPath = hostMeetingPath("teams", teamsMeetingIdFromThread(threadId) ?? threadId);
+  const meetingId = teamsMeetingIdFromThread(threadId) ?? threadId;
+  const meetingPath = hostMeetingPath("teams", meetingId);
   if (frame === "sidePanel" && !signal.aborted) {
-    try {
-      await shareToStage(`${window.location.protocol}//${window.location.hostname}${meetingPath}`);
-      return AppRoute.TEAMS_SIDE_PANEL;
-    } catch (error) {
-      console.error("[Error/PluginProvider] Fail to shareAppContentToStage", error);
-      return `${AppRoute.TEAMS_SIDE_PANEL}?${SHARE_REFUSED}`;
-    }
+    const outcome = (await isStageUnknown())
+      ? { [OFFERED_MEETING]: meetingId }
+      : await shareMeeting(meetingId);
+    return `${AppRoute.TEAMS_SIDE_PANEL}?${new URLSearchParams(outcome)}`;
   }
   // A guest stays a guest after a reload, as on the meeting's page.
   const visitor = await identifyVisitor(signal);

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { Outlet, useLocation, useNavigate } from "react-router";
 import { GUEST_INFO_KEY } from "../../account/useAuthActions";
 import { tabStorage } from "../../platform/browserStorage";
-import { isMobileOrTablet } from "../../platform/platform";
+import { isHandheld } from "../../platform/platform";
 import { initializeZoomSdk } from "../../platform/zoomSdk";
 import { useAtomValue } from "../../stores/sharedStore";
 import { LoadingView } from "../../ui/LoadingView";
@@ -36,7 +36,7 @@ export default function ZoomLayout() {
 
   // On a phone, Zoom's participant counts over the guest whom the tab remembers.
   useEffect(() => {
-    if (!isInMeeting || !isMobileOrTablet()) return;
+    if (!isInMeeting || !isHandheld()) return;
     tabStorage.write(GUEST_INFO_KEY, null);
     loadZoomUser().catch(logZoomFailure);
   }, [isInMeeting]);

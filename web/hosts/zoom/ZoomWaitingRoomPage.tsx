@@ -2,16 +2,18 @@ import { useEffect, useState } from "react";
 import { Navigate, useNavigate } from "react-router";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { isMobileOrTablet, Platform } from "../../platform/platform";
+import { Platform } from "../../platform/platform";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import { joinZoomCollaborate, startZoomCollaborate } from "../../platform/zoomSdk";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
 import { LogoSignature } from "../../ui/LogoSignature";
+import { toast } from "../../ui/toast";
 import { HostNotice } from "../HostNotice";
+import { AddZoomAppButton } from "./AddZoomAppButton";
 import { useZoomCollaborationContext } from "./useZoomCollaborationContext";
-import { zoomMeetingIdAtom, zoomUserContextAtom } from "./zoomState";
+import { needsCollaborateMode, zoomMeetingIdAtom, zoomUserContextAtom } from "./zoomState";
 
 const platform = Platform.ZOOM;
 
@@ -58,17 +60,24 @@ export default function ZoomWaitingRoomPage() {
     enterCollaborateMode().catch((error: unknown) => {
       console.error("[ZoomWaitingRoom] Timeout for enter collaboration mode, error:", error);
       setIsEntering(false);
+      toast.error(
+        "Zoom didn't start collaborate mode",
+        'If somebody else has started it, click "join" in Zoom\'s main window. Otherwise ask the host to start it.',
+        { group: "zoom-collaborate" },
+      );
     });
   };
 
-  if (isMobileOrTablet()) return <Navigate to={AppRoute.ZOOM_LOGIN} replace />;
-  if (!zoomUser || zoomUser.isGuest) {
+  if (!needsCollaborateMode()) return <Navigate to={AppRoute.ZOOM_LOGIN} replace />;
+  // Zoom refuses the mode to everybody who hasn't added the app, and lets them in by its own button.
+  if (zoomUser?.status !== "authorized") {
     return (
       <HostNotice>
         <h1 className="text-h3">Welcome {identity?.name || zoomUser?.screenName || "Guest"}</h1>
         <p>
           Please wait for someone to start collaboration or click "join" in the main window if anyone else did
         </p>
+        {zoomUser?.status === "authenticated" && <AddZoomAppButton />}
       </HostNotice>
     );
   }

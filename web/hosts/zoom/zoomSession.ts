@@ -4,7 +4,7 @@ import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { tabStorage } from "../../platform/browserStorage";
-import { isMobileOrTablet } from "../../platform/platform";
+import { isHandheld } from "../../platform/platform";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import {
   getZoomAppContext,
@@ -22,6 +22,8 @@ import { signedInMark } from "../../stores/signedInMark";
 import { awaitingParticipantsActions } from "../awaitingParticipants";
 import {
   isZoomCollaborateModeAtom,
+  needsCollaborateMode,
+  setZoomMeeting,
   setZoomUserContext,
   type ZoomUserContext,
   zoomMeetingIdAtom,
@@ -64,18 +66,20 @@ async function exchangePendingSignIn(): Promise<void> {
 }
 
 async function routeByCollaboration(goTo: GoTo): Promise<void> {
-  const { context, meetingUUID } = await queryClient.fetchQuery({
+  const meeting = await queryClient.fetchQuery({
     queryKey: ["checkCollaborationMode"],
     retry: RETRIES,
     async queryFn() {
-      const [running, meeting] = await Promise.all([getZoomRunningContext(), getZoomMeetingUUID()]);
-      if (!meeting.meetingUUID) throw new Error("Zoom meeting UUID not found");
-      return { ...running, ...meeting };
+      const [running, ids] = await Promise.all([getZoomRunningContext(), getZoomMeetingUUID()]);
+      if (!ids.meetingUUID) throw new Error("Zoom meeting UUID not found");
+      return { ...running, ...ids };
     },
   });
-  sharedStore.set(zoomMeetingIdAtom, meetingUUID);
-  if (context !== "inCollaborate" && !isMobileOrTablet()) await goTo(AppRoute.ZOOM_WAITING_ROOM);
-  else if (!isZoomMeetingPath(window.location.pathname)) await goTo(hostMeetingPath("zoom", meetingUUID));
+  setZoomMeeting(meeting);
+  if (meeting.context !== "inCollaborate" && needsCollaborateMode()) await goTo(AppRoute.ZOOM_WAITING_ROOM);
+  else if (!isZoomMeetingPath(window.location.pathname)) {
+    await goTo(hostMeetingPath("zoom", meeting.meetingUUID));
+  }
 }
 
 function followCollaborateChange(
@@ -92,7 +96,7 @@ function followCollaborateChange(
   } else if (action === "end" || (action === "leave" && isOwn)) {
     sharedStore.set(isZoomCollaborateModeAtom, false);
     awaitingParticipantsActions.clearZoomMeetingParticipants();
-    goTo(isMobileOrTablet() ? AppRoute.ZOOM_LOGIN : AppRoute.ZOOM_WAITING_ROOM);
+    goTo(needsCollaborateMode() ? AppRoute.ZOOM_WAITING_ROOM : AppRoute.ZOOM_LOGIN);
   }
 }
 
@@ -103,16 +107,16 @@ export function logZoomFailure(error: unknown): void {
 /** Resolves when the first page is chosen, and follows the client's events until `signal` aborts. */
 export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promise<void> {
   const goTo: GoTo = (path) => signal.aborted || navigate(path);
+  const loadUserAnew = () => void renewZoomConfiguration().then(loadZoomUser).catch(logZoomFailure);
   const steps = [
     onZoomEvent("onCollaborateChange", (event) => followCollaborateChange(event, goTo), signal),
-    onZoomEvent(
-      "onAuthorized",
-      () => void renewZoomConfiguration().then(loadZoomUser).catch(logZoomFailure),
-      signal,
-    ),
+    onZoomEvent("onAuthorized", loadUserAnew, signal),
+    onZoomEvent("onMyUserContextChange", loadUserAnew, signal),
+    // Another meeting for the application, which a new page enters without a trace of the former one.
+    onZoomEvent("onBreakoutRoomChange", () => window.location.replace(AppRoute.ZOOM), signal),
     loadZoomUser().then(({ isGuest }) => {
       // A guest in Zoom, or somebody on a phone, signs in through the browser only after asking for an account.
-      const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isMobileOrTablet());
+      const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isHandheld());
       return mayHaveSignedIn ? exchangePendingSignIn() : undefined;
     }),
     routeByCollaboration(goTo),

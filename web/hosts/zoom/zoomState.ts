@@ -1,3 +1,4 @@
+import { isHandheld } from "../../platform/platform";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
@@ -17,12 +18,30 @@ const userContextCell = atom<ZoomUserContext | null>(null);
 
 export const zoomUserContextAtom = atom((get) => get(userContextCell));
 export const zoomMeetingIdAtom = atom<string | null>(null);
+/** Not in breakout rooms and webinars. */
+const hasCollaborateModeAtom = atom(true);
 export const isZoomCollaborateModeAtom = atom(false);
 /** @public */
 export const isZoomGuestAtom = atom((get) => get(userContextCell)?.isGuest ?? false);
 export const isZoomHostAtom = atom((get) =>
   HOST_ROLES.includes(get(userContextCell)?.role.toLowerCase() ?? ""),
 );
+
+export function setZoomMeeting({
+  context,
+  meetingUUID,
+  parentUUID,
+}: {
+  context: string;
+  meetingUUID: string;
+  parentUUID?: string;
+}): void {
+  sharedStore.set(zoomMeetingIdAtom, meetingUUID);
+  sharedStore.set(hasCollaborateModeAtom, !parentUUID && context !== "inWebinar");
+}
+
+/** Otherwise the meeting's page can be opened at any time. */
+export const needsCollaborateMode = () => sharedStore.get(hasCollaborateModeAtom) && !isHandheld();
 
 export function setZoomUserContext(context: ZoomUserContext): void {
   sharedStore.set(userContextCell, context);

@@ -6,7 +6,7 @@ import { canPublishAnywhere } from "../../account/workspaceSelection";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { openAppPath } from "../../platform/openExternally";
-import { detectPlatform, getOperatingSystem, isMobileOrTablet } from "../../platform/platform";
+import { detectPlatform, isHandheld } from "../../platform/platform";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
@@ -47,10 +47,6 @@ export async function copyMeetingLink(meetingId: string): Promise<void> {
   showMeetingLinkCopied();
   mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
 }
-
-/** A laptop with a touch screen passes for a tablet. */
-const canSignInHere = () =>
-  !isMobileOrTablet() || ["Windows", "ChromeOS", "Linux"].includes(getOperatingSystem());
 
 export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
   const identity = useAtomValue(currentIdentityAtom);
@@ -123,7 +119,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
               Contact support
             </DropdownMenuItem>
           )}
-          {canSignInHere() &&
+          {!isHandheld() &&
             (isGuest ? (
               <DropdownMenuItem onSelect={() => void signIn()} onTouchEnd={clickOnTouchEnd}>
                 <LogIn {...ICON} />

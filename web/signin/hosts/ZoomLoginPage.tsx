@@ -8,8 +8,8 @@ import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { apiErrorCode } from "../../api/errors";
 import { useZoomCollaborationContext } from "../../hosts/zoom/useZoomCollaborationContext";
-import { zoomMeetingIdAtom, zoomUserContextAtom } from "../../hosts/zoom/zoomState";
-import { getDeviceType, isMobileOrTablet, Platform } from "../../platform/platform";
+import { needsCollaborateMode, zoomMeetingIdAtom, zoomUserContextAtom } from "../../hosts/zoom/zoomState";
+import { getDeviceType, isHandheld, Platform } from "../../platform/platform";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import {
   getZoomAppContext,
@@ -141,8 +141,8 @@ export default function ZoomLoginPage() {
       const facts = { platform, device: getDeviceType() };
       if (!inCollaborate) {
         mixpanelService.track(MixpanelEvent.MeetingRoomStopCollaborateMode, facts);
-        if (!isMobileOrTablet()) void navigate(AppRoute.ZOOM_WAITING_ROOM, { replace: true });
-      } else if (isKnown && isMobileOrTablet()) {
+        if (needsCollaborateMode()) void navigate(AppRoute.ZOOM_WAITING_ROOM, { replace: true });
+      } else if (isKnown && isHandheld()) {
         mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateMode, facts);
       }
     },

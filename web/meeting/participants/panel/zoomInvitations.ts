@@ -4,11 +4,28 @@ import { hostCapabilities } from "../../../platform/platform";
 import { sendSpecificZoomAppInvitation, sendZoomAppInvitation } from "../../../platform/zoomSdk";
 import { userAtom } from "../../../stores/identityState";
 import { useAtomValue } from "../../../stores/sharedStore";
+import { toast } from "../../../ui/toast";
+
+const NOTICE = { group: "zoom-invitation" };
+
+function showRefusal(): void {
+  toast.error(
+    "Zoom didn't send the invitation",
+    "The host may have restricted the chat. Ask people to open Quorvane from Apps in Zoom.",
+    NOTICE,
+  );
+}
 
 function inviteAll(): void {
   sendZoomAppInvitation().then(
-    () => mixpanelService.track(MixpanelEvent.MeetingRoomSendParticipantInvitation),
-    (error: unknown) => console.error("[MeetingRoom] Failed to send invitation:", error),
+    () => {
+      toast.info("Everybody in the Zoom meeting is invited", NOTICE);
+      mixpanelService.track(MixpanelEvent.MeetingRoomSendParticipantInvitation);
+    },
+    (error: unknown) => {
+      console.error("[MeetingRoom] Failed to send invitation:", error);
+      showRefusal();
+    },
   );
 }
 
@@ -21,7 +38,9 @@ export async function inviteAwaitingParticipant(participantUUID: string): Promis
   mixpanelService.track(MixpanelEvent.MeetingRoomInviteAwaitingParticipant, { participantUUID });
   try {
     await sendSpecificZoomAppInvitation({ participantUUIDs: [participantUUID] });
+    toast.info("Invitation sent", NOTICE);
   } catch (error) {
     console.error("[AwaitingParticipantItem] Failed to send invitation:", error);
+    showRefusal();
   }
 }
