@@ -52,9 +52,10 @@ export default scenario("playback-trouble", async (harness) => {
 
   async function playFrom(position: number, viewers = audience): Promise<void> {
     await control.controlSample({ action: "play", position });
+    // A press right after somebody else's doesn't undo that.
     await untilPlaying(
       viewers,
-      (frame) => frame > position * video.fps && frame < (position + 12) * video.fps,
+      (frame) => frame > (position + 1.5) * video.fps && frame < (position + 12) * video.fps,
     );
   }
 
@@ -159,13 +160,15 @@ export default scenario("playback-trouble", async (harness) => {
   await expectRestingFrame(audience, Math.floor(5.5 * video.fps));
   await control.setPlaybackFault(VIEWER, {});
 
-  harness.step("the admin's media are held for 2 s over their own jump: the room comes back to them, once");
+  harness.step(
+    "the admin's media are held for a second over their own jump: the room comes back to them, once",
+  );
   await control.setPlaybackFault(ADMIN, { holdMedia: true });
   await playFrom(6);
   const { added, last: reanchored } = await recordsAfter(
     async () => {
       await bar.seek(40);
-      await untilPlaying({ viewer }, (shown) => shown > 42 * video.fps);
+      await untilPlaying({ viewer }, (shown) => shown > 41 * video.fps);
       await control.setPlaybackFault(ADMIN, {});
     },
     ({ anchorAuto }) => anchorAuto === true,
