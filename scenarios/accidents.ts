@@ -59,7 +59,7 @@ async function presentWindow(harness: Harness): Promise<void> {
   await control.stopFailingBucket();
   await seesVideo(viewer);
   // From now on it goes out in real time.
-  await console.row(basename(running)).filter({ hasText: "Ready" }).waitFor();
+  await console.row(basename(running)).filter({ hasText: /Ready/ }).waitFor();
   await control.forget();
 
   harness.step("a viewer's event channel breaks while the text watermark is switched, on and off");

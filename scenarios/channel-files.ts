@@ -71,7 +71,7 @@ export default scenario("channel-files", async (harness) => {
   await console.setBuffering("Buffer without caching");
   await hold("[6-9]|\\d\\d");
   await console.addFiles(reel);
-  await fileRow(reel).filter({ hasText: "Ready" }).waitFor();
+  await fileRow(reel).filter({ hasText: /Ready/ }).waitFor();
   await console.stepPreview(3);
   await console.start();
   await expectRestingFrame(viewers, 3);

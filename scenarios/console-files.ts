@@ -55,7 +55,7 @@ export default scenario("console-files", async (harness) => {
       admin.evaluate((wanted) => document.querySelector("video")?.videoWidth === wanted, width),
     );
   const nowPlaying = (path: string) => fileRow(path, console.section("Now playing")).waitFor();
-  const present = (path: string) => fileRow(path).filter({ hasText: "Ready" }).click();
+  const present = (path: string) => fileRow(path).filter({ hasText: /Ready/ }).click();
   const previewShows = (frame: number) =>
     until(`the preview shows frame ${frame}`, async () => (await readStage(page))?.frame === frame);
   async function screenshot(name: string): Promise<void> {
@@ -77,10 +77,7 @@ export default scenario("console-files", async (harness) => {
   await console.stepPreview(3);
   await previewShows(3);
   await console.addFiles(gone, notes, take);
-  await Promise.all([
-    hears("Unsupported file type: notes.txt"),
-    hears('"take.mp4" is already in your file list'),
-  ]);
+  await hears("Unsupported file type: notes.txt");
   await fileRow(gone).waitFor();
   assert.equal(await fileRow(take).count(), 1);
 
@@ -89,7 +86,7 @@ export default scenario("console-files", async (harness) => {
   await button("Advanced settings").click();
   await page.getByRole("switch", { name: "Real-time streaming" }).click();
   await console.addFiles(trailer);
-  await fileRow(trailer).filter({ hasText: "Ready" }).waitFor();
+  await fileRow(trailer).filter({ hasText: /Ready/ }).waitFor();
   await hold("4|15|27");
   await console.addFiles(reel);
   await fileRow(reel).filter({ hasText: "Buffering: 13%" }).click();

@@ -58,7 +58,7 @@ async function countInConsole(harness: Harness): Promise<void> {
   harness.step("reload the console while it presents a buffered file");
   await console.setBuffering("Buffer with S3");
   await console.addFiles(film);
-  await page.locator("[aria-current]", { hasText: "Ready" }).waitFor();
+  await page.locator("[aria-current]", { hasText: /Ready/ }).waitFor();
   await present(harness, page, console.start);
   await page.reload();
   await untilCounted(harness, 3);

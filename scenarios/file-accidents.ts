@@ -29,7 +29,7 @@ export default scenario("file-accidents", async (harness) => {
   await control.stopFailingBucket();
   for (let run = 0; run < 2; run++) {
     await page.waitForEvent("console", {
-      predicate: (message) => message.text().includes("Progressive HLS error"),
+      predicate: (message) => message.text().includes("a run has stopped"),
       timeout: UPLOAD_PATIENCE_MS,
     });
   }
@@ -54,7 +54,7 @@ export default scenario("file-accidents", async (harness) => {
   await page.getByText("DRM protection is required").waitFor();
   await control.failBucket({ key: "stream([6-9]|\\d\\d)\\.", action: "hold", times: "always" });
   const [sealed] = await console.add(film);
-  await console.fileRow(sealed).filter({ hasText: "Ready" }).click({ timeout: UPLOAD_PATIENCE_MS });
+  await console.fileRow(sealed).filter({ hasText: /Ready/ }).click({ timeout: UPLOAD_PATIENCE_MS });
   await console.start();
   // The first frame would read like a black screen.
   await playbackBar(viewer).seek(SOUGHT_SECONDS);

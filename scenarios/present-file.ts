@@ -84,7 +84,7 @@ export default scenario("present-file", async (harness) => {
     const path = films[index] ?? "";
     if (isBuffered) await console.setBuffering("Buffer with S3");
     await console.addFiles(path);
-    if (isBuffered) await console.fileRow(path).filter({ hasText: "Ready" }).click();
+    if (isBuffered) await console.fileRow(path).filter({ hasText: /Ready/ }).click();
     const previewShows = (frame: number) =>
       until(`the preview shows frame ${frame}`, async () => (await readStage(console.page))?.frame === frame);
     await previewShows(0);

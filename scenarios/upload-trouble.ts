@@ -93,7 +93,6 @@ export default scenario("upload-trouble", async (harness) => {
   );
   await control.setUplink("unlimited");
   assert.equal(new Set(tried.map(({ key }) => key)).size, 4);
-  await page.getByText("Upload failed").waitFor();
   await uploads.expectWholeFilm(offline, LONG_SECONDS * FPS);
 
   harness.step("a locked plan and a file that is no video each fail once, and hold up nobody");

@@ -115,13 +115,13 @@ export default scenario(
     }
     const seesFrame = (frame: number) => async (viewer: Viewer) => (await frameOnScreen(viewer)) === frame;
     const seesColour = (colour: string) => async (viewer: Viewer) => (await centreColour(viewer)) === colour;
-    const presentRow = (path: string) => fileRow(path).filter({ hasText: "Ready" }).click();
+    const presentRow = (path: string) => fileRow(path).filter({ hasText: /Ready/ }).click();
 
     harness.step("a window, live");
     await console.addFiles(take);
     await console.setBuffering("Buffer with S3");
     await console.addFiles(reel);
-    await fileRow(reel).filter({ hasText: "Ready" }).waitFor();
+    await fileRow(reel).filter({ hasText: /Ready/ }).waitFor();
     await console.pick("Storyboard");
     await console.start();
     await everybodySees("the window", seesColour("gold"));

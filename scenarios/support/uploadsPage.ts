@@ -63,8 +63,8 @@ export async function openUploadsPage(harness: Harness, { page: given }: { page?
 
     /** Returns the file's asset id. */
     async untilPlayable(path: string): Promise<string> {
-      // Until then its row can't be chosen.
-      await console.fileRow(path).waitFor({ timeout: UPLOAD_PATIENCE_MS });
+      const isPlayable = /Ready|Plays without stops/;
+      await console.fileRow(path).filter({ hasText: isPlayable }).waitFor({ timeout: UPLOAD_PATIENCE_MS });
       return until("the service lists the file", () => assetIdOf(basename(path)));
     },
 

@@ -96,15 +96,12 @@ test.each([
   await expect(analyzeSource(file)).rejects.toMatchObject({ name: "SourceAnalysisError", message });
 });
 
-test("a file that was moved or changed after it was picked must be picked again", async () => {
+test("a file that can't be read is not taken for one that can't be used", async () => {
   const failure = Object.assign(new Error("permission problems"), { name: "NotReadableError" });
   const arrayBuffer = () => Promise.reject(failure);
-  await expect(
-    analyzeSource({ name: "a.mp4", size: 100, slice: () => ({ arrayBuffer }) }),
-  ).rejects.toMatchObject({
-    message: "This file couldn't be read. Pick it again.",
-    detail: "permission problems",
-  });
+  await expect(analyzeSource({ name: "a.mp4", size: 100, slice: () => ({ arrayBuffer }) })).rejects.toBe(
+    failure,
+  );
 });
 
 test("a file without a picture is refused as one", async () => {

@@ -27,6 +27,7 @@ import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./con
 import { changesDescription, channelMix, type MovTrack } from "./container/sampleTable";
 import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
+  isUnreadableFile,
   SourceAnalysisError,
   toSourceAnalysisError,
   UNSUPPORTED_FORMAT_TEXT,
@@ -85,7 +86,11 @@ export async function analyzeSource(file: SourceFile, options: AnalyzeOptions = 
     return await analyze(file, options);
   } catch (error) {
     options.signal?.throwIfAborted();
-    const isAboutFile = !(error instanceof UnsupportedCodecError || error instanceof FfmpegUnavailableError);
+    const isAboutFile = !(
+      error instanceof UnsupportedCodecError ||
+      error instanceof FfmpegUnavailableError ||
+      isUnreadableFile(error)
+    );
     throw isAboutFile ? toSourceAnalysisError(error) : error;
   }
 }

@@ -68,7 +68,7 @@ beforeEach(() => {
 });
 
 const cancelUpload = () => {
-  const item = { id: "a", source: DamType.LOCAL, fileName: "a.mp4", status: "processing", hasBegun: true };
+  const item = { id: "a", source: DamType.LOCAL, fileName: "a.mp4", status: "processing" };
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(uploadQueueAtom, [item as UploadQueueItem]);
   sharedStore.get(localFileRowsAtom)[0]?.remove?.();

@@ -8,9 +8,13 @@ function Player({ assetId }: { assetId?: string }) {
   return useProgressiveSeek(assetId) ? "segmenter" : "none";
 }
 
-it("offers the segmenter only to a player of the file that it uploads", () => {
+it("offers the segmenter only to a player of a file that it uploads, also while that waits", () => {
   sharedStore.set(progressiveSeekHandlerAtom, {
     assetId: "own",
+    handler: async () => ({ localPosition: 0 }),
+  });
+  sharedStore.set(progressiveSeekHandlerAtom, {
+    assetId: "later",
     handler: async () => ({ localPosition: 0 }),
   });
   const offered = ["own", "other", undefined].map((assetId) =>

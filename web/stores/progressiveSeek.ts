@@ -1,5 +1,6 @@
+import { useMemo } from "react";
 import { streamNameFromFile } from "../lib/fileNames";
-import { atom, useAtomValue } from "./sharedStore";
+import { atom, type Getter, useAtomValue } from "./sharedStore";
 
 /**
  * Makes the local segmenter continue at a file time. Resolves with the position of that time in the
@@ -15,23 +16,30 @@ export class SeekSupersededError extends Error {
   }
 }
 
-type Registration = { assetId: string; handler: ProgressiveSeek } | null;
+/** Without a handler, the upload is given up. */
+type Registration = { assetId: string; handler: ProgressiveSeek | null };
 
-const registrationAtom = atom<Registration>(null);
+/** By stream name, the latest upload last. Those that wait for their turn can be seeked, too. */
+const handlersAtom = atom<ReadonlyMap<string, ProgressiveSeek>>(new Map());
 
 /** The handler of the page's latest upload, whichever file that is. */
 export const progressiveSeekHandlerAtom = atom(
-  (get) => get(registrationAtom)?.handler ?? null,
-  (_get, set, registration: Registration) => set(registrationAtom, registration),
+  (get) => [...get(handlersAtom).values()].at(-1) ?? null,
+  (get, set, { assetId, handler }: Registration) => {
+    const handlers = new Map(get(handlersAtom));
+    const name = streamNameFromFile(assetId);
+    handlers.delete(name);
+    if (handler) handlers.set(name, handler);
+    set(handlersAtom, handlers);
+  },
 );
 
 /** Null unless this page uploads that very file: another file's segmenter would answer with its own positions. */
+export const progressiveSeekOf = (get: Getter, assetId: string | null | undefined): ProgressiveSeek | null =>
+  (assetId && get(handlersAtom).get(streamNameFromFile(assetId))) || null;
+
 export function useProgressiveSeek(assetId: string | null | undefined): ProgressiveSeek | null {
-  const registration = useAtomValue(registrationAtom);
-  if (!registration || !assetId) return null;
-  return streamNameFromFile(assetId) === streamNameFromFile(registration.assetId)
-    ? registration.handler
-    : null;
+  return useAtomValue(useMemo(() => atom((get) => progressiveSeekOf(get, assetId)), [assetId]));
 }
 
 /** @public */

@@ -1,9 +1,14 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
+import { isVideoFileName } from "../lib/fileNames";
+import { activeDamAssetIdAtom, workAtom } from "./activityState";
+import { presentationAtom } from "./presentation";
+import { pipelineOf } from "./selectedSource";
 import { atom } from "./sharedStore";
 import type { SourceMediaDescriptor } from "./sourceMedia";
-import type { DamType } from "./vocabulary";
+import { type Outage, type Upload, uploadNow } from "./uploadRules";
+import { DamType } from "./vocabulary";
 
-/** "processing" means playable while the rest is still being uploaded or prepared. */
+/** "processing" means playable. "uploading" is what the service prepares: which of the page's files uploads is derived. */
 export type UploadStatus = "queued" | "uploading" | "processing" | "completed" | "failed";
 
 /** A picked `File`, or after a reload a file that the desktop shell reads for the page. */
@@ -40,7 +45,9 @@ export interface UploadFacts {
 }
 
 /** A file that is being made presentable. A local file's id is also its asset id. */
-export interface UploadQueueItem extends UploadFacts {
+export interface UploadQueueItem
+  extends UploadFacts,
+    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "fruitlessRuns"> {
   id: string;
   source: DamType;
   fileName: string;
@@ -58,12 +65,8 @@ export interface UploadQueueItem extends UploadFacts {
   providerAssetId?: string;
   useDrm?: boolean;
   useMediaPackage?: boolean;
-  /** Its first run has started, on this page or before a reload. A restart waits as "queued" again. */
-  hasBegun?: boolean;
   /** Queued for presenting in real time only; never uploaded. */
   uploadDeferred?: boolean;
-  /** Its upload begins once the real-time presentation has ended. */
-  waitsForUplink?: boolean;
   resume?: ResumeState;
   convertMode?: "remux" | "transcode";
   sourceMedia?: SourceMediaDescriptor;
@@ -131,10 +134,35 @@ export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({
 const itemsWith = (...statuses: UploadStatus[]) =>
   atom((get) => get(uploadQueueAtom).filter(({ status }) => statuses.includes(status)));
 
+/** This page's uploads. The engine refuses what it can't read. */
+export const uploadsAtom = atom((get) =>
+  get(uploadQueueAtom).filter(
+    ({ source, file, uploadDeferred, fileName }) =>
+      source === DamType.LOCAL &&
+      file &&
+      !uploadDeferred &&
+      (file.type.startsWith("video/") || isVideoFileName(fileName)),
+  ),
+);
+/** This page sends a capture or a film in real time, over the same line. */
+export const isSendingAtom = atom((get) => {
+  const presentation = get(presentationAtom);
+  if (presentation.phase === "idle") return false;
+  // A switch passes through a moment without a pipeline.
+  const next = get(workAtom).at(-1)?.source;
+  const pipeline = presentation.pipeline ?? (next && pipelineOf(next));
+  return pipeline !== undefined && pipeline !== "buffered" && pipeline !== "scene";
+});
+/** The upload whose turn it is. */
+export const currentUploadAtom = atom(
+  (get) =>
+    uploadNow(get(uploadsAtom), { onAir: get(activeDamAssetIdAtom), isSending: get(isSendingAtom) }) ?? null,
+);
+/** Why the current upload rests. */
+export const uploadOutageAtom = atom<Outage | null>(null);
 export const activeUploadsAtom = itemsWith("uploading", "processing");
 export const queuedUploadsAtom = itemsWith("queued");
 export const completedUploadsAtom = itemsWith("completed");
-export const currentUploadAtom = atom((get) => get(activeUploadsAtom)[0] ?? null);
 export const hasActiveUploadAtom = atom((get) => get(currentUploadAtom) !== null);
 export const pendingUploadCountAtom = atom(
   (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,

@@ -171,7 +171,8 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
         name: facts.fileName,
         size: facts.fileSize,
         duration,
-        uploadedAt: former?.uploadedAt ?? Date.now(),
+        // Its day begins when it is whole.
+        uploadedAt: upload.isSealed && !facts.wasSealed ? Date.now() : (former?.uploadedAt ?? Date.now()),
         isPrepared: upload.isSealed,
         transcodingStatus: upload.isSealed ? "completed" : "processing",
         availableUntil: upload.isSealed ? undefined : playableUntil(upload),

@@ -177,7 +177,7 @@ export class Day {
       () => false,
     );
     if (!isListed) await console.addFiles(paths[name]);
-    const ready = row.filter({ hasText: "Ready" });
+    const ready = row.filter({ hasText: /Ready/ });
     await until(
       `${name} is ready`,
       async () => {

@@ -33,6 +33,5 @@ export const isUnreadableFile = (error: unknown) =>
 
 export function toSourceAnalysisError(error: unknown): SourceAnalysisError {
   if (isSourceAnalysisError(error)) return error;
-  const text = isUnreadableFile(error) ? UNREADABLE_FILE_TEXT : UNSUPPORTED_FORMAT_TEXT;
-  return new SourceAnalysisError(text, errorMessage(error));
+  return new SourceAnalysisError(UNSUPPORTED_FORMAT_TEXT, errorMessage(error));
 }

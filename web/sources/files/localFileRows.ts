@@ -22,8 +22,10 @@ import { filePathsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import type { ReadyItem } from "../rows/readyItem";
-import { readyItemLabels, uploadToReadyItem } from "../rows/readyItems";
+import { readyItemLabels } from "../rows/readyItems";
+import { uploadRow } from "../rows/uploadRow";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
+import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
 import { LOCAL_FILE_TTL_MS, readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
 
@@ -39,7 +41,6 @@ export interface LocalFileRow {
 
 const LIST_ORDER: Partial<Record<UploadStatus, number>> = {
   failed: 0,
-  uploading: 1,
   processing: 1,
   queued: 2,
 };
@@ -116,11 +117,16 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         source: "webrtc",
         selectable: true,
       }
-    : { ...uploadToReadyItem(entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
+    : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
   return {
-    item: { ...item, selectable: item.selectable && !reason, disabledReason: isLive ? undefined : reason },
+    item: {
+      ...item,
+      selectable: item.selectable && !reason,
+      ...(reason && !isLive && { disabledReason: reason, facts: undefined }),
+    },
     isCurrent,
     select() {
+      if (!isRealTime && !pressUpload(entry.id)) return;
       if (isCurrent && (keepOnAir() || isRealTime)) return;
       if (!isRealTime)
         return selectStoredFile({

@@ -2,7 +2,6 @@ import { expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { toast } from "../../ui/toast";
 import { addLocalFiles } from "./useLocalFileSelect";
 
 it("queues one of two files with the same name that are picked together", async () => {
@@ -13,13 +12,9 @@ it("queues one of two files with the same name that are picked together", async 
   expect(queued).toEqual(["master.mov", "trailer.mov"]);
 });
 
-it("says which files were not added once the service can't be asked", async () => {
-  vi.spyOn(console, "error").mockReturnValue();
-  const shown = vi.spyOn(toast, "error").mockReturnValue();
-  vi.spyOn(damApi, "checkFileExists")
-    .mockResolvedValueOnce({ exists: false })
-    .mockRejectedValue(new Error("away"));
-  const files = ["a.mov", "b.mov", "c.mov", "d.mov"].map((name) => new File([], name));
-  await addLocalFiles(files, {});
-  expect(shown.mock.calls.map(([text]) => text)).toEqual(['Couldn\'t add "b.mov" and 2 more']);
+it("lists all films at once, whatever the service does", async () => {
+  vi.spyOn(damApi, "checkFileExists").mockReturnValue(new Promise(() => {}));
+  sharedStore.set(uploadQueueAtom, []);
+  await addLocalFiles([new File([], "a.mov"), new File([], "b.mov")], {});
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(2);
 });

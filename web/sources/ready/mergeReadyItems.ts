@@ -72,5 +72,5 @@ function underDrm(row: ReadyItem, isEnforced: boolean): ReadyItem[] {
     if (isEnforced) return [];
     reason = TURN_OFF_DRM_TEXT;
   }
-  return [reason ? { ...row, selectable: false, disabledReason: reason } : row];
+  return [reason ? { ...row, selectable: false, disabledReason: reason, facts: undefined } : row];
 }

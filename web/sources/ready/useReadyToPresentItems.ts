@@ -8,6 +8,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { useCloudReadyList } from "../cloud/preparation/useCloudReadyList";
+import { pressUpload } from "../files/pressUpload";
 import type { ReadyItem } from "../rows/readyItem";
 import { browserFileToReadyItem, readyItemDamRef } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
@@ -48,9 +49,11 @@ export function useReadyToPresentItems() {
     inFlightDrmProbe: channels.inFlightDrmProbe,
     selectedId,
     isLoading: lists.some(({ isLoading }) => isLoading),
-    /** Whether a click may present the row now. May open the dialog that says why not. */
+    /** Whether a click selects the row. May open the dialog that says why not, and moves an upload to the front. */
     canPick: (item: ReadyItem): boolean =>
-      item.selectable && !promptForGraphicsAcceleration(readyItemDamRef(item)?.assetId ?? ""),
+      item.selectable &&
+      !promptForGraphicsAcceleration(readyItemDamRef(item)?.assetId ?? "") &&
+      pressUpload(item.id),
     async select(item: ReadyItem): Promise<void> {
       if (item.selectable) await listOf(item)?.select(item);
     },

@@ -3,7 +3,7 @@ import { damApi } from "../../api/damApi";
 import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
 import { retryPress } from "../../lib/retry";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
@@ -12,23 +12,29 @@ import { removeLocalFile } from "../files/storedLocalFiles";
 import { showFileNotAdded } from "../files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
-import { preparedFileToReadyItem, uploadToReadyItem } from "../rows/readyItems";
+import { preparedFileToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
+import { uploadRow } from "../rows/uploadRow";
 
 const isLocal = ({ source }: { source: DamType }) => source === DamType.LOCAL;
+const uploadRowsAtom = atom((get) =>
+  get(uploadQueueAtom)
+    .filter(isLocal)
+    .map((item) => uploadRow(get, item)),
+);
 const findUpload = ({ id }: ReadyItem) =>
   sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);
 
 /** Local files in the service's storage: the running uploads, then the finished ones. */
 export function useUploadReadyList(): ReadyList {
   usePreparedLocalFilesSeed();
-  const queue = useAtomValue(uploadQueueAtom);
+  const uploads = useAtomValue(uploadRowsAtom);
   const history = useAtomValue(uploadHistoryAtom);
   return useMemo(
     () => ({
       sources: ["local"],
       items: [
-        ...queue.filter(isLocal).map(uploadToReadyItem),
+        ...uploads,
         // An entry without a key whose queue item is gone was never finished.
         ...history.filter((entry) => isLocal(entry) && entry.s3Key).map(preparedFileToReadyItem),
       ],
@@ -37,7 +43,7 @@ export function useUploadReadyList(): ReadyList {
       remove,
       retry,
     }),
-    [queue, history],
+    [uploads, history],
   );
 }
 

@@ -10,6 +10,7 @@ import type {
   MediaPackageItem,
   MediaPackageStatus,
   UploadQueueItem,
+  UploadStatus,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
@@ -41,16 +42,11 @@ export interface MediaPackageRowContext {
 export const readySourceOf = (damType: DamType): ReadySource =>
   damType === DamType.MEDIAMTX ? "local" : damType;
 
-function statusOfUpload({ status, uploadDeferred }: UploadQueueItem): ReadyStatus {
-  if (status === "completed") return "ready";
-  if (status === "failed") return "failed";
-  return status === "queued" && !uploadDeferred ? "queued" : "buffering";
-}
-
-export function uploadToReadyItem(item: UploadQueueItem): ReadyItem {
-  const status = statusOfUpload(item);
+/** A cloud file that the service prepares. */
+export function preparationToReadyItem(item: UploadQueueItem): ReadyItem {
   const isPlayable = item.status === "processing";
   const isConverting = item.convertMode === "transcode" && !isPlayable;
+  const status = STATUS_OF_PREPARATION[item.status];
   return {
     id: assetIdOf(item),
     name: item.fileName,
@@ -68,11 +64,18 @@ export function uploadToReadyItem(item: UploadQueueItem): ReadyItem {
     selectable: isPlayable || status === "ready",
     addedAt: item.preparedAt ?? item.addedAt,
     isDrm: item.useDrm,
-    drmProtected: item.source === DamType.LOCAL ? item.useDrm : undefined,
     error: (status === "failed" && item.error) || undefined,
     warning: item.warning,
   };
 }
+
+const STATUS_OF_PREPARATION: Record<UploadStatus, ReadyStatus> = {
+  queued: "queued",
+  uploading: "buffering",
+  processing: "buffering",
+  completed: "ready",
+  failed: "failed",
+};
 
 export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
   return {

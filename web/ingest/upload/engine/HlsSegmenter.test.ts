@@ -227,7 +227,7 @@ it("keeps one read grant and its resume record over all runs, also while the ser
   ]);
 });
 
-it("gives up on a file that has become unreadable, also after a seek, without trying all its chunks", async () => {
+it("ends the run of a file that has become unreadable, also after a seek, without trying all its chunks", async () => {
   const long = asRangeFile(await testFilmFile("long.mp4", { seconds: 60, fps: 5, audio: false }));
   const slice = vi.spyOn(long, "slice");
   respond = (name) => (name.includes("segment_") ? "never" : 200);
@@ -237,7 +237,7 @@ it("gives up on a file that has become unreadable, also after a seek, without tr
     throw new DOMException("moved", "NotFoundError");
   });
   await segmenter.handleSeek("a", 21);
-  expect([await done, log]).toEqual([null, ["SourceAnalysisError"]]);
+  expect([await done, log]).toEqual([null, ["NotFoundError"]]);
   expect(slice.mock.calls.length).toBeLessThan(15);
 });
 

@@ -2,11 +2,7 @@ import { rememberSourceMedia } from "../../../analytics/damPublishProps";
 import { errorMessage } from "../../../lib/errorMessage";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource";
-import {
-  isSourceAnalysisError,
-  isUnreadableFile,
-  toSourceAnalysisError,
-} from "../../../media/container/sourceAnalysisError";
+import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import { announceUploadComplete } from "../../../stores/uploadComplete";
@@ -43,7 +39,7 @@ export class HlsSegmenter {
   }
 
   ownsSession(sessionId: string): boolean {
-    return this.upload?.assetId === sessionId;
+    return Upload.find(sessionId) !== undefined;
   }
 
   /** Resolves with the session once the upload is complete; with null if it failed, was stopped or refused. */
@@ -84,9 +80,9 @@ export class HlsSegmenter {
             drm: drmEnabled,
           }),
         onPlayable: () => {
-          uploadQueue.updateItem(assetId, { status: "processing" });
           trackUploadPlayable(assetId);
           this.events.onPlaybackReady();
+          uploadQueue.tell(assetId, { type: "playable" });
         },
       });
       upload.run = run;
@@ -104,7 +100,7 @@ export class HlsSegmenter {
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
       // Last, because it starts the next file.
-      uploadQueue.updateItem(assetId, { status: "completed", progress: 100 });
+      uploadQueue.tell(assetId, { type: "completed" });
       return session;
     } catch (error) {
       if (signal.aborted) console.info("[HLS] a replaced upload run ended:", errorMessage(error));
@@ -114,8 +110,8 @@ export class HlsSegmenter {
   }
 
   async handleSeek(sessionId: string, assetTimeSec: number): Promise<{ localPosition: number }> {
-    const run = this.ownsSession(sessionId) ? this.upload?.run : undefined;
-    return run?.handleSeek(assetTimeSec) ?? { localPosition: 0 };
+    // Also into a film that waits for its turn: it goes on there.
+    return Upload.find(sessionId)?.run?.handleSeek(assetTimeSec) ?? { localPosition: 0 };
   }
 
   /** Ends the run but keeps the read grant and the resume record. */
@@ -124,7 +120,7 @@ export class HlsSegmenter {
     this.runAbort = undefined;
   }
 
-  /** Ends the upload for good, with its requests and workers. */
+  /** Ends the running upload for good, with its requests and workers. */
   stopSegmentation(): void {
     this.abortRun();
     this.upload?.end();
@@ -132,9 +128,13 @@ export class HlsSegmenter {
     terminateFFmpeg();
   }
 
-  private reportFailure(assetId: string, file: UploadFile, failure: unknown): void {
-    // A file that was changed or moved during its upload can't be read by a restart either.
-    const error = isUnreadableFile(failure) ? toSourceAnalysisError(failure) : failure;
+  /** Ends an upload for good, whether it runs or waits. */
+  discard(assetId: string): void {
+    if (this.upload?.assetId === assetId) this.stopSegmentation();
+    else Upload.find(assetId)?.end();
+  }
+
+  private reportFailure(assetId: string, file: UploadFile, error: unknown): void {
     this.abortRun();
     if (!(error instanceof UploadStalledError)) {
       const detail = isSourceAnalysisError(error) ? [`${error.message} (${error.detail})`] : [];

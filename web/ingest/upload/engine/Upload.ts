@@ -2,7 +2,8 @@ import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { ReadGrant } from "../resume/ReadGrant";
 import type { UploadRun } from "./UploadRun";
 
-let latest: Upload | undefined;
+/** Those that have begun and are neither complete nor given up. */
+const uploads = new Map<string, Upload>();
 
 /** A file's upload, over all its runs: what a restart, or a reload of the page, continues from. */
 export class Upload {
@@ -20,16 +21,20 @@ export class Upload {
     this.grant = new ReadGrant(assetId, file, resume?.source);
   }
 
-  /** Returns the file's upload if it has begun before. One file uploads at a time, so any other upload is over. */
+  /** Returns the file's upload if it has begun before. */
   static of(assetId: string, file: UploadFile, resume: ResumeState | undefined, drmEnabled: boolean): Upload {
-    if (latest?.assetId === assetId) return latest;
-    latest?.end();
-    latest = new Upload(assetId, file, resume, drmEnabled);
-    return latest;
+    const upload = uploads.get(assetId) ?? new Upload(assetId, file, resume, drmEnabled);
+    for (const other of uploads.values()) if (other !== upload) other.run?.dropCopy();
+    uploads.set(assetId, upload);
+    return upload;
+  }
+
+  static find(assetId: string): Upload | undefined {
+    return uploads.get(assetId);
   }
 
   end(): void {
     this.grant.releaseReadGrant();
-    if (latest === this) latest = undefined;
+    uploads.delete(this.assetId);
   }
 }

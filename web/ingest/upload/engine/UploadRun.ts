@@ -12,6 +12,7 @@ import { INIT_NAME, segmentObjectName } from "../transport/objectNames";
 import { retryAsync } from "../transport/retryAsync";
 import { serviceRetries, verifyUploadOnServer } from "../transport/verifyUpload";
 import { waitForEncryptedSegments } from "../transport/waitForEncryptedSegments";
+import { createPaceMeter } from "./paceMeter";
 import {
   PLAYABLE_SEGMENTS,
   patchProgressiveSessionAtom,
@@ -66,6 +67,8 @@ export class UploadRun {
   private uploadsSincePublish = 0;
   private initUrl = "";
   private seekCount = 0;
+  private isCopyDropped = false;
+  private readonly measurePace = createPaceMeter();
 
   constructor(private readonly options: UploadRunOptions) {
     const { assetId, analysis, earlier, signal } = options;
@@ -100,8 +103,17 @@ export class UploadRun {
 
   /** For the next run of the same file. */
   analysisFor(file: UploadFile, drmEnabled: boolean): SourceAnalysis | undefined {
-    const { options } = this;
-    return options.file === file && options.drmEnabled === drmEnabled ? options.analysis : undefined;
+    const { options, isCopyDropped } = this;
+    const isSame = options.file === file && options.drmEnabled === drmEnabled;
+    return isSame && !isCopyDropped ? options.analysis : undefined;
+  }
+
+  /** For a film that waits for another one: its next run rewraps it again. */
+  dropCopy(): void {
+    const { analysis, file } = this.options;
+    if (analysis.source.file === file) return;
+    analysis.source.file = file;
+    this.isCopyDropped = true;
   }
 
   /** Uploads the segments around a time first. Rejects with `SeekSupersededError` when a newer seek comes. */
@@ -253,7 +265,7 @@ export class UploadRun {
     this.encoder.release(index);
     this.markUploaded(index);
     noteUploadedBytes(this.assetId, segment.blob.size);
-    this.reportProgress();
+    this.reportProgress(this.measurePace(chunk.duration));
     this.announceIfPlayable(PLAYABLE_SEGMENTS);
     this.uploadsSincePublish += 1;
     if (this.uploadsSincePublish < UPLOADS_PER_PUBLISH) return;
@@ -354,7 +366,7 @@ export class UploadRun {
     }
   }
 
-  private reportProgress(): void {
+  private reportProgress(pace?: number): void {
     if (this.options.signal.aborted) return;
     this.reported = {
       segments: [...this.rendition.s3Uploaded],
@@ -365,8 +377,10 @@ export class UploadRun {
       anchor: this.loop.anchor,
     };
     this.options.onProgress(this.reported);
-    uploadQueue.updateItem(this.assetId, {
+    uploadQueue.tell(this.assetId, {
+      type: "stored",
       progress: Math.round((this.confirmedCount / this.chunks.length) * 100),
+      pace,
     });
   }
 }

@@ -60,17 +60,18 @@ export function useProgressiveHLS(options: ProgressiveHLSOptions) {
 
   useEffect(() => {
     if (!sessionId) return;
-    sharedStore.set(progressiveSeekHandlerAtom, { assetId: sessionId, handler: onSeek });
+    // It outlives the run, so that viewers can seek in a film that waits for its turn.
+    sharedStore.set(progressiveSeekHandlerAtom, {
+      assetId: sessionId,
+      handler: (assetTimeSec) => onSeek(assetTimeSec, sessionId),
+    });
     // Once the meeting has moved on to another file, the upload returns to the start of this one.
     let wasShown = sharedStore.get(meetingDamAssetIdAtom) === sessionId;
     const unsubscribe = sharedStore.sub(meetingDamAssetIdAtom, () => {
       if (wasShown) segmenter.handleSeek(sessionId, 0).catch(() => {});
       wasShown = sharedStore.get(meetingDamAssetIdAtom) === sessionId;
     });
-    return () => {
-      unsubscribe();
-      sharedStore.set(progressiveSeekHandlerAtom, null);
-    };
+    return unsubscribe;
   }, [sessionId, segmenter, onSeek]);
 
   return { ...controls, session, isSeeking: seeks > 0, state: { ...activity, ...progressOf(session) } };
@@ -124,17 +125,22 @@ function createControls(options: () => ProgressiveHLSOptions, update: (change: P
       return session;
     },
     stop,
-    /** Stops, and removes the session too. */
-    cleanup() {
-      const session = getSession();
-      stop();
-      if (session) sharedStore.set(removeProgressiveSessionAtom, session.sessionId);
-      update(AT_REST);
+    /** Ends the run. The next one of this file continues from what is stored. */
+    pause() {
+      segmenter.abortRun();
+      update({ isActive: false });
     },
-    async onSeek(assetTimeSec: number) {
+    /** Drops all that is kept of an upload, its session included. */
+    cleanup(assetId: string) {
+      segmenter.discard(assetId);
+      sharedStore.set(progressiveSeekHandlerAtom, { assetId, handler: null });
+      sharedStore.set(removeProgressiveSessionAtom, assetId);
+      if (!segmenter.isRunning) update(AT_REST);
+    },
+    async onSeek(assetTimeSec: number, sessionId = getSession()?.sessionId ?? "") {
       update({ seeks: ++seeks });
       try {
-        return await segmenter.handleSeek(getSession()?.sessionId ?? "", assetTimeSec);
+        return await segmenter.handleSeek(sessionId, assetTimeSec);
       } finally {
         update({ seeks: --seeks });
       }

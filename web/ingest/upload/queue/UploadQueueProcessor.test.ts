@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, type MockInstance, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
+import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
-import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { toast } from "../../../ui/toast";
 import { DrmUploadError } from "../engine/UploadedRendition";
@@ -20,39 +23,59 @@ let processor: UploadQueueProcessor;
 let stop: () => void;
 /** Each start as "<file name>@<second>". */
 let starts: string[];
-const cleanup = vi.fn();
-const add = (fileName: string, type = "video/mp4") =>
-  uploadQueue.addToQueue({ source: "local", fileName, file: new File([], fileName, { type }) });
-const statuses = () => sharedStore.get(uploadQueueAtom).map(({ status }) => status);
+const engine = {
+  start: vi.fn(({ name }: { name: string }) => {
+    starts.push(`${name}@${Math.round(Date.now() / 1000)}`);
+    return new Promise<null>(() => {});
+  }),
+  pause: vi.fn(),
+  cleanup: vi.fn(),
+};
+/** Lets promises settle. */
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const secondsPass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000);
+const add = async (fileName: string, type = "video/mp4") => {
+  const file = new File(["x"], fileName, { type });
+  const id = uploadQueue.addToQueue({ source: "local", fileName, file });
+  await settle();
+  return id;
+};
+const find = (id: string) => uploadQueue.getItemById(id) as UploadQueueItem;
+let checkFileExists: MockInstance<typeof damApi.checkFileExists>;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
+  vi.clearAllMocks();
   vi.spyOn(toast, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockReturnValue();
+  checkFileExists = vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
   starts = [];
   processor = new UploadQueueProcessor();
-  const start = ({ name }: { name: string }) => {
-    starts.push(`${name}@${Math.round(Date.now() / 1000)}`);
-    return new Promise<null>(() => {});
-  };
-  stop = processor.run({ start, cleanup });
+  stop = processor.run(engine);
 });
 afterEach(() => {
   stop();
   uploadQueue.clearQueue();
+  setPublisherRoomId(null);
   vi.useRealTimers();
 });
 
-it("uploads one video at a time, and skips deferred files and files that are no videos", () => {
-  const first = add("a.mp4");
-  uploadQueue.updateItem(add("deferred.mp4"), { uploadDeferred: true });
-  add("notes.txt", "text/plain");
-  add("b.mxf", "");
-  add("c.mp4");
+it("uploads one video at a time, and skips deferred files and files that are no videos", async () => {
+  const first = await add("a.mp4");
+  uploadQueue.addToQueue({
+    ...{ source: "local", fileName: "deferred.mp4", uploadDeferred: true },
+    file: new File([], "deferred.mp4"),
+  });
+  await add("notes.txt", "text/plain");
+  const second = await add("b.mxf", "");
+  await add("c.mp4");
   expect(starts).toEqual(["a.mp4@0"]);
-  uploadQueue.updateItem(first, { status: "completed" });
-  expect(cleanup).not.toHaveBeenCalled();
+  uploadQueue.tell(first, { type: "completed" });
+  await settle();
+  expect(engine.cleanup).not.toHaveBeenCalled();
   uploadQueue.abortCurrentUpload();
-  expect(cleanup).toHaveBeenCalledOnce();
+  await settle();
+  expect(engine.cleanup.mock.calls).toEqual([[second]]);
   expect(starts).toEqual(["a.mp4@0", "b.mxf@0", "c.mp4@0"]);
 });
 
@@ -62,73 +85,147 @@ const outage = new HttpStatusError(503);
 const broken = new Error("FFmpeg remux failed");
 const stalledOn = (what: "encoding" | "uploading") => new UploadStalledError(180_000, `${what} segment 0`);
 const withoutKey = (status: number) => new DrmUploadError(undefined, { cause: testRefusal(status) });
-const keyOutage = withoutKey(503);
+const signedOut = testRefusal(401, {}, {}, { method: "POST", path: "/dam/hls/plan" });
 
-it.each<[string, Failure[], string]>([
-  ["gives up on a refused file", [[new SourceAnalysisError(), 0]], "b@0"],
-  ["gives up on a locked plan", [[new PlanLockedError(), 0]], "b@0"],
-  ["gives up on a failed key request", [[keyOutage, 0]], "b@0"],
+it.each<[rule: string, failures: Failure[], starts: string, first: Partial<UploadQueueItem>]>([
+  ["gives up on a refused file", times(1, new SourceAnalysisError()), "b@0", { status: "failed" }],
+  ["gives up on a codec", times(1, new UnsupportedCodecError("", "", 8)), "b@0", { status: "failed" }],
+  ["gives up on a locked plan", times(1, new PlanLockedError()), "b@0", { status: "failed" }],
+  ["gives up on a refused key", times(1, withoutKey(403)), "b@0", { status: "failed" }],
+  ["waits for a key during an outage", times(2, withoutKey(503)), "a@1 a@3", {}],
+  ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91", {}],
+  ["outlasts any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31", {}],
+  ["outlasts a session that has ended", times(5, signedOut), "a@1 a@3 a@7 a@15 a@31", {}],
+  ["waits for FFmpeg's files", times(5, new FfmpegUnavailableError("")), "a@1 a@3 a@7 a@15 a@31", {}],
+  ["leaves an encoder that always hangs", times(5, stalledOn("encoding")), "a@1 a@3 a@7 a@15 b@15", {}],
   [
-    "waits for a key if an outage interrupted the upload",
-    [
-      [outage, 2],
-      [keyOutage, 0],
-    ],
-    "a@0 a@1",
+    "goes on at once if the run had stored something",
+    [...times(2, outage), [outage, 1], [outage, 1]],
+    "a@1 a@3 a@3 a@4",
+    {},
   ],
-  [
-    "also before its first segment",
-    [
-      [outage, 0],
-      [keyOutage, 0],
-    ],
-    "a@1 a@3",
-  ],
-  [
-    "also when a new node doesn't know the session yet",
-    [
-      [outage, 2],
-      [withoutKey(401), 0],
-    ],
-    "a@0 a@1",
-  ],
-  ["gives up after five runs without a new segment", times(5, broken), "a@1 a@3 a@7 a@15 b@15"],
-  ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91"],
-  ["outlasts any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31"],
-  ["gives up on an encoder that always hangs", times(5, stalledOn("encoding")), "a@1 a@3 a@7 a@15 b@15"],
-  [
-    "starts afresh with a new segment",
-    [...times(4, broken), [broken, 1], [broken, 1]],
-    "a@1 a@3 a@7 a@15 a@15 a@16",
-  ],
-])("%s", (_rule, failures, later) => {
-  add("a");
-  add("b");
-  for (const failure of failures) {
-    processor.onError(...failure);
-    vi.runAllTimers();
+  ["leaves a film after five faults", times(5, broken), "a@1 a@3 a@7 a@15 b@15", { waitsFor: "press" }],
+])("%s", async (_rule, failures, later, first) => {
+  const id = await add("a");
+  await add("b");
+  for (const [error, confirmed] of failures) {
+    const count = starts.length;
+    await processor.onError(error, confirmed);
+    for (let timer = 0; timer < 9 && starts.length === count; timer++)
+      await vi.advanceTimersToNextTimerAsync();
   }
   expect(starts.slice(1).join(" ")).toBe(later);
-  expect(statuses()).toEqual(later.includes("b") ? ["failed", "uploading"] : ["uploading", "queued"]);
+  expect(find(id)).toMatchObject({ status: "queued", ...first });
+  expect(toast.error).toHaveBeenCalledTimes(first.status === "failed" ? 1 : 0);
 });
 
-it("restarts a stalled upload without a toast, and doesn't restart one removed during its pause", () => {
-  const id = add("a");
-  processor.onError(new UploadStalledError(180_000, "encoding"), 0);
+it.each<[event: string, happen: (id: string) => void]>([
+  ["the network is back", () => window.dispatchEvent(new Event("online"))],
+  ["its row is pressed", (id) => uploadQueue.press(id)],
+])("ends the rest between two tries as soon as %s", async (_event, happen) => {
+  const id = await add("a");
+  for (let run = 0; run < 6; run++) {
+    await processor.onError(outage, 0);
+    if (run < 5) await vi.advanceTimersToNextTimerAsync();
+  }
+  const count = starts.length;
+  await secondsPass(1);
+  expect(starts).toHaveLength(count);
+  happen(id);
+  await settle();
+  expect(starts).toHaveLength(count + 1);
+});
+
+it("uploads what is pressed, and goes on with the other film afterwards", async () => {
+  const long = await add("long.mp4");
+  uploadQueue.tell(long, { type: "playable" });
+  const clip = await add("clip.mp4");
+  uploadQueue.press(clip);
+  await settle();
+  uploadQueue.tell(clip, { type: "completed" });
+  await settle();
+  expect(starts).toEqual(["long.mp4@0", "clip.mp4@0", "long.mp4@0"]);
+  expect(engine.cleanup).not.toHaveBeenCalled();
+  expect(find(long).status).toBe("processing");
+});
+
+it("leaves the line to a live picture, but for what is pressed meanwhile", async () => {
+  uploadQueue.press(await add("a.mp4"));
+  const wanted = await add("b.mp4");
+  setPublisherRoomId("1", { type: "window" });
+  await settle();
+  expect(engine.pause).toHaveBeenCalled();
+  uploadQueue.press(wanted);
+  await settle();
+  setPublisherRoomId(null);
+  await settle();
+  expect(starts).toEqual(["a.mp4@0", "b.mp4@0"]);
+});
+
+it("waits for a file that can't be read, while others go on", async () => {
+  const id = await add("a.mp4");
+  let isAway = true;
+  const read = async () => {
+    if (isAway) throw new DOMException("The drive is away", "NotFoundError");
+    return new ArrayBuffer(1);
+  };
+  const file = { name: "a.mp4", size: 1, type: "", slice: () => ({ arrayBuffer: read }) };
+  uploadQueue.updateItem(id, { file });
+  const other = await add("b.mp4");
+  await processor.onError(new DOMException("", "NotFoundError"), 0);
+  await secondsPass(60);
+  expect([find(id).waitsFor, starts.at(-1)]).toEqual(["file", "b.mp4@0"]);
+  isAway = false;
+  await secondsPass(30);
+  expect(find(id).waitsFor).toBeUndefined();
+  uploadQueue.tell(other, { type: "completed" });
+  await settle();
+  expect(starts.at(-1)).toMatch("a.mp4");
+});
+
+it("doesn't upload a film twice that another page uploads", async () => {
+  checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "processing" });
+  const id = await add("a.mp4");
+  expect([starts, find(id).waitsFor]).toEqual([[], "page"]);
+  checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "failed" });
+  await secondsPass(3);
+  expect(starts).toEqual(["a.mp4@1"]);
+});
+
+it("doesn't begin while the service is away", async () => {
+  checkFileExists.mockRejectedValue(testRefusal(502));
+  await add("a.mp4");
+  await secondsPass(20);
+  expect(starts).toEqual([]);
+  checkFileExists.mockResolvedValue({ exists: false });
+  await secondsPass(20);
+  expect(starts).toHaveLength(1);
+});
+
+it("says in the page's title how far the upload is", async () => {
+  stop();
+  document.title = "Console";
+  stop = processor.run(engine);
+  const id = await add("a.mp4");
+  uploadQueue.tell(id, { type: "stored", progress: 62 });
+  expect(document.title).toBe("62 %");
+  uploadQueue.tell(id, { type: "completed" });
+  expect(document.title).toBe("Console");
+});
+
+it("doesn't restart an upload that was removed during its rest", async () => {
+  const id = await add("a");
+  await processor.onError(outage, 0);
   uploadQueue.removeFromQueue(id);
-  vi.runAllTimers();
+  await secondsPass(60);
   expect(starts).toEqual(["a@0"]);
-  expect(toast.error).not.toHaveBeenCalled();
 });
 
-it("doesn't restart a waiting upload once the storage was changed", () => {
+it("ends an upload that has stored something once the storage is changed", async () => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
-  const [, waiting] = [add("a"), add("b")];
-  for (let run = 0; run < 2; run++) {
-    vi.runAllTimers();
-    processor.onError(outage, 0);
-  }
+  const [running, waiting] = [await add("a"), await add("b")];
+  uploadQueue.tell(running, { type: "stored", progress: 5 });
   cleanupOnBufferModeSwitch("s3", "mediapackage");
   expect(sharedStore.get(uploadQueueAtom).map(({ id }) => id)).toEqual([waiting]);
 });
@@ -139,10 +236,18 @@ it.each<[SelectedSource | null, "dam" | "webrtc", string]>([
   [{ type: "file", filePath: "/a" }, "webrtc", "file"],
   [{ type: "file", filePath: "/b" }, "dam", "file"],
   [{ type: "window" }, "dam", "window"],
-])("with %j selected and the file's mode %s, leaves %s selected once it plays", (selected, mode, type) => {
-  sharedStore.set(selectedSourceAtom, selected);
-  sharedStore.set(perFileStreamModesAtom, new Map([["a", mode]]));
-  add("a");
-  processor.onPlaybackReady();
-  expect(sharedStore.get(selectedSourceAtom)?.type).toBe(type);
-});
+])(
+  "with %j selected and the file's mode %s, leaves %s selected once it plays",
+  async (selected, mode, type) => {
+    sharedStore.set(selectedSourceAtom, selected);
+    sharedStore.set(perFileStreamModesAtom, new Map([["a", mode]]));
+    const id = await add("a");
+    processor.onPlaybackReady();
+    expect(sharedStore.get(selectedSourceAtom)?.type).toBe(type);
+
+    uploadQueue.tell(id, { type: "playable" });
+    sharedStore.set(selectedSourceAtom, null);
+    processor.onPlaybackReady();
+    expect(sharedStore.get(selectedSourceAtom)).toBeNull();
+  },
+);

@@ -1,77 +1,96 @@
 import { backoffMs } from "../../../lib/backoff";
 import { errorMessage } from "../../../lib/errorMessage";
-import { isVideoFileName } from "../../../lib/fileNames";
-import { mayPass } from "../../../lib/retry";
-import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
-import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
-import { preventFreezing } from "../../../platform/preventFreezing";
 import { drmActiveAtom } from "../../../policy/securityState";
-import { sharedStore } from "../../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { onEachConnection } from "../../../realtime/socket";
+import { atom, sharedStore } from "../../../stores/sharedStore";
+import {
+  currentUploadAtom,
+  isSendingAtom,
+  type UploadFile,
+  type UploadQueueItem,
+  uploadOutageAtom,
+  uploadQueueAtom,
+  uploadsAtom,
+} from "../../../stores/uploadQueueState";
+import type { Outage } from "../../../stores/uploadRules";
 import { DamType, SourceType } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
-import { DrmUploadError } from "../engine/UploadedRendition";
 import { endStallTracking } from "../engine/uploadAnalytics";
-import { stallStepClass, UploadStalledError } from "../engine/uploadWatchdog";
-import { isOutage } from "../transport/retryAsync";
-import { PlanLockedError } from "../transport/verifyUpload";
+import { outageOf, whyStopped } from "../transport/whyStopped";
+import { followMissingFiles, isBusyElsewhere } from "./missingFiles";
+import { stayAwakeForUploads } from "./stayAwakeForUploads";
 import { uploadQueue } from "./uploadQueue";
 
 const FIRST_PAUSE_MS = 1_000;
 const MAX_PAUSE_MS = 30_000;
-/** Runs in a row that confirm no new segment. Outages don't count: they heal, however long they last. */
-const MAX_FRUITLESS_RUNS = 5;
 
 export interface UploadEngine {
   start: HlsSegmenter["startSegmentation"];
-  cleanup(): void;
+  /** Ends the run. The next one of this file continues from what is stored. */
+  pause(): void;
+  /** Drops all that is kept of an upload that has left the queue. */
+  cleanup(assetId: string): void;
 }
 
-/** The item that holds the one upload slot, also during a pause between two of its runs. */
-interface CurrentUpload {
-  id: string;
-  fileName: string;
-  confirmedSegments: number;
-  /** Since the last run that confirmed a new segment. */
-  failedRuns: number;
-  fruitlessRuns: number;
-  /** Only the first run that makes the file playable selects it: later ones would bring back what was deselected. */
-  isPlayable?: boolean;
-  pause?: ReturnType<typeof setTimeout>;
-  allowFreezing(): void;
-}
+/** Changes with the upload whose turn it is, and with each press on its row. */
+const wantedRunAtom = atom((get) => {
+  const { id, pressedAt = 0 } = get(currentUploadAtom) ?? {};
+  return id && `${id} ${pressedAt}`;
+});
 
-/** Uploads the queue's local files one at a time, restarts those that fail, and selects each once it is playable. */
+/** Runs the engine on the upload that `currentUploadAtom` names, and rests between two tries. Decides nothing itself. */
 export class UploadQueueProcessor {
   private engine: UploadEngine | undefined;
-  private current: CurrentUpload | undefined;
+  private running: { id: string; file: UploadFile } | undefined;
+  private listed = new Set<string>();
+  /** Segments by upload, when its last run failed. */
+  private readonly confirmed = new Map<string, number>();
+  /** Runs in a row that stored nothing. */
+  private failures = 0;
+  private pause: ReturnType<typeof setTimeout> | undefined;
 
-  /** Returns the stop function, which puts an unfinished item back for the next processor. */
+  /** Returns the stop function. */
   run(engine: UploadEngine): () => void {
     this.engine = engine;
-    const unsubscribe = sharedStore.sub(uploadQueueAtom, () => this.followQueue());
+    const ending = new AbortController();
+    const ends = [
+      sharedStore.sub(isSendingAtom, () => {
+        if (!sharedStore.get(isSendingAtom)) return;
+        for (const { id } of sharedStore.get(uploadsAtom)) uploadQueue.tell(id, { type: "wentLive" });
+      }),
+      sharedStore.sub(uploadQueueAtom, () => this.dropRemoved()),
+      sharedStore.sub(wantedRunAtom, this.wake),
+      onEachConnection(this.wake),
+      followMissingFiles(),
+      stayAwakeForUploads(),
+    ];
+    window.addEventListener("online", this.wake, { signal: ending.signal });
+    window.addEventListener("offline", () => noteOutage("network"), { signal: ending.signal });
     uploadQueue.registerAbortCallback(this.cancelCurrentUpload);
-    this.followQueue();
+    this.dropRemoved();
+    this.wake();
     return () => {
-      unsubscribe();
+      for (const end of ends) end();
+      ending.abort();
       uploadQueue.registerAbortCallback(null);
-      if (this.current) uploadQueue.updateItem(this.current.id, { status: "queued" });
-      this.clearCurrent();
+      clearTimeout(this.pause);
+      this.endRun();
     };
   }
 
   readonly cancelCurrentUpload = (): void => {
-    if (this.current) uploadQueue.removeFromQueue(this.current.id);
+    const current = sharedStore.get(currentUploadAtom);
+    if (current) uploadQueue.removeFromQueue(current.id);
   };
 
   readonly onPlaybackReady = (): void => {
-    if (!this.current || this.current.isPlayable) return;
-    this.current.isPlayable = true;
-    const { id: assetId, fileName: name } = this.current;
-    const damFile = { assetId, name, damType: DamType.LOCAL };
+    const item = uploadQueue.getItemById(this.running?.id ?? "");
+    // A later run finds it presentable already, and would bring back what was deselected since.
+    if (item?.status !== "queued") return;
+    const damFile = { assetId: item.id, name: item.fileName, damType: DamType.LOCAL };
     if (!offerSource({ type: SourceType.DAM, damFile })) return;
     streamingStoreActions.setPlaybackState({
       currentTime: 0,
@@ -81,101 +100,82 @@ export class UploadQueueProcessor {
     });
   };
 
-  readonly onError = (error: unknown, confirmedSegments: number): void => {
-    const { current } = this;
-    if (!current) return;
-    const hasAdvanced = confirmedSegments > current.confirmedSegments;
-    const isRestart = current.confirmedSegments > 0 || current.failedRuns > 0;
-    // During the outage that caused this restart, a failed key request says nothing about the key.
-    const isKeyOutage = isRestart && error instanceof DrmUploadError && mayPass(error.cause);
-    if (hasAdvanced) Object.assign(current, { confirmedSegments, failedRuns: 0, fruitlessRuns: 0 });
-    else current.failedRuns += 1;
-    const isNoFaultOfFile = isOutage(isKeyOutage ? error.cause : error) || isStalledOnNetwork(error);
-    if (!hasAdvanced && !isNoFaultOfFile) current.fruitlessRuns += 1;
-
-    const hasFailed = (isPermanent(error) && !isKeyOutage) || current.fruitlessRuns >= MAX_FRUITLESS_RUNS;
-    if (error instanceof UploadStalledError && !hasFailed) {
-      console.warn("[UploadQueue] upload stalled — restarting it:", error);
-    } else {
-      showFailure(error);
+  /** The run has ended by then. */
+  readonly onError = async (error: unknown, confirmedSegments: number): Promise<void> => {
+    const { running } = this;
+    if (!running) return;
+    const { id, file } = running;
+    const why = await whyStopped(error, file);
+    if (this.running !== running) return;
+    this.endRun();
+    const hasStored = confirmedSegments > (this.confirmed.get(id) ?? 0);
+    this.confirmed.set(id, confirmedSegments);
+    this.failures = hasStored ? 0 : this.failures + 1;
+    console.warn(`[UploadQueue] a run has stopped (${why}):`, error);
+    if (why === "refused") {
+      endStallTracking(id, "failed");
+      toast.error("Can't upload this file", errorMessage(error), { group: "hls-upload-codec-reject" });
     }
-    if (hasFailed) {
-      endStallTracking(current.id, "failed");
-      uploadQueue.updateItem(current.id, { status: "failed", error: errorMessage(error) });
-      return;
-    }
-    this.restartAfter(hasAdvanced ? 0 : backoffMs(current.failedRuns, FIRST_PAUSE_MS, MAX_PAUSE_MS));
+    noteOutage(why === "outage" ? outageOf(error) : null);
+    if (why === "outage" || why === "fault") this.rest();
+    // Last, as it may start another film.
+    uploadQueue.tell(id, { type: "stopped", why, error: errorMessage(error), hasStored });
   };
 
-  private followQueue(): void {
-    if (this.current) {
-      const item = uploadQueue.getItemById(this.current.id);
-      if (item && item.status !== "completed" && item.status !== "failed") return;
-      if (!item) endStallTracking(this.current.id, "failed");
-      this.clearCurrent();
-      if (!item) this.engine?.cleanup();
+  private rest(): void {
+    clearTimeout(this.pause);
+    const pauseMs = this.failures === 0 ? 0 : backoffMs(this.failures, FIRST_PAUSE_MS, MAX_PAUSE_MS);
+    this.pause = setTimeout(this.wake, pauseMs);
+  }
+
+  /** Ends the rest: it is over, the network is back, or somebody wants a film. */
+  private readonly wake = (): void => {
+    clearTimeout(this.pause);
+    const current = sharedStore.get(currentUploadAtom);
+    if (this.running?.id !== current?.id) this.endRun();
+    if (current?.file && !this.running) void this.start(current, current.file);
+  };
+
+  private endRun(): void {
+    if (this.running) this.engine?.pause();
+    this.running = undefined;
+  }
+
+  private dropRemoved(): void {
+    const former = this.listed;
+    this.listed = new Set(sharedStore.get(uploadQueueAtom).map(({ id }) => id));
+    for (const id of former) {
+      if (this.listed.has(id)) continue;
+      if (this.running?.id === id) this.endRun();
+      this.confirmed.delete(id);
+      endStallTracking(id, "failed");
+      this.engine?.cleanup(id);
     }
-    const next = sharedStore.get(uploadQueueAtom).find(isStartable);
-    if (!next) return;
-    this.current = {
-      id: next.id,
-      fileName: next.fileName,
-      confirmedSegments: 0,
-      failedRuns: 0,
-      fruitlessRuns: 0,
-      allowFreezing: preventFreezing(),
-    };
-    void this.start(this.current);
   }
 
-  private async start(current: CurrentUpload): Promise<void> {
-    const item = uploadQueue.getItemById(current.id);
-    if (!item?.file) return;
-    current.pause = undefined;
-    const drmEnabled = item.useDrm ?? sharedStore.get(drmActiveAtom);
-    const begun = { status: "uploading", hasBegun: true } as const;
-    uploadQueue.updateItem(item.id, { ...begun, progress: 0, useDrm: drmEnabled });
-    await this.engine?.start(item.file, item.id, item.resume, { drmEnabled });
-    // The engine refused to start, or was stopped from outside: the item must not stay "uploading".
-    if (this.current === current && current.pause === undefined) this.restartAfter(FIRST_PAUSE_MS);
-  }
-
-  private restartAfter(pauseMs: number): void {
-    const { current } = this;
-    if (!current) return;
-    current.pause = setTimeout(() => void this.start(current), pauseMs);
-    uploadQueue.updateItem(current.id, { status: "queued", error: null });
-  }
-
-  private clearCurrent(): void {
-    clearTimeout(this.current?.pause);
-    this.current?.allowFreezing();
-    this.current = undefined;
+  private async start(item: UploadQueueItem, file: UploadFile): Promise<void> {
+    const { id, fileName, resume, useDrm: drmEnabled = sharedStore.get(drmActiveAtom) } = item;
+    const running = { id, file };
+    this.running = running;
+    // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
+    // wait for FFmpeg's files.
+    if (item.progress === 0 && !resume) {
+      const isBusy = await isBusyElsewhere(fileName).catch((error) => this.onError(error, 0));
+      if (this.running !== running) return;
+      if (isBusy) {
+        this.endRun();
+        return uploadQueue.tell(id, { type: "stopped", why: "page" });
+      }
+    }
+    uploadQueue.updateItem(id, { useDrm: drmEnabled });
+    await this.engine?.start(file, id, resume, { drmEnabled });
+    // Neither complete nor failed: the engine was stopped from outside.
+    if (this.running === running) {
+      this.endRun();
+      this.failures += 1;
+      this.rest();
+    }
   }
 }
 
-/** Some video formats, such as MXF, have no media type. The engine refuses what it can't read. */
-function isStartable({ status, source, file, uploadDeferred, waitsForUplink }: UploadQueueItem): boolean {
-  if (status !== "queued" || source !== DamType.LOCAL || !file || uploadDeferred || waitsForUplink)
-    return false;
-  return file.type.startsWith("video/") || isVideoFileName(file.name);
-}
-
-function isStalledOnNetwork(error: unknown): boolean {
-  const step = error instanceof UploadStalledError && stallStepClass(error.step);
-  return step === "uploading" || step === "presigned_urls";
-}
-
-const isRefusedFile = (error: unknown) =>
-  error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
-
-function isPermanent(error: unknown): boolean {
-  return isRefusedFile(error) || error instanceof DrmUploadError || error instanceof PlanLockedError;
-}
-
-function showFailure(error: unknown): void {
-  console.error("[UploadQueue] ❌ Progressive HLS error:", error);
-  if (isRefusedFile(error))
-    toast.error("Can't upload this file", errorMessage(error), { group: "hls-upload-codec-reject" });
-  else toast.error("Upload failed", errorMessage(error), { group: "hls-upload-error" });
-}
+const noteOutage = (outage: Outage | null) => sharedStore.set(uploadOutageAtom, outage);

@@ -5,37 +5,12 @@ import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { toast } from "../../../ui/toast";
 import { uploadQueue } from "./uploadQueue";
 
 const queue = () => sharedStore.get(uploadQueueAtom);
 const history = () => sharedStore.get(uploadHistoryAtom);
-const files = (...names: string[]) => names.map((name) => new File(["x"], name));
 
 beforeEach(runSignOutCleaners);
-
-it("skips a file that the service is processing, and adds nothing if one check fails", async () => {
-  const info = vi.spyOn(toast, "info").mockImplementation(() => {});
-  vi.spyOn(damApi, "checkFileExists").mockImplementation(async (name) => {
-    if (name === "down.mp4") throw new Error("down");
-    return { exists: true, transcodingStatus: name === "busy.mp4" ? "processing" : "completed" };
-  });
-  await expect(uploadQueue.addFilesToQueue(files("a.mp4", "down.mp4"))).rejects.toThrow("down");
-  await uploadQueue.addFilesToQueue(files("busy.mp4", "b.mp4"));
-  expect(queue()).toMatchObject([{ fileName: "b.mp4", status: "queued", fileSize: 1 }]);
-  expect(info).toHaveBeenCalledWith('"busy.mp4" is already being uploaded or processed.');
-});
-
-it("adds a file also when the service is away for a moment", async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  vi.spyOn(damApi, "checkFileExists")
-    .mockRejectedValueOnce(testRefusal(503, {}, {}, { method: "POST", path: "/dam/upload/check" }))
-    .mockResolvedValue({ exists: false });
-  const added = uploadQueue.addFilesToQueue(files("a.mp4"));
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect(await added).toHaveLength(1);
-});
 
 it("matches by stream name or provider id, and copies only shared facts into the history", () => {
   const local = uploadQueue.addToQueue({ source: "local", fileName: "My cut.mp4" });
@@ -66,14 +41,17 @@ it("merges a history entry into the row of the same name and source, which keeps
 });
 
 it.each([
-  ["failed", true, 1],
-  ["queued", false, 0],
+  ["failed", 0, 1],
+  ["queued", 5, 1],
+  ["queued", 0, 0],
 ] as const)(
-  "deletes a %s file from the service if its upload had begun: %s",
-  async (status, hasBegun, deletions) => {
+  "deletes a %s file from the service if it may have something of it: %s %%",
+  async (status, progress, deletions) => {
     vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
     const remove = vi.spyOn(damApi, "deleteLocalFile").mockReset().mockResolvedValue({});
-    uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status, hasBegun });
+    uploadQueue.updateItem(uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status }), {
+      progress,
+    });
     for (const item of queue()) await uploadQueue.discardUpload(item);
     expect([queue(), remove.mock.calls.length]).toEqual([[], deletions]);
   },

@@ -2,7 +2,7 @@ import type { LocalFileRecord } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
-import { retryInBackground, retryPress } from "../../../lib/retry";
+import { retryInBackground } from "../../../lib/retry";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
@@ -20,12 +20,13 @@ import {
   type UploadQueueItem,
   uploadAbortCallbackAtom,
   uploadHistoryAtom,
+  uploadOutageAtom,
   uploadQueueAtom,
   upsertUploadHistoryAtom,
   upsertUploadItemAtom,
 } from "../../../stores/uploadQueueState";
+import { nextUpload, type UploadEvent } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
-import { toast } from "../../../ui/toast";
 
 const HISTORY_FIELDS = [
   "s3Key",
@@ -73,6 +74,13 @@ function patchItems(items: Match<UploadQueueItem>, entries: Match<FileUploadEntr
   sharedStore.set(uploadQueueAtom, (queue) => patched(queue, items, patch));
 }
 
+function tell(id: string, event: UploadEvent): void {
+  if (event.type === "stored") sharedStore.set(uploadOutageAtom, null);
+  sharedStore.set(uploadQueueAtom, (queue) =>
+    queue.map((item) => (item.id === id ? nextUpload(item, event) : item)),
+  );
+}
+
 function append(given: NewItem): string {
   const id = given.providerAssetId ?? crypto.randomUUID();
   const status = given.status ?? "queued";
@@ -95,25 +103,13 @@ async function addPoster(id: string, file: File): Promise<void> {
   else uploadQueue.updateItem(id, { thumbnailUrl });
 }
 
-/**
- * Returns the files with their items' ids, also those that were queued already. Skips files that the service is still
- * processing. Rejects, adding nothing, when it can't be asked.
- */
+/** Returns the files with their items' ids, also those that were queued already. */
 async function addFilesToQueue(
   files: readonly File[],
   localFilePath?: string,
   isDeferred = false,
 ): Promise<{ id: string; file: File }[]> {
-  const fresh: File[] = [];
-  for (const file of files) {
-    const { exists, transcodingStatus } = await retryPress(() => damApi.checkFileExists(file.name));
-    if (exists && transcodingStatus === "processing") {
-      toast.info(`"${file.name}" is already being uploaded or processed.`);
-    } else {
-      fresh.push(file);
-    }
-  }
-  return fresh.map((file) => {
+  return files.map((file) => {
     // An earlier press has added it.
     const queued = sharedStore
       .get(uploadQueueAtom)
@@ -143,9 +139,9 @@ export function preparationErrorText(assetId: string, reason?: string | null): s
   return [name, reason].filter(Boolean).join(": ");
 }
 
-/** Whether it is being uploaded or prepared, also while it waits for a restart. */
-export const isUnderWay = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
-  status === "uploading" || status === "processing" || (status === "queued" && hasBegun);
+/** Something of it is at the service, or is being prepared there. */
+export const isUnderWay = ({ status, progress }: UploadQueueItem): boolean =>
+  status === "uploading" || status === "processing" || (status === "queued" && progress > 0);
 
 /** Aborted on sign-out, so that no retry runs in the next user's session. */
 let signedIn = new AbortController();
@@ -176,7 +172,7 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   try {
     await retryInBackground(() => damApi.cancelUpload({ s3Key, fileName: item.fileName }), signal);
     // A file that was playable is listed at the service, and would come back with the next fetch.
-    if (item.hasBegun || item.status !== "queued")
+    if (isUnderWay(item) || item.status !== "queued")
       await retryInBackground(() => damApi.deleteLocalFile({ s3Key }), signal);
   } catch (error) {
     if (!signal.aborted && !isForbiddenOrNotFound(error))
@@ -212,6 +208,9 @@ export const uploadQueue = {
   listStoredFile,
   getItemById: (id: string) => sharedStore.get(uploadQueueAtom).find(hasId(id)) ?? null,
   updateItem: (id: string, patch: ItemPatch) => patchItems(hasId(id), hasId(id), patch),
+  tell,
+  /** Somebody wants this film: it uploads now. */
+  press: (id: string) => tell(id, { type: "pressed", at: performance.now() }),
   updateItemByAssetId: (key: string, patch: ItemPatch) =>
     patchItems(itemHasKey(key), entryHasKey(key), patch),
   removeFromQueue: (id: string) => removeItems(hasId(id)),

@@ -14,7 +14,7 @@ const mountedProcessorsAtom = atom<UploadQueueProcessor[]>([]);
 export function useUploadQueueProcessor() {
   const [processor] = useState(() => new UploadQueueProcessor());
   const progressiveHLS = useProgressiveHLS(processor);
-  const { start, cleanup } = progressiveHLS;
+  const { start, pause, cleanup } = progressiveHLS;
   const isRunning = useAtomValue(mountedProcessorsAtom)[0] === processor;
 
   useEffect(() => {
@@ -22,8 +22,8 @@ export function useUploadQueueProcessor() {
     return () => sharedStore.set(mountedProcessorsAtom, (all) => all.filter((one) => one !== processor));
   }, [processor]);
   useEffect(
-    () => (isRunning ? processor.run({ start, cleanup }) : undefined),
-    [isRunning, processor, start, cleanup],
+    () => (isRunning ? processor.run({ start, pause, cleanup }) : undefined),
+    [isRunning, processor, start, pause, cleanup],
   );
   useUploadQueueSocketEvents(isRunning);
   useUploadCancelOnUnload(isRunning);

@@ -61,7 +61,6 @@ export async function resumeBufferedUploadItem(
       lastModified: record.mtimeMs,
     }),
     status: "queued",
-    hasBegun: true,
     progress: 0,
     s3Key: null,
     error: null,

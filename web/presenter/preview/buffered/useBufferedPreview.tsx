@@ -2,13 +2,12 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "rea
 import { isDrmAsset } from "../../../analytics/drmAssets";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { usePlaybackCookieRefresher } from "../../../api/usePlaybackCookieRefresher";
-import { currentProgressiveSessionIdAtom } from "../../../ingest/upload/engine/progressiveSession";
 import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { shownSourceAtom } from "../../../stores/presentation";
-import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
+import { progressiveSeekOf } from "../../../stores/progressiveSeek";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -42,8 +41,7 @@ const shownUploadAtom = atom((get) => {
 const uploadStatusAtom = atom((get) => get(shownUploadAtom)?.status);
 const segmenterAtom = atom((get) => {
   const upload = get(shownUploadAtom);
-  const isRunning = upload?.status === "processing" && upload.id === get(currentProgressiveSessionIdAtom);
-  return isRunning ? get(progressiveSeekHandlerAtom) : null;
+  return upload?.status === "processing" ? progressiveSeekOf(get, upload.id) : null;
 });
 
 const shownChannelAtom = atom((get) => {

@@ -7,7 +7,7 @@ import type { DamType } from "../../../stores/vocabulary";
 import { toast } from "../../../ui/toast";
 import { selectDamFile } from "../../files/damFileSelection";
 import type { ReadyItem } from "../../rows/readyItem";
-import { preparedAssetToReadyItem, uploadToReadyItem } from "../../rows/readyItems";
+import { preparationToReadyItem, preparedAssetToReadyItem } from "../../rows/readyItems";
 import type { ReadyList } from "../../rows/readyList";
 import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
 import { useAllPreparedFiles } from "./preparedFiles";
@@ -23,7 +23,7 @@ export function cloudReadyItems(
   return [
     ...preparations
       .filter((item) => !isPrepared(item))
-      .map((item) => ({ ...uploadToReadyItem(item), selectable: false })),
+      .map((item) => ({ ...preparationToReadyItem(item), selectable: false })),
     ...files.map((file): ReadyItem => {
       const { useDrm } = queue.find(({ providerAssetId }) => providerAssetId === file.assetId) ?? {};
       const row = preparedAssetToReadyItem({ ...file, drmProtected: file.drmProtected ?? useDrm });

@@ -1,0 +1,75 @@
+import { damApi } from "../../../api/damApi";
+import { backoffMs } from "../../../lib/backoff";
+import { mayPass } from "../../../lib/retry";
+import { desktopBridge } from "../../../platform/desktopBridge";
+import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueState";
+import { isReadable } from "../transport/whyStopped";
+import { uploadQueue } from "./uploadQueue";
+
+const FIRST_PAUSE_MS = 1_000;
+const MAX_PAUSE_MS = 30_000;
+const CHANGED_TEXT = "This file was changed. Pick it again.";
+
+const missingAtom = atom((get) =>
+  get(uploadsAtom).filter(({ waitsFor }) => waitsFor === "file" || waitsFor === "page"),
+);
+const isAnyMissingAtom = atom((get) => get(missingAtom).length > 0);
+
+/**
+ * Looks for files that couldn't be read, and for uploads of other pages: neither a drive that is back nor a closed page
+ * raises an event. Returns the stop function.
+ */
+export function followMissingFiles(): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let looking = new AbortController();
+  const lookAfterPause = (looks: number, { signal } = looking) => {
+    timer = setTimeout(
+      async () => {
+        await Promise.all(sharedStore.get(missingAtom).map(lookFor));
+        if (!signal.aborted) lookAfterPause(looks + 1);
+      },
+      backoffMs(looks, FIRST_PAUSE_MS, MAX_PAUSE_MS),
+    );
+  };
+  const stop = () => {
+    clearTimeout(timer);
+    looking.abort();
+    looking = new AbortController();
+  };
+  const unfollow = followAtom(isAnyMissingAtom, (isAny) => {
+    stop();
+    if (isAny) lookAfterPause(1);
+  });
+  return () => {
+    unfollow();
+    stop();
+  };
+}
+
+/** Whether another page or computer of this person uploads a film of this name. Rejects during an outage. */
+export async function isBusyElsewhere(fileName: string): Promise<boolean> {
+  try {
+    const { exists, transcodingStatus } = await damApi.checkFileExists(fileName);
+    return exists && transcodingStatus === "processing";
+  } catch (error) {
+    if (mayPass(error)) throw error;
+    return false;
+  }
+}
+
+async function lookFor({ id, file, fileName, waitsFor, resume }: UploadQueueItem): Promise<void> {
+  if (waitsFor === "page") {
+    if (!(await isBusyElsewhere(fileName).catch(() => true))) uploadQueue.tell(id, { type: "found" });
+    return;
+  }
+  const known = resume?.source;
+  const found =
+    known &&
+    (await desktopBridge()
+      ?.files.stat(known.path)
+      .catch(() => null));
+  if (found && (found.size !== known.size || found.mtimeMs !== known.mtimeMs))
+    return uploadQueue.tell(id, { type: "stopped", why: "refused", error: CHANGED_TEXT });
+  if (file && (await isReadable(file))) uploadQueue.tell(id, { type: "found" });
+}

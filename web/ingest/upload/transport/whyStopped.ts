@@ -1,0 +1,47 @@
+import { apiErrorStatus } from "../../../api/errors";
+import { mayPass } from "../../../lib/retry";
+import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
+import { isSourceAnalysisError, isUnreadableFile } from "../../../media/container/sourceAnalysisError";
+import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
+import type { UploadFile } from "../../../stores/uploadQueueState";
+import type { Outage, Stop } from "../../../stores/uploadRules";
+import { DrmUploadError } from "../engine/UploadedRendition";
+import { stallStepClass, UploadStalledError } from "../engine/uploadWatchdog";
+import { isOutage } from "./retryAsync";
+import { PlanLockedError } from "./verifyUpload";
+
+const READ_LIMIT_MS = 5_000;
+
+/** Whether a byte of the file can be read. A drive that is away may also leave the read without an answer. */
+export function isReadable(file: Pick<UploadFile, "slice">): Promise<boolean> {
+  return new Promise((resolve) => {
+    const limit = setTimeout(() => resolve(false), READ_LIMIT_MS);
+    const answer = (isRead: boolean) => {
+      clearTimeout(limit);
+      resolve(isRead);
+    };
+    new Promise((read) => read(file.slice(0, 1).arrayBuffer())).then(
+      () => answer(true),
+      () => answer(false),
+    );
+  });
+}
+
+/** What the end of a run says about its file. The first rule that fits counts. */
+export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">): Promise<Stop> {
+  if (error instanceof DrmUploadError) return mayPass(error.cause) ? "outage" : "refused";
+  const stalledStep = error instanceof UploadStalledError && stallStepClass(error.step);
+  if (isUnreadableFile(error) || (stalledStep === "encoding" && !(await isReadable(file)))) return "file";
+  const isStalledOnNetwork = stalledStep === "uploading" || stalledStep === "presigned_urls";
+  // FFmpeg's own files come from the service. A 401 about the session may pass, too.
+  if (isOutage(error) || mayPass(error) || isStalledOnNetwork || error instanceof FfmpegUnavailableError)
+    return "outage";
+  const isRefused =
+    error instanceof UnsupportedCodecError ||
+    isSourceAnalysisError(error) ||
+    error instanceof PlanLockedError;
+  return isRefused ? "refused" : "fault";
+}
+
+export const outageOf = (error: unknown): Outage =>
+  apiErrorStatus(error instanceof DrmUploadError ? error.cause : error) === 401 ? "session" : "network";

@@ -1,0 +1,46 @@
+import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
+import { desktopBridge } from "../../platform/desktopBridge";
+import type { Getter } from "../../stores/sharedStore";
+import {
+  currentUploadAtom,
+  isSendingAtom,
+  type UploadQueueItem,
+  uploadOutageAtom,
+} from "../../stores/uploadQueueState";
+import { uploadTexts } from "../../stores/uploadRules";
+import type { ReadyItem, ReadyStatus } from "./readyItem";
+import { readyItemLabels } from "./readyItems";
+
+/** The row of a file that this page uploads, or has uploaded. A file can be chosen before viewers can load it. */
+export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
+  const isCurrent = get(currentUploadAtom)?.id === item.id;
+  const hasEnded = item.status === "completed" || item.status === "failed";
+  return {
+    id: assetIdOf(item),
+    name: item.fileName,
+    thumbnailUrl: item.thumbnailUrl,
+    ...readyItemLabels(item),
+    status: statusOf(item, isCurrent),
+    source: "local",
+    selectable: item.status !== "failed",
+    addedAt: item.preparedAt ?? item.addedAt,
+    isDrm: item.useDrm,
+    drmProtected: item.useDrm,
+    error: item.error ?? undefined,
+    warning: item.warning,
+    facts: hasEnded
+      ? undefined
+      : uploadTexts(item, {
+          isDesktop: desktopBridge() !== undefined,
+          isSending: get(isSendingAtom),
+          isCurrent,
+          outage: get(uploadOutageAtom),
+        }),
+  };
+}
+
+function statusOf({ status }: UploadQueueItem, isCurrent: boolean): ReadyStatus {
+  if (status === "failed") return "failed";
+  if (status !== "queued") return "ready";
+  return isCurrent ? "buffering" : "queued";
+}

@@ -1,0 +1,173 @@
+/*
+ * What an upload is, what an event does to it, which one runs, which file a picked one is, and what its row says.
+ * Pure: the processor, the file pickers and the lists ask here, and do the work.
+ */
+
+/** What is stored of an upload. Running, queued, paused, signed out or held back are derived. */
+export interface Upload {
+  id: string;
+  /** Only forward: viewers can't load it yet, they can, it is whole. "failed": this file can't be uploaded. */
+  status: "queued" | "uploading" | "processing" | "completed" | "failed";
+  /** Confirmed by the service, 0 to 100. */
+  progress: number;
+  /** Seconds of film stored per second, lately. */
+  pace?: number;
+  /** When its row was pressed last. Forgotten when this page goes live. */
+  pressedAt?: number;
+  /** What only concerns this file. Others go on meanwhile. */
+  waitsFor?: "file" | "page" | "press";
+  /** In a row that stored nothing new, though nothing was away. */
+  fruitlessRuns?: number;
+  error?: string | null;
+}
+
+/** Why a run ended by itself. */
+export type Stop =
+  /** The network, the storage, the service or the session is away: nothing that concerns this file. */
+  | "outage"
+  /** The file can't be read, and nobody knows of a newer one. */
+  | "file"
+  /** The service knows an unfinished upload of this name from another page. */
+  | "page"
+  /** This file can't be uploaded, or has another size or date by now. */
+  | "refused"
+  | "fault";
+
+export type UploadEvent =
+  | { type: "stored"; progress: number; pace?: number }
+  | { type: "playable" | "completed" | "found" | "wentLive" }
+  | { type: "pressed"; at: number }
+  | { type: "stopped"; why: Stop; error?: string; hasStored?: boolean };
+
+type StopEvent = Extract<UploadEvent, { type: "stopped" }>;
+
+const MAX_FRUITLESS_RUNS = 5;
+
+export const hasEnded = ({ status }: Upload) => status === "completed" || status === "failed";
+
+/** Network, sleep, session, defaults and other films are missing here on purpose: they do nothing to an upload. */
+export function nextUpload<Item extends Upload>(upload: Item, event: UploadEvent): Item {
+  if (hasEnded(upload)) return upload;
+  switch (event.type) {
+    case "stored":
+      return { ...upload, progress: event.progress, pace: event.pace ?? upload.pace };
+    case "playable":
+      return { ...upload, status: "processing" };
+    case "completed":
+      return { ...upload, status: "completed", progress: 100 };
+    case "found":
+      return { ...upload, waitsFor: undefined };
+    case "pressed":
+      return { ...upload, pressedAt: event.at, waitsFor: undefined, fruitlessRuns: 0 };
+    case "wentLive":
+      return { ...upload, pressedAt: undefined };
+    case "stopped":
+      return afterStop(event.hasStored ? { ...upload, fruitlessRuns: 0 } : upload, event);
+  }
+}
+
+function afterStop<Item extends Upload>(upload: Item, { why, error, hasStored }: StopEvent): Item {
+  if (why === "outage") return upload;
+  if (why === "refused") return { ...upload, status: "failed", error };
+  if (why !== "fault") return { ...upload, waitsFor: why };
+  if (hasStored) return upload;
+  const fruitlessRuns = (upload.fruitlessRuns ?? 0) + 1;
+  return { ...upload, fruitlessRuns, ...(fruitlessRuns >= MAX_FRUITLESS_RUNS && { waitsFor: "press" }) };
+}
+
+export interface PageFacts {
+  /** The stored film that viewers see. */
+  onAir: string | null;
+  /** This page sends a capture or a film in real time, over the same line. */
+  isSending: boolean;
+}
+
+/** The one that uploads now. The first rank makes a press quick, the second keeps viewers from running out of film. */
+export function uploadNow<Item extends Upload>(
+  uploads: readonly Item[],
+  { onAir, isSending }: PageFacts,
+): Item | undefined {
+  const rank = ({ id, status, pressedAt }: Upload) => {
+    if (pressedAt !== undefined && status === "queued") return 0;
+    if (id === onAir) return 1;
+    return pressedAt === undefined ? 3 : 2;
+  };
+  return uploads
+    .filter((one) => !hasEnded(one) && !one.waitsFor && (!isSending || one.pressedAt !== undefined))
+    .sort((a, b) => rank(a) - rank(b) || (b.pressedAt ?? 0) - (a.pressedAt ?? 0))[0];
+}
+
+/** A file is its content: size and date tell it, the name doesn't. */
+export interface FileFacts {
+  name: string;
+  size?: number | null;
+  /** Whole milliseconds. */
+  modifiedAt?: number;
+  /** Known to the desktop app. */
+  path?: string;
+}
+
+/** Undefined if nobody can tell. */
+export function isSameContent(one: FileFacts, other: FileFacts): boolean | undefined {
+  if (one.size != null && other.size != null && one.size !== other.size) return false;
+  if (one.modifiedAt === undefined || other.modifiedAt === undefined) return undefined;
+  return one.modifiedAt === other.modifiedAt;
+}
+
+export interface ListedFile extends FileFacts {
+  isOnAir: boolean;
+  /** It has failed, or lacks the protection that is on now. */
+  isUseless: boolean;
+}
+
+/** "known": press its row. "newer": it takes the entry's place. "unclear": the same after a question. */
+export type FileAnswer = "new" | "known" | "newer" | "unclear" | "onAir";
+
+export function whichFile(picked: FileFacts, listed: ListedFile | undefined): FileAnswer {
+  if (!listed) return "new";
+  const isSame = isSameContent(picked, listed);
+  if (isSame && !listed.isUseless) return "known";
+  if (listed.isOnAir) return "onAir";
+  const isSamePath = picked.path !== undefined && picked.path === listed.path;
+  return isSame || isSamePath ? "newer" : "unclear";
+}
+
+/** Minutes until the film plays to its end without a stop, if viewers start then; 0 at once. */
+export function smoothInMinutes({ progress, pace, duration }: Upload & { duration?: number }): number {
+  if (!pace || !duration) return 0;
+  const restSec = duration * (1 - progress / 100);
+  return Math.max(0, Math.ceil((restSec / pace - duration) / 60));
+}
+
+export type Outage = "network" | "session";
+
+export interface RowFacts {
+  isSending: boolean;
+  /** Only the desktop app can tell a drive that is away from a file that was changed. */
+  isDesktop: boolean;
+  /** It is this one's turn. */
+  isCurrent: boolean;
+  /** Why nothing is sent at the moment. */
+  outage: Outage | null;
+}
+
+/** First whether an unfinished upload can be presented, then what it does. */
+export function uploadTexts(upload: Upload & { duration?: number }, page: RowFacts): string[] {
+  const activity = activityOf(upload, page);
+  if (upload.status === "queued") return [activity ?? "Getting ready..."];
+  const minutes = smoothInMinutes(upload);
+  const readiness = minutes > 0 ? `Plays without stops in ${minutes} min` : "Ready";
+  return [readiness, activity ?? `Buffering: ${upload.progress}%`];
+}
+
+function activityOf({ waitsFor, progress }: Upload, page: RowFacts): string | undefined {
+  if (waitsFor === "file")
+    return page.isDesktop ? "The file can't be reached" : "This file can't be read. Pick it again.";
+  if (waitsFor === "page") return "Being uploaded on another page or computer";
+  if (waitsFor === "press") return "Upload failed. Click to try again.";
+  if (!page.isCurrent) {
+    if (page.isSending) return "Waits until you stop presenting";
+    return progress > 0 ? `Waits at ${progress}%` : "Queued";
+  }
+  if (page.outage) return page.outage === "session" ? "Sign in to go on" : "Waiting for the network";
+}
