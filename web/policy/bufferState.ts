@@ -1,6 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
 import { onNextUser } from "../stores/formerUser";
-import { atom, sharedStore } from "../stores/sharedStore";
+import { atom, type Getter, sharedStore } from "../stores/sharedStore";
 import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
 import {
   DEFAULT_FILE_BUFFER_MODE,
@@ -10,7 +10,13 @@ import {
   normalizeStoredFileBufferMode,
   type ScreenshareBufferMode,
 } from "./bufferModes";
-import { drmActiveAtom, forensicActiveAtom, protectionSyncedAtom } from "./securityState";
+import type { SecurityChoice } from "./securityChoice";
+import {
+  drmActiveAtom,
+  forensicActiveAtom,
+  protectionSyncedAtom,
+  resolvedSecurityChoiceAtom,
+} from "./securityState";
 
 /** The query that caches what the service has saved for the person. */
 export const BUFFER_PREFERENCES_QUERY_KEY = ["user", "buffer-preferences"] as const;
@@ -65,29 +71,33 @@ export const fileBufferModeOverrideAtom = atom<FileBufferMode | null>(null);
 export const screenshareBufferModeOverrideAtom = atom<ScreenshareBufferMode | null>(null);
 
 /** The forensic watermark needs real-time delivery, DRM a buffered one. */
-export const forcedFileBufferModeAtom = atom((get): FileBufferMode | null => {
-  if (get(forensicActiveAtom)) return "manual";
-  if (!get(drmActiveAtom)) return null;
+export function forcedFileBufferMode(get: Getter, { drm, forensic }: SecurityChoice): FileBufferMode | null {
+  if (forensic) return "manual";
+  if (!drm) return null;
   const offered = get(bufferEntitlementsAtom);
   if (offered?.s3Dam) return "s3";
   return offered?.mediaPackage ? "mediapackage" : null;
-});
+}
+
+export const forcedFileBufferModeAtom = atom((get) =>
+  forcedFileBufferMode(get, get(resolvedSecurityChoiceAtom)),
+);
 
 export const forcedScreenshareBufferModeAtom = atom((get): ScreenshareBufferMode | null => {
   if (get(forensicActiveAtom)) return get(forensicScreenshareCapableAtom) ? "buffer" : "never";
   return get(drmActiveAtom) && get(screenshareDrmCapableAtom) ? "buffer" : null;
 });
 
-export const nextFileBufferModeAtom = atom((get) =>
-  nextFileBufferMode({
-    isOrgWorkspace: get(orgBufferChoiceAtom),
-    page: get(pageFileBufferModeAtom),
-    user: get(userFileBufferModeAtom),
-    local: get(localFileBufferModeAtom),
-    workspaceDefault: get(workspaceFileBufferDefaultAtom),
-    forced: get(forcedFileBufferModeAtom),
-  }),
-);
+export const fileModeSourcesAtom = atom((get) => ({
+  isOrgWorkspace: get(orgBufferChoiceAtom),
+  page: get(pageFileBufferModeAtom),
+  user: get(userFileBufferModeAtom),
+  local: get(localFileBufferModeAtom),
+  workspaceDefault: get(workspaceFileBufferDefaultAtom),
+  forced: get(forcedFileBufferModeAtom),
+}));
+
+export const nextFileBufferModeAtom = atom((get) => nextFileBufferMode(get(fileModeSourcesAtom)));
 
 export const fileBufferModeAtom = atom(
   (get) => get(fileBufferModeOverrideAtom) ?? get(nextFileBufferModeAtom),

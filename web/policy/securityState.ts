@@ -64,18 +64,20 @@ export const persistDrmChoice = drmChoiceStore.persist;
 export const persistHardwareDrmChoice = hardwareDrmChoiceStore.persist;
 export const persistForensicChoice = forensicChoiceStore.persist;
 
+export const securityInputsAtom = atom((get) => ({
+  drmEnforced: get(drmEnforcedAtom),
+  drmDefaultOn: get(drmDefaultOnAtom),
+  drmEntitled: get(drmEntitledAtom),
+  drmChoice: get(drmChoiceAtom),
+  forensicEnforced: get(forensicEnforcedAtom),
+  forensicDefaultOn: get(forensicDefaultOnAtom),
+  forensicEntitled: get(forensicEntitledAtom),
+  forensicChoice: get(forensicChoiceAtom),
+}));
+
 /** For the next presentation; one that runs keeps what it started with. */
 export const resolvedSecurityChoiceAtom = atom((get) =>
-  resolveEntitledSecurityChoice({
-    drmEnforced: get(drmEnforcedAtom),
-    drmDefaultOn: get(drmDefaultOnAtom),
-    drmEntitled: get(drmEntitledAtom),
-    drmChoice: get(drmChoiceAtom),
-    forensicEnforced: get(forensicEnforcedAtom),
-    forensicDefaultOn: get(forensicDefaultOnAtom),
-    forensicEntitled: get(forensicEntitledAtom),
-    forensicChoice: get(forensicChoiceAtom),
-  }),
+  resolveEntitledSecurityChoice(get(securityInputsAtom)),
 );
 
 export const drmActiveAtom = atom((get) => get(resolvedSecurityChoiceAtom).drm);

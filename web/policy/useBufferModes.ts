@@ -22,6 +22,7 @@ import {
   userFileBufferModeAtom,
   userScreenshareBufferModeAtom,
 } from "./bufferState";
+import { changeDelivery } from "./changeDelivery";
 
 const SAVE_AGAIN_MS = [2_000, 4_000, 8_000];
 
@@ -46,7 +47,9 @@ async function savePreference(readChoice: () => BufferPreferences): Promise<void
   }
 }
 
-function setFileBufferMode(mode: FileBufferMode): void {
+const setFileBufferMode = (mode: FileBufferMode): void => changeDelivery({ mode }, () => storeFileMode(mode));
+
+function storeFileMode(mode: FileBufferMode): void {
   if (sharedStore.get(orgBufferChoiceAtom)) {
     sharedStore.set(pageFileBufferModeAtom, mode);
     return;

@@ -1,13 +1,16 @@
 import { useMemo } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { applyDelivery, changeDelivery, type DeliveryChoice } from "./changeDelivery";
 import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
 import {
   drmActiveAtom,
+  drmChoiceAtom,
   drmChoiceStore,
   drmDefaultOnAtom,
   drmEnforcedAtom,
   forensicActiveAtom,
+  forensicChoiceAtom,
   forensicChoiceStore,
   forensicEnforcedAtom,
   hardwareDrmActiveAtom,
@@ -22,25 +25,42 @@ export function setDrmEnabled(isOn: boolean): void {
 }
 
 // Turning one protection on records the other as chosen off: a presentation carries one at most.
+export const FORENSIC_ON: DeliveryChoice = { forensicChoice: true, drmChoice: false };
+export const DRM_ON: DeliveryChoice = { drmChoice: true, forensicChoice: false };
+
+/** Those that turn a protection on don't ask: their callers have done so, with `lossByDelivery`. */
 export const protectionToggles = {
   enableForensic(): void {
-    persistForensicChoice(true);
-    setDrmEnabled(false);
+    applyDelivery(FORENSIC_ON, () => {
+      persistForensicChoice(true);
+      setDrmEnabled(false);
+    });
   },
   disableForensic(): void {
     if (sharedStore.get(forensicEnforcedAtom)) return;
-    persistForensicChoice(false);
-    // It was recorded as off when the watermark was turned on, and nobody decided to present without protection.
-    drmChoiceStore.forgetOff();
+    changeDelivery({ forensicChoice: false, drmChoice: sharedStore.get(drmChoiceAtom) || null }, () => {
+      persistForensicChoice(false);
+      // It was recorded as off when the watermark was turned on, and nobody decided to present without protection.
+      drmChoiceStore.forgetOff();
+    });
   },
   enableDrm(): void {
-    setDrmEnabled(true);
-    persistForensicChoice(false);
+    applyDelivery(DRM_ON, () => {
+      setDrmEnabled(true);
+      persistForensicChoice(false);
+    });
   },
   disableDrm(): void {
-    setDrmEnabled(false);
+    const forensicChoice = sharedStore.get(forensicChoiceAtom);
     // The same for the watermark. Where both are on by default, each would bring the other back.
-    if (!sharedStore.get(drmDefaultOnAtom)) forensicChoiceStore.forgetOff();
+    const isWatermarkReset = !sharedStore.get(drmDefaultOnAtom);
+    changeDelivery(
+      { drmChoice: false, forensicChoice: isWatermarkReset ? forensicChoice || null : forensicChoice },
+      () => {
+        setDrmEnabled(false);
+        if (isWatermarkReset) forensicChoiceStore.forgetOff();
+      },
+    );
   },
 };
 

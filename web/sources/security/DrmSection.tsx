@@ -1,12 +1,13 @@
 import { type ReactNode, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { lossByDelivery } from "../../policy/changeDelivery";
 import {
   DRM_DESCRIPTION,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   HARDWARE_DRM_NOTE,
 } from "../../policy/securityTexts";
-import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
@@ -73,7 +74,7 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
         open={isConfirming}
         onOpenChange={setConfirming}
         onConfirm={() => switchTo(true)}
-        body={isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody}
+        body={`${isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody} ${lossByDelivery(DRM_ON)}`.trim()}
       />
     </SecuritySection>
   );

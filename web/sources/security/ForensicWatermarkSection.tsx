@@ -1,12 +1,9 @@
 import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { CANCELS_BUFFERING_TEXT, FileBufferMode } from "../../policy/bufferModes";
-import { fileBufferModeAtom } from "../../policy/bufferState";
+import { lossByDelivery } from "../../policy/changeDelivery";
 import { turnOnForensicText } from "../../policy/securityTexts";
-import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
-import { desktopBusyReasonAtom } from "../../stores/loss";
-import { atom, useAtomValue } from "../../stores/sharedStore";
+import { FORENSIC_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { SecurityField, SecuritySection } from "./SecuritySection";
@@ -15,15 +12,9 @@ import { TurnOnDialog } from "./TurnOnDialog";
 
 const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic watermarking" }] as const;
 
-/** The watermark ends every buffer mode, and with it what is being uploaded. */
-const cancelsBufferingAtom = atom(
-  (get) => get(desktopBusyReasonAtom) === "uploading" && get(fileBufferModeAtom) !== FileBufferMode.MANUAL,
-);
-
 export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant }) {
   const { forensic, forensicEnforced, enableForensic, disableForensic } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced } = useDrmMode();
-  const cancelsBuffering = useAtomValue(cancelsBufferingAtom);
   const [isConfirming, setConfirming] = useState(false);
   const [format, setFormat] = useState<(typeof FORENSIC_FORMATS)[number]["value"]>("single-frame");
   const look = SECURITY_VARIANTS[variant];
@@ -64,7 +55,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
         onOpenChange={setConfirming}
         onConfirm={() => switchTo(true)}
         title="Turn on forensic watermarking?"
-        body={`${turnOnForensicText(isDrmEnabled)}${cancelsBuffering ? ` ${CANCELS_BUFFERING_TEXT}` : ""}`}
+        body={`${turnOnForensicText(isDrmEnabled)} ${lossByDelivery(FORENSIC_ON)}`.trim()}
       />
     </SecuritySection>
   );

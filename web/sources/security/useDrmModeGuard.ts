@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { deliveryChangeAtom } from "../../policy/changeDelivery";
 import { useDrmMode } from "../../policy/useProtection";
 import { browserFileList } from "../../stores/browserFileList";
 import { isPresentingAtom } from "../../stores/presentation";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
 import { removeUnprotectedChannelWork } from "../channels/channelFiles";
@@ -21,8 +22,15 @@ export function useDrmModeGuard(): void {
     wasEnabled.current = isProtectionSynced ? isDrmEnabled : null;
     if (!isProtectionSynced || former === null || former === isDrmEnabled) return;
     setCleanupPending(isDrmEnabled);
-    if (isDrmEnabled) removeUnprotectedChannelWork();
   }, [isDrmEnabled, isProtectionSynced]);
+  // Only by the presenter's own choice: an administrator's must not end what others are buffering.
+  useEffect(
+    () =>
+      sharedStore.sub(deliveryChangeAtom, () => {
+        if (sharedStore.get(deliveryChangeAtom)?.isDrmNew) removeUnprotectedChannelWork();
+      }),
+    [],
+  );
 
   useEffect(() => {
     if (!isCleanupPending || isPresenting) return;

@@ -1,6 +1,6 @@
 import { damApi } from "../../../api/damApi";
 import type { FileBufferMode } from "../../../policy/bufferModes";
-import { fileBufferModeAtom } from "../../../policy/bufferState";
+import { deliveryChangeAtom } from "../../../policy/changeDelivery";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { browserFileList } from "../../../stores/browserFileList";
 import { presentedSourceAtom } from "../../../stores/presentation";
@@ -13,15 +13,12 @@ import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue"
 import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
 import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQueue";
 
-/** Cleans up at every change of the file buffer mode. Returns the unsubscribe function. */
-export function followBufferMode(): () => void {
-  let last = sharedStore.get(fileBufferModeAtom);
-  return sharedStore.sub(fileBufferModeAtom, () => {
-    const former = last;
-    last = sharedStore.get(fileBufferModeAtom);
-    cleanupOnBufferModeSwitch(former, last);
+/** Cleans up when the presenter has chosen another file buffer mode. Returns the unsubscribe function. */
+export const followDeliveryChanges = (): (() => void) =>
+  sharedStore.sub(deliveryChangeAtom, () => {
+    const { from, to } = sharedStore.get(deliveryChangeAtom) ?? {};
+    if (from && to && from !== to) cleanupOnBufferModeSwitch(from, to);
   });
-}
 
 /** Drops the work that was under way for the former mode. The processor then stops its engine and FFmpeg. */
 export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMode): void {

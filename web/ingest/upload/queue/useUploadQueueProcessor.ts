@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { useProgressiveHLS } from "../engine/useProgressiveHLS";
-import { followBufferMode } from "./cleanupOnBufferModeSwitch";
+import { followDeliveryChanges } from "./cleanupOnBufferModeSwitch";
 import { UploadQueueProcessor } from "./UploadQueueProcessor";
 import { uploadQueue } from "./uploadQueue";
 import { useUploadCancelOnUnload } from "./useUploadCancelOnUnload";
@@ -27,7 +27,7 @@ export function useUploadQueueProcessor() {
   );
   useUploadQueueSocketEvents(isRunning);
   useUploadCancelOnUnload(isRunning);
-  useEffect(() => (isRunning ? followBufferMode() : undefined), [isRunning]);
+  useEffect(() => (isRunning ? followDeliveryChanges() : undefined), [isRunning]);
 
   return { cancelCurrentUpload: uploadQueue.abortCurrentUpload, progressiveHLS };
 }

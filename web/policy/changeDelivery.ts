@@ -1,0 +1,78 @@
+import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
+import { activeDamAssetIdAtom } from "../stores/activityState";
+import { lossOf, lossText } from "../stores/loss";
+import type { SelectedSource } from "../stores/selectedSource";
+import { atom, sharedStore } from "../stores/sharedStore";
+import { uploadQueueAtom } from "../stores/uploadQueueState";
+import { DamType } from "../stores/vocabulary";
+import { DialogKind, dialogs } from "../ui/dialogs";
+import { type FileBufferMode, nextFileBufferMode } from "./bufferModes";
+import { fileModeSourcesAtom, forcedFileBufferMode, nextFileBufferModeAtom } from "./bufferState";
+import { resolveEntitledSecurityChoice } from "./securityChoice";
+import { securityInputsAtom } from "./securityState";
+
+/** What the presenter chooses; null leaves a protection to the workspace. */
+export interface DeliveryChoice {
+  mode?: FileBufferMode;
+  drmChoice?: boolean | null;
+  forensicChoice?: boolean | null;
+}
+
+/**
+ * The presenter's last change, for those that then give up what was made for the former one. What an administrator
+ * changes must not cost anybody an upload.
+ */
+export const deliveryChangeAtom = atom<{
+  from: FileBufferMode;
+  to: FileBufferMode;
+  isDrmNew: boolean;
+} | null>(null);
+
+function changeBy({ mode, ...protection }: DeliveryChoice) {
+  const { get } = sharedStore;
+  const inputs = get(securityInputsAtom);
+  const former = resolveEntitledSecurityChoice(inputs);
+  const next = resolveEntitledSecurityChoice({ ...inputs, ...protection });
+  const sources = get(fileModeSourcesAtom);
+  const to = nextFileBufferMode({
+    ...sources,
+    ...(mode && (sources.isOrgWorkspace ? { page: mode } : { user: mode })),
+    forced: forcedFileBufferMode(get, next),
+  });
+  return { from: get(nextFileBufferModeAtom), to, isDrmNew: next.drm && !former.drm };
+}
+
+/** Which uploads would have to start over, as a sentence; empty if none. */
+export function lossByDelivery(choice: DeliveryChoice): string {
+  const { from, to, isDrmNew } = changeBy(choice);
+  const { get } = sharedStore;
+  const isLost = ({ damFile }: SelectedSource): boolean => {
+    if (!damFile || damFile.assetId === get(activeDamAssetIdAtom)) return false;
+    const { assetId, damType } = damFile;
+    if (damType === DamType.MEDIAPACKAGE)
+      return from !== to || (isDrmNew && !isDrmMediaPackageAsset(assetId));
+    const item = get(uploadQueueAtom).find(({ id, s3Key }) => (s3Key ?? id) === assetId);
+    return from !== to && item !== undefined && (item.progress > 0 || item.status === "processing");
+  };
+  const loss = lossOf(get, isLost);
+  return loss ? lossText(loss) : "";
+}
+
+/** Applies a choice that somebody has agreed to. */
+export function applyDelivery(choice: DeliveryChoice, apply: () => void): void {
+  const change = changeBy(choice);
+  apply();
+  sharedStore.set(deliveryChangeAtom, change);
+}
+
+/** Applies a choice, after a question if it costs uploads. */
+export function changeDelivery(choice: DeliveryChoice, apply: () => void): void {
+  const loss = lossByDelivery(choice);
+  if (!loss) return applyDelivery(choice, apply);
+  dialogs.open(DialogKind.Confirm, {
+    title: "Stop buffering?",
+    body: `${loss} Continue?`,
+    confirmLabel: "Continue",
+    onConfirm: async () => applyDelivery(choice, apply),
+  });
+}
