@@ -78,6 +78,14 @@ export function formatDateSlashed(value: DateValue): string {
   return `${date.getFullYear()}/${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
 }
 
+/** "Sat 15:10", in local time. */
+export function formatWeekdayTime(value: DateValue): string {
+  const date = parseDate(value);
+  if (!date) return "";
+  const day = date.toLocaleDateString("en-US", { weekday: "short" });
+  return `${day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+}
+
 export function formatUtcDateTime(value: DateValue): string {
   const date = parseDate(value);
   if (!date) return "—";

@@ -68,7 +68,10 @@ export function applyDelivery(choice: DeliveryChoice, apply: () => void): void {
 /** Applies a choice, after a question if it costs uploads. */
 export function changeDelivery(choice: DeliveryChoice, apply: () => void): void {
   const loss = lossByDelivery(choice);
-  if (!loss) return applyDelivery(choice, apply);
+  if (!loss) {
+    applyDelivery(choice, apply);
+    return;
+  }
   dialogs.open(DialogKind.Confirm, {
     title: "Stop buffering?",
     body: `${loss} Continue?`,

@@ -123,6 +123,9 @@ export interface MediaPackageItem {
   error?: string;
 }
 
+/** A local file stays at the service this long after its upload is complete. */
+export const LOCAL_FILE_TTL_MS = 86_400_000;
+
 export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
 export const uploadHistoryAtom = atom<FileUploadEntry[]>([]);
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);

@@ -11,6 +11,7 @@ import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../st
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import {
+  LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
   type UploadStatus,
   uploadHistoryAtom,
@@ -27,7 +28,7 @@ import { uploadRow } from "../rows/uploadRow";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
-import { LOCAL_FILE_TTL_MS, readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
+import { readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
 
 /** A file of this computer in the console's list, with what a click does. */
 export interface LocalFileRow {
@@ -158,23 +159,21 @@ function storedFileToRow(
   const facts = { id, name, thumbnailUrl: thumbnailUrl ?? undefined, vttUrl: vttUrl ?? undefined };
   const measures = { duration: file.duration ?? undefined, fileSize: file.size ?? undefined };
   const { isDrm, disabledReason } = drmStateForUpload(get(drmActiveAtom), drmProtected);
+  const expiresAt = uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined;
   return {
     item: {
       ...facts,
       ...readyItemLabels(measures),
       status: "ready",
       source: "local",
+      expiresAt,
       isDrm: isActive ? get(isPresentedWithDrmAtom) : isDrm,
       drmProtected,
       selectable: !disabledReason,
       disabledReason: isActive ? undefined : disabledReason,
     },
     isCurrent,
-    select: () =>
-      selectStoredFile(
-        { ...facts, ...measures, drmProtected },
-        uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined,
-      ),
+    select: () => selectStoredFile({ ...facts, ...measures, drmProtected }, expiresAt),
     ...(!isActive && {
       remove() {
         mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: name });

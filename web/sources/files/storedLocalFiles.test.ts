@@ -7,7 +7,7 @@ import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { workAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { LOCAL_FILE_TTL_MS, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -15,7 +15,6 @@ import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import {
   forgetLocalFiles,
-  LOCAL_FILE_TTL_MS,
   loadLocalFiles,
   localFileRecordsAtom,
   readyLocalFilesAtom,
@@ -35,7 +34,7 @@ beforeEach(async () => {
     { s3Key: "old", name: "Take  1.mov", uploadedAt: 1000, isPrepared: true },
     { s3Key: "other", name: "Other.mov", uploadedAt: 2000, isPrepared: true },
     { s3Key: "new", name: "take 1.mov", uploadedAt: 3000, isPrepared: true },
-    { s3Key: "stuck", name: "take 1.mov", uploadedAt: 4000, isPrepared: false },
+    { s3Key: "stuck", name: "take 1.mov", uploadedAt: 500, isPrepared: false },
   ];
   vi.spyOn(damApi, "getLocalFiles").mockImplementation(async () => stored);
   vi.spyOn(damApi, "deleteLocalFile").mockImplementation(async ({ s3Key }) => {
@@ -127,7 +126,7 @@ it("removes every copy of a name, and lists again the one that stays", async () 
   expect(showError).toHaveBeenCalledOnce();
 });
 
-it("deletes a file after its day, and withdraws it from the selection", async () => {
+it("deletes a file after its day, and withdraws it from the selection, but no unfinished upload", async () => {
   select("old");
   await sweepExpiredFiles(1999 + LOCAL_FILE_TTL_MS);
   expect([stored.length, sharedStore.get(selectedLocalAssetIdAtom)]).toEqual([3, null]);

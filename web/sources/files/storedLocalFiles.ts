@@ -9,6 +9,7 @@ import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import {
   completedUploadsAtom,
+  LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
   uploadHistoryAtom,
   uploadQueueAtom,
@@ -18,9 +19,6 @@ import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "..
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-
-/** A file stays at the service this long after its upload. */
-export const LOCAL_FILE_TTL_MS = 86_400_000;
 
 const TAG = "[useLocalFileList]";
 
@@ -112,12 +110,12 @@ export function forgetLocalFiles(): void {
   sharedStore.set(isLoadingLocalFilesAtom, false);
 }
 
-/** Deletes the files that have outlived their day. `nowMs` is of the service's clock. */
+/** Deletes the files that have outlived their day, which begins when they are complete. `nowMs` is of the service's clock. */
 export async function sweepExpiredFiles(nowMs: number): Promise<void> {
   const keys = sharedStore
     .get(localFileRecordsAtom)
-    .flatMap(({ s3Key, uploadedAt }) =>
-      uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS ? [s3Key] : [],
+    .flatMap(({ s3Key, uploadedAt, isPrepared }) =>
+      isPrepared && uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS ? [s3Key] : [],
     );
   if (keys.length === 0) return;
   explainWithdrawal(isFileWith((key) => keys.some((one) => isSameStorageKey(key, one))));

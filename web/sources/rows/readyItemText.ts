@@ -1,3 +1,4 @@
+import { formatWeekdayTime } from "../../lib/formatters";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 
 /** Longer gaps make a seek in a real-time file land on the wrong frame. */
@@ -64,7 +65,9 @@ function stateParts(item: ReadyItem): (string | undefined)[] {
   if (item.stepPhase) return ["Step 2/2", buffering];
   if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
   if (item.status === "ready" && item.source !== "screenshare" && item.source !== "miris") {
-    return ["Ready", item.durationLabel, item.sizeLabel];
+    const until =
+      item.source === "local" && item.expiresAt ? `until ${formatWeekdayTime(item.expiresAt)}` : undefined;
+    return ["Ready", item.durationLabel, item.sizeLabel, until];
   }
   return [
     item.subtitle,

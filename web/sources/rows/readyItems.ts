@@ -5,12 +5,13 @@ import { streamNameFromFile } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
 import type { Progress } from "../../stores/mediaPackageProgress";
-import type {
-  FileUploadEntry,
-  MediaPackageItem,
-  MediaPackageStatus,
-  UploadQueueItem,
-  UploadStatus,
+import {
+  type FileUploadEntry,
+  LOCAL_FILE_TTL_MS,
+  type MediaPackageItem,
+  type MediaPackageStatus,
+  type UploadQueueItem,
+  type UploadStatus,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
@@ -86,6 +87,7 @@ export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
     status: "ready",
     source: readySourceOf(entry.source),
     selectable: true,
+    expiresAt: entry.preparedAt && entry.preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: entry.useDrm,
     drmProtected: entry.drmProtected ?? entry.useDrm,
   };

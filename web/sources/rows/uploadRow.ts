@@ -4,7 +4,9 @@ import type { Getter } from "../../stores/sharedStore";
 import {
   currentUploadAtom,
   isSendingAtom,
+  LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
+  uploadHistoryAtom,
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
 import { uploadTexts } from "../../stores/uploadRules";
@@ -15,6 +17,7 @@ import { readyItemLabels } from "./readyItems";
 export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
   const isCurrent = get(currentUploadAtom)?.id === item.id;
   const hasEnded = item.status === "completed" || item.status === "failed";
+  const { preparedAt } = get(uploadHistoryAtom).find(({ id }) => id === item.id) ?? {};
   return {
     id: assetIdOf(item),
     name: item.fileName,
@@ -24,6 +27,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     source: "local",
     selectable: item.status !== "failed",
     addedAt: item.preparedAt ?? item.addedAt,
+    expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
     drmProtected: item.useDrm,
     error: item.error ?? undefined,
