@@ -55,10 +55,9 @@ export default scenario("self-update", async (harness) => {
   await transferIs(harness, third, "running");
 
   harness.step(
-    "both are withdrawn: a rollback during that download ends in the first version, which presents",
+    "a rollback during that download ends in the first version, which presents, though the bad one is still published",
   );
   await control.withdrawVersion(third);
-  await control.withdrawVersion(second);
   await control.setFeedFault("none");
   app.chooseMenuItem("Rollback to Previous Version...");
   await page.getByRole("dialog").getByText(first, { exact: true }).waitFor();

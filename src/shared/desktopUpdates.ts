@@ -37,6 +37,8 @@ export interface VersionInfo {
   current: string;
   previous: VersionEntry | null;
   allPrevious: VersionEntry[];
+  /** The newest version that the user has gone back from; missing in older apps. Nobody is led there again unasked. */
+  rolledBackFrom?: string | null;
   availableBackups: { version: string; installedAt: string; path: string }[];
 }
 

@@ -233,3 +233,44 @@ test("a rollback waits for the end of a presentation, and none can start until t
   expect(await act(async () => showRunningRollback())).toBe(true);
   expect(title()).toBe("Rollback version");
 });
+
+test("downloads as soon as the block stands, and once; a failed download can be tried again", async () => {
+  let end = (_reply: { success: boolean; message: string }) => {};
+  const downloadUpdate = vi.fn(
+    () => new Promise<{ success: boolean; message: string }>((resolve) => (end = resolve)),
+  );
+  const { feed } = await openPage({
+    downloadUpdate,
+    clearUpdateCacheAndRetry: async () => {},
+  });
+  feed.latest = NEWER;
+  await pass(600_000);
+  expect(title()).toBe("Update required");
+  expect(downloadUpdate).toHaveBeenCalledExactlyOnceWith(NEWER.version);
+  await click("Update");
+  expect([title(), downloadUpdate.mock.calls.length]).toEqual(["Downloading update…", 1]);
+  await act(async () => end({ success: false, message: "disk full" }));
+  await click("Try again");
+  expect([title(), downloadUpdate.mock.calls.length]).toEqual(["Downloading update…", 2]);
+});
+
+test("demands no version that the user has gone back from, but the next one", async () => {
+  const { feed, confirmReadyToPresent } = await openPage({
+    getVersionInfo: async () => ({
+      current: "4.0.4",
+      previous: null,
+      allPrevious: [],
+      availableBackups: [],
+      rolledBackFrom: NEWER.version,
+    }),
+  });
+  const isReady = async (latest: UpdateInfo) => {
+    feed.latest = latest;
+    const ready = confirmReadyToPresent();
+    await pass(3_000);
+    return ready;
+  };
+  expect(await isReady(NEWER)).toBe(true);
+  expect(title()).toBeUndefined();
+  expect(await isReady({ version: "4.0.6" })).toBe(false);
+});

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
-import { compareSemver } from "../../../web/updates/gate/compareSemver";
+import { compareSemver } from "../../../src/shared/compareSemver";
 import type { PackageSystem } from "../../build/localPackage";
 import type { Table } from "../core/jsonTables";
 import { Refusal } from "../core/refusal";

@@ -1,3 +1,4 @@
+import { compareSemver } from "../../../src/shared/compareSemver";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { formatBytes } from "../../lib/formatters";
@@ -16,6 +17,8 @@ export interface UpdateState {
   updateInfo: UpdateInfo | null;
   isManualCheck: boolean;
   currentVersion: string;
+  /** The newest version that the user has gone back from. */
+  rolledBackFrom: string | null;
 }
 
 const UPDATE_STATE_DEFAULTS: UpdateState = {
@@ -26,6 +29,7 @@ const UPDATE_STATE_DEFAULTS: UpdateState = {
   updateInfo: null,
   isManualCheck: false,
   currentVersion: "",
+  rolledBackFrom: null,
 };
 
 export const updateStateAtom = atom(UPDATE_STATE_DEFAULTS);
@@ -57,10 +61,15 @@ export function pickUpdateDownloadSize(files: UpdateInfo["files"] = []): string 
   return formatBytes((zip ?? smallest ?? files[0])?.size);
 }
 
+function isLeft({ version }: UpdateInfo): boolean {
+  const { rolledBackFrom } = getUpdateState();
+  return Boolean(rolledBackFrom && version && compareSemver(version, rolledBackFrom) <= 0);
+}
+
 /** Opens the dialogs as the desktop process asks. Call once per page: these subscriptions can't be removed. */
 export function followUpdateNotices(bridge: DesktopApi): void {
   bridge.getVersionInfo().then(
-    ({ current }) => setUpdateState({ currentVersion: current }),
+    ({ current, rolledBackFrom = null }) => setUpdateState({ currentVersion: current, rolledBackFrom }),
     (error: unknown) => console.error("Failed to get version info:", error),
   );
   bridge.onShowRollbackDialog(() => setUpdateState({ showRollbackDialog: true }));
@@ -74,7 +83,7 @@ export function followUpdateNotices(bridge: DesktopApi): void {
     if (isUpdateGateActive()) return;
     if (isManualCheck) {
       setUpdateState({ showUpdateNotification: true, updateInfo });
-    } else if (!isGateCheckInFlight()) {
+    } else if (!isGateCheckInFlight() && !isLeft(updateInfo)) {
       setUpdateState({ updateInfo });
       openUpdateDialogWhenFree();
     }

@@ -1,10 +1,12 @@
+import { compareSemver } from "../../../src/shared/compareSemver";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { withTimeout } from "../../../src/shared/withTimeout";
 import { errorMessage } from "../../lib/errorMessage";
-import { compareSemver } from "./compareSemver";
 
 const STEP_TIMEOUT_MS = 15_000;
 const MANIFEST_NAMES = { mac: "latest-mac.yml", win: "latest.yml" };
+/** With these, only the app's own updater can tell whether the version is meant for this computer. */
+const MANIFEST_CONDITION = /^(stagingPercentage|minimumSystemVersion):/m;
 const MANIFEST_VERSION = /^version:[ \t]*['"]?(\d[^\s'"]*)['"]?[ \t]*$/m;
 
 /** The gate exists for outdated apps, whose bridge may lack any member. */
@@ -41,21 +43,17 @@ async function fetchFeedManifestVersion(origin: string, platform: FeedPlatform):
     signal: AbortSignal.timeout(STEP_TIMEOUT_MS),
   });
   if (!response.ok) throw new Error(`feed manifest HTTP ${response.status}`);
-  const version = MANIFEST_VERSION.exec(await response.text())?.[1];
+  const manifest = await response.text();
+  if (MANIFEST_CONDITION.test(manifest)) throw new Error("the version is not for every computer");
+  const version = MANIFEST_VERSION.exec(manifest)?.[1];
   if (!version) throw new Error("feed manifest has no version");
   return version;
 }
 
-function classifyUpdateCheck(
-  current: string,
-  latest: string,
-  source: "updater" | "feed",
-  canAutoUpdate: boolean,
-  updaterError?: string,
-): UpdateCheckResult {
-  return compareSemver(latest, current) > 0
-    ? { kind: "newer", current, latest, source, canAutoUpdate, updaterError }
-    : { kind: "up-to-date", current, latest };
+/** The newest version that the user has already decided about: theirs, or the one that they have gone back from. */
+async function newestKnownVersion(bridge: GateBridge, current: string): Promise<string> {
+  const left = (await bridge.getVersionInfo?.().catch(() => undefined))?.rolledBackFrom;
+  return left && compareSemver(left, current) > 0 ? left : current;
 }
 
 /** Asks the app's updater, and the feed's manifest when that fails. Never rejects. */
@@ -67,13 +65,22 @@ export async function checkForDesktopUpdate(
   const current = await getDesktopAppVersion(bridge);
   if (!current) return { kind: "unknown", current: null, reason: "no current version" };
 
+  const known = await newestKnownVersion(bridge, current);
+  const classify = (
+    latest: string,
+    how: { source: "updater" | "feed"; canAutoUpdate: boolean; updaterError?: string },
+  ): UpdateCheckResult =>
+    compareSemver(latest, known) > 0
+      ? { kind: "newer", current, latest, ...how }
+      : { kind: "up-to-date", current, latest };
+
   let updaterError = "this build has no update check";
   if (bridge.checkForUpdates) {
     try {
       const info = await withTimeout(bridge.checkForUpdates(), STEP_TIMEOUT_MS, "update check");
       if (!info?.version) return { kind: "up-to-date", current, latest: null };
       const canAutoUpdate = Boolean(bridge.downloadUpdate && bridge.installUpdate);
-      return classifyUpdateCheck(current, info.version, "updater", canAutoUpdate);
+      return classify(info.version, { source: "updater", canAutoUpdate });
     } catch (error) {
       updaterError = errorMessage(error);
     }
@@ -81,7 +88,7 @@ export async function checkForDesktopUpdate(
 
   try {
     const latest = await fetchFeedManifestVersion(origin, platform);
-    return classifyUpdateCheck(current, latest, "feed", false, updaterError);
+    return classify(latest, { source: "feed", canAutoUpdate: false, updaterError });
   } catch (error) {
     return { kind: "unknown", current, reason: `${updaterError}; ${errorMessage(error)}` };
   }

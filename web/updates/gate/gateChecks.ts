@@ -5,7 +5,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { desktopBusyReasonAtom } from "../../stores/loss";
 import { sharedStore } from "../../stores/sharedStore";
 import { checkForDesktopUpdate, feedPlatform, type UpdateCheckResult } from "./checkForDesktopUpdate";
-import { reportUpdateGateOutcome } from "./gatedUpdate";
+import { fetchGatedUpdate, reportUpdateGateOutcome } from "./gatedUpdate";
 import {
   getUpdateGateState,
   hasNewerDesktopVersion,
@@ -57,7 +57,9 @@ function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): v
   setUpdateGateState({ current, latest, mode, enforced: true });
   const properties = { ...common, latestVersion: latest, mode, source, updaterError };
   trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateShown, properties, `shown:${latest}`);
-  if (mode === "download") {
+  if (mode === "update") {
+    fetchGatedUpdate().catch((error: unknown) => console.warn("[UpdateGate] early download failed:", error));
+  } else {
     trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateDownloadLinkShown, properties, `link:${latest}`);
   }
 }

@@ -1,10 +1,10 @@
+import { compareSemver } from "../../../src/shared/compareSemver";
 import { MixpanelEvent } from "../../analytics/events";
 import { errorMessage } from "../../lib/errorMessage";
 import { browserStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { DESKTOP_DOWNLOADS, desktopDownloadUrl } from "../../platform/desktopDownloads";
 import { feedPlatform, type GateBridge, getDesktopAppVersion } from "./checkForDesktopUpdate";
-import { compareSemver } from "./compareSemver";
 import { getUpdateGateState, setUpdateGateState, trackUpdateGateEvent } from "./updateGateState";
 
 /** Written before the install, so that the restarted page can tell whether the update took. */
@@ -23,7 +23,7 @@ function subscribeGateDownloadProgress(bridge: GateBridge): void {
   if (isFollowingProgress) return;
   isFollowingProgress = true;
   bridge.onUpdateDownloadProgress?.(({ percent = 0 }) => {
-    if (getUpdateGateState().phase === "downloading") setUpdateGateState({ percent });
+    setUpdateGateState({ percent });
   });
 }
 
@@ -42,6 +42,29 @@ function takeUpdateGatePending(): PendingUpdate | null {
   }
 }
 
+let download: { version: string; done: Promise<void> } | undefined;
+
+/** Begins as soon as the update is demanded: the person who presses "Update" has a meeting waiting. */
+export async function fetchGatedUpdate(): Promise<void> {
+  const bridge: GateBridge | undefined = desktopBridge();
+  const { latest } = getUpdateGateState();
+  if (!bridge?.downloadUpdate || !latest) return;
+  if (download?.version !== latest) {
+    subscribeGateDownloadProgress(bridge);
+    setUpdateGateState({ percent: 0 });
+    const done = bridge.downloadUpdate(latest).then(({ success, message }) => {
+      if (!success) throw new Error(message || "Download failed");
+    });
+    const started = { version: latest, done };
+    download = started;
+    // The next press, or the next check, begins anew.
+    done.catch(() => {
+      if (download === started) download = undefined;
+    });
+  }
+  await download.done;
+}
+
 /** Downloads and installs the newest version. On success the app quits while the phase is "installing". */
 export async function runGatedUpdate(): Promise<void> {
   const bridge: GateBridge | undefined = desktopBridge();
@@ -50,13 +73,11 @@ export async function runGatedUpdate(): Promise<void> {
   if (phase === "downloading" || phase === "installing") return;
 
   const versions = { currentVersion: current, latestVersion: latest };
-  subscribeGateDownloadProgress(bridge);
-  setUpdateGateState({ phase: "downloading", percent: 0, error: null });
+  setUpdateGateState({ phase: "downloading", error: null });
   trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateUpdateStarted, versions);
   let stage = "download";
   try {
-    const { success, message } = await bridge.downloadUpdate(latest);
-    if (!success) throw new Error(message || "Download failed");
+    await fetchGatedUpdate();
     stage = "install";
     setUpdateGateState({ phase: "installing", percent: 100 });
     if (current) writeUpdateGatePending(current, latest);
@@ -73,6 +94,7 @@ export async function retryGatedUpdate(): Promise<void> {
   const bridge: GateBridge | undefined = desktopBridge();
   // A cache that can't be cleared need not stop the download.
   await bridge?.clearUpdateCacheAndRetry?.().catch(() => {});
+  download = undefined;
   await runGatedUpdate();
 }
 

@@ -1,8 +1,8 @@
+import { compareSemver } from "../../../src/shared/compareSemver";
 import type { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { compareSemver } from "./compareSemver";
 
 /** "update": the app installs the new version itself. "download": the user has to fetch the installer. */
 export type UpdateGateMode = "update" | "download";

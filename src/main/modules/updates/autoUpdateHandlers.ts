@@ -53,6 +53,7 @@ export function initializeAutoUpdateHandlers(): void {
     send: sendToMainWindow,
     hasWindow: () => usableMainWindow() !== null,
     backUpRunningVersion: () => versionTracker().backUpRunningVersion(),
+    rolledBackFrom: () => versionTracker().rolledBackFrom,
   });
   registerUpdateRequests(updater, records, failures);
   buildMenu(records);

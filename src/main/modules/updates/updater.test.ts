@@ -22,6 +22,8 @@ const OLDER = "4.0.8";
 class Client extends BaseUpdater {
   /** The version in each folder's manifest. */
   feed: Record<string, string | Promise<string>> = { latest: NEWER, [NEWER]: NEWER, [OLDER]: OLDER };
+  /** What the manifests say beside the version. */
+  conditions = {};
   readonly requested: string[] = [];
   readonly downloads: { version: string; finish(): void; fail(error: Error): void }[] = [];
   readonly installs: [file: string, isSilent: boolean, runsAfter: boolean][] = [];
@@ -35,7 +37,11 @@ class Client extends BaseUpdater {
       this.requested.push(`${release}/${system}`);
       const version = await this.feed[release];
       if (!version) throw Object.assign(new Error("404"), { code: "ERR_UPDATER_CHANNEL_FILE_NOT_FOUND" });
-      return JSON.stringify({ version, files: [{ url: `${version}.exe`, sha512: version }] });
+      return JSON.stringify({
+        version,
+        files: [{ url: `${version}.exe`, sha512: version }],
+        ...this.conditions,
+      });
     },
   };
 
@@ -82,6 +88,7 @@ function setUp({
   automaticBackground = false,
   hasFeed = true,
   backUpRunningVersion = () => Promise.reject<void>(new Error("disk full")),
+  rolledBackFrom = null as string | null,
 } = {}) {
   const folder = temporaryFolder();
   const appUpdateConfigPath = join(folder, "app-update.yml");
@@ -117,6 +124,7 @@ function setUp({
     send,
     hasWindow: () => true,
     backUpRunningVersion,
+    rolledBackFrom: () => rolledBackFrom,
   });
   const download = (index: number) => vi.waitUntil(() => client.downloads[index], { interval: 1 });
   return {
@@ -209,6 +217,34 @@ test("without a feed nothing is requested", async () => {
   expect(client.requested).toEqual([]);
 });
 
+test("a staged version that is not for this computer yet is no update", async () => {
+  const { updater, client } = setUp();
+  client.conditions = { stagingPercentage: 0 };
+  expect(await updater.checkForUpdates()).toBeNull();
+});
+
+test.each([
+  ["is offered, and not downloaded unasked", NEWER, 0, 1],
+  ["doesn't hold the next one up", "4.0.10-beta.1", 1, 0],
+])("a version that was rolled back from %s", async (_rule, rolledBackFrom, downloads, offers) => {
+  const { updater, client, sent } = setUp({ automaticBackground: true, rolledBackFrom });
+  await updater.checkForUpdates();
+  await vi.waitUntil(() => client.downloads.length === downloads);
+  expect(sent(bridgeEvents.showUpdateNotification)).toHaveLength(offers);
+});
+
+test("the running version is backed up beside the download", async () => {
+  const backUpRunningVersion = vi.fn(async () => {});
+  const { updater, download } = setUp({ platform: "darwin", backUpRunningVersion });
+  const reply = updater.downloadUpdate(NEWER);
+  const { finish } = await download(0);
+  expect(backUpRunningVersion).toHaveBeenCalledTimes(1);
+  finish();
+  await reply;
+  await Promise.all([updater.installUpdate(), vi.advanceTimersByTimeAsync(1_500)]);
+  expect(backUpRunningVersion).toHaveBeenCalledTimes(1);
+});
+
 test("Cancel ends a background download that the page has joined, and reports no failure", async () => {
   const { updater, client, download, complete, sent } = setUp({ automaticBackground: true });
   await updater.checkForUpdates();
@@ -242,7 +278,8 @@ test("a rollback whose download stands still ends with the reason", async () => 
   await vi.advanceTimersByTimeAsync(30_000);
   expect(await reply).toEqual({ success: false, message: "The download has stalled. Please try again." });
   expect(failureTypes()).toContain("UPDATE_STALL_ERROR");
-  expect(sent(bridgeEvents.updateError)).toEqual([]);
+  // These belong to the dialog of updates.
+  expect([sent(bridgeEvents.updateError), sent(bridgeEvents.updateDownloadProgress)]).toEqual([[], []]);
   expect(await complete(updater.downloadSpecificVersion(OLDER))).toMatchObject({ success: true });
 });
 

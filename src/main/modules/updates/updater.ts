@@ -1,6 +1,7 @@
 import type { EventEmitter } from "node:events";
 import { type AppUpdater, CancellationToken, type UpdateCheckResult } from "electron-updater";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
+import { compareSemver } from "../../../shared/compareSemver";
 import {
   isCancellation,
   STALL_ERROR_MESSAGE,
@@ -15,7 +16,6 @@ import type { UpdateFailureEntry, UpdateFailureLogger } from "./updateFailureLog
 import { feedUrl, NO_UPDATE_FEED_MESSAGE, type UpdateFeed } from "./updateFeed";
 import type { UpdateRecords } from "./updateRecords";
 import { type AppFolders, clearUpdaterCache } from "./updaterCache";
-import { compareVersions } from "./versionTracker";
 
 const log = createLogger("AutoUpdater");
 
@@ -42,6 +42,8 @@ export interface UpdaterDeps {
   send: typeof sendToMainWindow;
   hasWindow(): boolean;
   backUpRunningVersion(): Promise<void>;
+  /** The newest version that the user has gone back from. */
+  rolledBackFrom(): string | null;
 }
 
 interface DownloadReply {
@@ -92,6 +94,7 @@ export class Updater {
   private failInstall = (_error: Error) => {};
   /** The client's, which wait for the system to unpack the update that is to be installed. */
   private unpackListeners: ReturnType<EventEmitter["listeners"]> = [];
+  private backup: Promise<void> | null = null;
 
   constructor(private readonly deps: UpdaterDeps) {
     const { client, feed } = deps;
@@ -112,23 +115,27 @@ export class Updater {
     deps.systemUpdater.on("error", (error) => this.onRefused(error));
   }
 
+  /** Null also for a version that is not meant for this computer, or not yet. */
   async checkForUpdates(): Promise<UpdateInfo | null> {
     const result = await this.check(LATEST);
-    return result && { ...result.updateInfo };
+    return result?.isUpdateAvailable ? { ...result.updateInfo } : null;
   }
 
   /** Leaves the moment of installing to the user, unless the version is older than the running one. */
   async downloadUpdate(version: string): Promise<DownloadReply> {
     try {
       if (!version) throw new Error("Version parameter is required");
-      await this.runRequest("update", version);
+      const download = this.runRequest("update", version);
+      // On macOS it takes as long as a fast download.
+      if (compareSemver(version, this.deps.runningVersion) > 0) void this.backUp();
+      await download;
     } catch (error) {
       log.error("Download failed:", error);
       this.deps.failures.logDownloadError(error, this.lastProgress);
       return { success: false, message: errorText(error) || "Download failed" };
     }
     log.info("Download completed successfully");
-    const autoInstall = compareVersions(version, this.deps.runningVersion) < 0;
+    const autoInstall = compareSemver(version, this.deps.runningVersion) < 0;
     const message = autoInstall
       ? "Rollback download complete, restarting application..."
       : `Version ${version} downloaded and ready to install`;
@@ -174,9 +181,15 @@ export class Updater {
       if (!this.deps.records.pendingUpdateVersion) {
         throw new Error("No update is ready to install. Please download an update first.");
       }
-      await this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
+      await this.backUp();
       await delay(INSTALL_DELAY_MS);
     });
+  }
+
+  /** Once: the running version stays the same. */
+  private backUp(): Promise<void> {
+    this.backup ??= this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
+    return this.backup;
   }
 
   private installOlderVersion(): void {
@@ -322,13 +335,15 @@ export class Updater {
     Object.assign(this.client, { downloadedUpdateHelper: null, squirrelDownloadedUpdate: false });
   }
 
-  private onAvailable(info: UpdateInfo): void {
+  private onAvailable(info: UpdateInfo & { version: string }): void {
     const { records, failures, send } = this.deps;
     log.info("Update available:", info.version);
     // The check of a rollback reports the older version as available.
     const isOffer = this.request ? this.request.kind === "update" : this.runningCheck?.release === LATEST;
     if (!isOffer || this.isInstalling || !this.deps.hasWindow()) return;
-    if (!records.getUpdatePreferences().automaticBackground) {
+    const left = this.deps.rolledBackFrom();
+    const isLeft = left !== null && compareSemver(info.version, left) <= 0;
+    if (isLeft || !records.getUpdatePreferences().automaticBackground) {
       send(bridgeEvents.showUpdateNotification, info);
     } else if (records.ownPendingVersion === info.version) {
       // A second download of the same file would have macOS unpack it once more.
@@ -347,8 +362,10 @@ export class Updater {
     this.lastProgress = { bytesPerSecond, percent, transferred, total };
     this.watchdog.tick(this.lastProgress);
     try {
-      this.deps.send(bridgeEvents.updateDownloadProgress, this.lastProgress);
-      if (this.request?.kind !== "rollback") return;
+      if (this.request?.kind !== "rollback") {
+        this.deps.send(bridgeEvents.updateDownloadProgress, this.lastProgress);
+        return;
+      }
       this.deps.send(bridgeEvents.rollbackProgress, {
         stage: "downloading",
         progress: Math.round(percent ?? 0),
@@ -363,7 +380,8 @@ export class Updater {
   private onDownloaded(info: UpdateInfo & { version: string }): void {
     this.watchdog.stop();
     this.deps.records.setPendingUpdate(info.version);
-    this.announceDownload(info);
+    // A rollback has notices of its own, and restarts the app.
+    if (this.request?.kind !== "rollback") this.announceDownload(info);
   }
 
   private announceDownload(info: UpdateInfo): void {

@@ -15,12 +15,15 @@ async function start(userData: string, version: string, backups: Partial<Backup>
 }
 
 test.each([
-  ["4.0.9 4.0.9", "", undefined],
-  ["4.0.9 4.0.10", "4.0.9", "4.0.9"],
-  ["1 2 3 4 5", "4 3 2", "4"],
-  ["1 2 3 2", "2 1", "1"],
-  ["1 2 1", "1", undefined],
-])("starts as %s leave the history [%s] and the rollback target %s", async (starts, previous, target) => {
+  ["4.0.9 4.0.9", "", undefined, null],
+  ["4.0.9 4.0.10", "4.0.9", "4.0.9", null],
+  ["4.0.4 4.0.5-beta.1", "4.0.4", "4.0.4", null],
+  ["1 2 3 4 5", "4 3 2", "4", null],
+  ["1 2 3 2", "2 1", "1", "3"],
+  ["1 2 3 2 1", "2 1", "2", "3"],
+  ["1 2 1", "1", undefined, "2"],
+  ["1 2 1 3", "1 1", "1", null],
+])("starts as %s leave [%s], the rollback target %s, and %s left", async (starts, previous, target, left) => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, "version-history.json"), "{");
   let tracker: VersionTracker | undefined;
@@ -29,6 +32,7 @@ test.each([
   expect(info?.current).toBe(starts.split(" ").at(-1));
   expect(info?.allPrevious.map(({ version }) => version).join(" ")).toBe(previous);
   expect(tracker?.getPreviousVersion()?.version).toBe(target);
+  expect(info?.rolledBackFrom).toBe(left);
 });
 
 test("the history can be read and replaced, and stays so after a restart", async () => {

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { compareSemver } from "../../../shared/compareSemver";
 import { rollbackTarget, type VersionEntry, type VersionInfo } from "../../../shared/desktopUpdates";
 import type { AppFacts } from "../core/appConfig";
 import { createLogger } from "../core/logging";
@@ -14,21 +15,21 @@ interface VersionHistory {
   current: VersionEntry | null;
   /** Newest first. */
   previous: VersionEntry[];
+  /** The newest version that was rolled back from, until a newer one is installed. */
+  rolledBackFrom: string | null;
   /** When each version was last installed. */
   installedAt: Record<string, string>;
 }
 
-const emptyHistory = (): VersionHistory => ({ current: null, previous: [], installedAt: {} });
+const emptyHistory = (): VersionHistory => ({
+  current: null,
+  previous: [],
+  rolledBackFrom: null,
+  installedAt: {},
+});
 
-/** Compares dot-separated numbers; a missing or non-numeric part counts as 0. */
-export function compareVersions(first: string, second: string): number {
-  const [left, right] = [first.split("."), second.split(".")];
-  for (let index = 0; index < Math.max(left.length, right.length); index++) {
-    const difference = (Number(left[index]) || 0) - (Number(right[index]) || 0);
-    if (difference !== 0) return Math.sign(difference);
-  }
-  return 0;
-}
+const newerOf = (one: string | null, other: string | null) =>
+  one && other && compareSemver(one, other) > 0 ? one : (other ?? one);
 
 /** Which versions were installed on this machine, and where their backups are. */
 export class VersionTracker {
@@ -53,6 +54,10 @@ export class VersionTracker {
     log.info("Version mismatch detected, app has been updated");
     this.recordVersion(version);
     await this.syncBackupPaths();
+  }
+
+  get rolledBackFrom(): string | null {
+    return this.history.rolledBackFrom;
   }
 
   getPreviousVersion(): VersionEntry | null {
@@ -109,6 +114,7 @@ export class VersionTracker {
       current: current?.version ?? this.app.version,
       previous: previous[0] ?? null,
       allPrevious: previous,
+      rolledBackFrom: this.rolledBackFrom,
       availableBackups: availableBackups.slice(0, MAX_BACKUPS_LISTED),
     };
   }
@@ -126,9 +132,11 @@ export class VersionTracker {
   private recordVersion(version: string): void {
     const { current, previous } = this.history;
     // A version that was rolled back from is not one to go back to.
-    if (current && compareVersions(version, current.version) >= 0) {
+    if (current && compareSemver(version, current.version) >= 0) {
       this.history.previous = [current, ...previous].slice(0, MAX_VERSIONS_TO_KEEP);
     }
+    const left = newerOf(this.history.rolledBackFrom, current?.version ?? null);
+    this.history.rolledBackFrom = left && compareSemver(left, version) > 0 ? left : null;
     const installedAt = new Date().toISOString();
     this.history.current = { version, downloadUrl: null, backupPath: null, installedAt };
     this.history.installedAt[version] = installedAt;
