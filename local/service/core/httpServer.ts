@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
 import cookie from "@fastify/cookie";
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from "fastify";
 import { isLoopbackHost, type LocalOrigins } from "../../origins";
@@ -87,6 +88,15 @@ export async function createHttpServer({ recorder, faults, sessions, origins, ro
     const rotated = sessions.rotated(bearerOf(request.headers.authorization));
     if (rotated) reply.header("x-session-token", rotated);
     if (request.url.startsWith("/api/")) reply.header("cache-control", "no-store");
+  });
+  // Players ask for the whole playlist of a growing film about once a second.
+  app.addHook("onSend", async ({ headers }, reply, payload) => {
+    const isPlaylist = `${reply.getHeader("content-type")}`.includes("mpegurl");
+    if (!isPlaylist || typeof payload !== "string" || !headers["accept-encoding"]?.includes("gzip"))
+      return payload;
+    reply.removeHeader("content-length");
+    reply.header("content-encoding", "gzip").header("vary", "accept-encoding");
+    return gzipSync(payload);
   });
 
   app.setErrorHandler(answerError);

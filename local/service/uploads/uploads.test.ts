@@ -47,7 +47,9 @@ async function upload(indices: number[], anchor = 0) {
 async function playlist(rendition = "clear") {
   const { url, token } = (await ask("preview-url?damType=local&assetId=a1")).body;
   const path = url.replace("clear/master", `${rendition}/stream`);
-  return (await fetch(service.origin + path, { headers: { authorization: `Bearer ${token}` } })).text();
+  const response = await fetch(service.origin + path, { headers: { authorization: `Bearer ${token}` } });
+  expect(response.headers.get("content-encoding")).toBe("gzip");
+  return response.text();
 }
 const listed = async () => (await ask("local-files")).body[0];
 
