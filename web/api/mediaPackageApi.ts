@@ -86,6 +86,8 @@ export class SegmentRefusedError extends MediaPackageError {
 }
 
 const PUT_ATTEMPTS = 3;
+/** Longer than that of `apiClient`, which would end a push over a slow connection. */
+const REQUEST_TIMEOUT_MS = 120_000;
 const PREFETCHED_URLS = 12;
 
 /** Presigned URLs by channel and file name. Each is used once. */
@@ -108,9 +110,13 @@ async function readJsonOrThrow(response: Response): Promise<unknown> {
   return response.status === 204 ? undefined : response.json();
 }
 
-/** Without the time limit of `apiClient`, which would end a push over a slow connection. */
 async function request(path: string, options?: RequestInit): Promise<unknown> {
-  const response = await authorizedFetch(mediaPackagePath(path), { ...options, credentials: "include" });
+  const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+  const response = await authorizedFetch(mediaPackagePath(path), {
+    signal,
+    ...options,
+    credentials: "include",
+  });
   return readJsonOrThrow(response);
 }
 

@@ -120,6 +120,8 @@ export interface MediaPackageItem {
   drmWarming?: boolean;
   masterPushed?: boolean;
   warning?: string;
+  /** What the packager has dropped of the film's end, in seconds. */
+  missingEndSec?: number;
   error?: string;
 }
 

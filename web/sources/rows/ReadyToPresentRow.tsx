@@ -18,7 +18,7 @@ import { ListThumbnail } from "./ListThumbnail";
 import { ProviderSourceIcon } from "./ProviderSourceIcon";
 import type { ReadyItem } from "./readyItem";
 import { hasKeyframeWarning, isBusyItem, secondLineOf } from "./readyItemText";
-import { ColourWarningBadge, SeekingWarningBadge } from "./warningBadges";
+import { ColourWarningBadge, MissingEndBadge, SeekingWarningBadge } from "./warningBadges";
 
 interface ReadyToPresentRowProps {
   item: ReadyItem;
@@ -140,6 +140,7 @@ function SecondLine({ item, retryable }: { item: ReadyItem; retryable: boolean }
       )}
       {kind !== "failure" && item.isDrm && <DrmBadge />}
       {kind === "state" && item.warning && <ColourWarningBadge detail={item.warning} />}
+      {kind === "state" && item.missingEndSec && <MissingEndBadge seconds={item.missingEndSec} />}
       {kind === "state" && item.status === "ready" && item.keyframeGapSec && hasKeyframeWarning(item) && (
         <SeekingWarningBadge keyframeGapSec={item.keyframeGapSec} />
       )}

@@ -38,6 +38,8 @@ export interface ReadyItem {
   drmProtected?: boolean;
   error?: string;
   warning?: string;
+  /** Viewers don't see this much of its end, in seconds. */
+  missingEndSec?: number;
   assetId?: string;
   mediaPackageChannelId?: string;
   playbackMode?: string;

@@ -132,6 +132,7 @@ export function mediaPackageToReadyItem(
     isDrm: channelId ? isDrmMediaPackageAsset(channelId) : useDrm,
     error: status === "error" ? item.error : undefined,
     warning: item.warning,
+    missingEndSec: item.missingEndSec,
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,
   };

@@ -13,6 +13,19 @@ export function ColourWarningBadge({ detail }: { detail?: string }) {
   );
 }
 
+export function MissingEndBadge({ seconds }: { seconds: number }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Badge variant="warning">End missing</Badge>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">
+        Viewers don't see the last {Math.ceil(seconds)} seconds. Remove the file and add it again.
+      </TooltipContent>
+    </Tooltip>
+  );
+}
+
 export function SeekingWarningBadge({ keyframeGapSec }: { keyframeGapSec: number }) {
   return (
     <Tooltip>

@@ -144,7 +144,8 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
   const rendition = { mode: "remux" as const, master: copy.master, segments, pending };
   if (!run.options.padTail) {
     await patched;
-    return { ...rendition, hasCloser: await repairs.appendCloserSegment() };
+    const closing = repairs.appendCloserSegment();
+    return { ...rendition, hasCloser: await run.logWaiting("The closing segment", closing) };
   }
   // Any other codec would change to H.264 in the last segment.
   const plan = isH264

@@ -59,6 +59,7 @@ test.each([
       timescale,
       stts: [{ count: frames, duration: frameTicks }],
       stsz: new Uint32Array(frames),
+      keyframeSamples: [0],
     };
     const encode = vi.fn(async (_input: string, _range: { startSec: number }) => new Uint8Array());
     const repairs = new SegmentRepairs(

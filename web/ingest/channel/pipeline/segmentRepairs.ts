@@ -6,6 +6,7 @@ import { audioLeadSeconds } from "../../../media/chunks/editList";
 import { outputFpsArgs } from "../../../media/chunks/frameRates";
 import { earliestVideoPts, shiftTsTimestamps, splitLeadingAudio } from "../../../media/chunks/mpegTs";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
+import { measureKeyframeGap } from "../../../media/container/keyframeGap";
 import {
   audioMixOf,
   compositionTimes,
@@ -159,8 +160,10 @@ export class SegmentRepairs {
     const range = { ...CLOSER, startSec: Math.max(0, endSec - reachSec) };
     try {
       const options = this.encodeOptions(seconds);
+      // FFmpeg first decodes from the keyframe before that.
+      const decodedSec = this.movie.videoTrack ? measureKeyframeGap(this.movie.videoTrack) : 0;
       const bytes = await this.withinLimit(
-        seconds,
+        decodedSec + seconds,
         this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options),
       );
       this.segments.push({ filename, seconds, isDiscontinuous: true, blob: asSegmentBlob(bytes) });

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ChannelProbe, mediaPackageApi, SegmentRefusedError } from "../../../api/mediaPackageApi";
+import type { MediaPackageItem } from "../../../stores/uploadQueueState";
 import { buildVariantPlaylist, ENDLIST } from "../pipeline/channelPlaylists";
 import { ChannelSink } from "./ChannelSink";
 
@@ -31,14 +32,15 @@ function open(channelId: string, probe: (sent: string[]) => Partial<ChannelProbe
     return { status: 200, durationMs: 0 };
   });
   const onActivity = vi.fn();
+  const item: Partial<MediaPackageItem> = {};
   const sink = new ChannelSink({
     channelId,
     signal: abort.signal,
-    updateItem() {},
+    updateItem: (patch) => Object.assign(item, patch),
     onActivity,
     onDegraded: ({ reason }) => degraded.push(reason),
   });
-  return { sink, sent, degraded, abort, onActivity };
+  return { sink, sent, degraded, abort, onActivity, item };
 }
 
 test("pushes to a protected channel wait until it is armed", async () => {
@@ -69,40 +71,23 @@ test("a push outlasts an outage, but not a refusal", async () => {
   );
 });
 
-test("a push goes on after a laptop has slept through an outage, and gives up after five minutes of trying", async () => {
-  const { sink } = open("mp-1", () => ({}));
-  const push = vi.mocked(mediaPackageApi.ingestSegmentDirect);
-  const offline = new TypeError("Failed to fetch");
-  push.mockRejectedValueOnce(offline).mockRejectedValueOnce(offline);
-  const pushed = sink.pushSegment("seg0.ts", new Blob());
-  await vi.advanceTimersByTimeAsync(0);
-  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 3_600_000);
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(await pushed).toEqual({ ok: true });
-
-  clock.mockRestore();
-  push.mockRejectedValue(offline);
-  const refused = expect(sink.pushSegment("seg1.ts", new Blob())).rejects.toThrow("Failed to fetch");
-  await vi.advanceTimersByTimeAsync(6 * 60_000);
-  await refused;
-});
-
-test("a slow push counts as activity for some minutes, but not for ever: the connection may be dead", async () => {
+test("a push outlasts an outage of hours, and counts as activity meanwhile", async () => {
   const { sink, onActivity } = open("mp-1", () => ({}));
-  vi.mocked(mediaPackageApi.ingestSegmentDirect).mockReturnValueOnce(new Promise(() => {}));
-  void sink.pushSegment("seg0.ts", new Blob());
-  await vi.advanceTimersByTimeAsync(4 * 60_000);
+  const push = vi.mocked(mediaPackageApi.ingestSegmentDirect);
+  push.mockRejectedValue(new TypeError("Failed to fetch"));
+  const pushed = sink.pushSegment("seg0.ts", new Blob());
+  await vi.advanceTimersByTimeAsync(2 * 3_600_000);
+  push.mockReturnValueOnce(new Promise((resolve) => setTimeout(resolve, 600_000)));
+  await vi.advanceTimersByTimeAsync(30_000);
   onActivity.mockClear();
   await vi.advanceTimersByTimeAsync(30_000);
   expect(onActivity).toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(60_000);
-  onActivity.mockClear();
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(onActivity).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(await pushed).toEqual({ ok: true });
 });
 
 const REPAIR = " open seg9.ts closed";
-test.each<[string, string, (sent: string[]) => number, string, string[]]>([
+test.each<[string, string, (sent: string[]) => number, string, string[], number?]>([
   ["a full end is closed once", "mp-1", () => 20, "closed", []],
   ["a short end is repaired", "mp-1", (sent) => (sent.includes("open") ? 20 : 18), `closed${REPAIR}`, []],
   [
@@ -111,6 +96,7 @@ test.each<[string, string, (sent: string[]) => number, string, string[]]>([
     () => 17,
     `closed${REPAIR}${REPAIR}`,
     ["drm-egress-tail-dropped"],
+    3,
   ],
   [
     "a protected plateau is closed",
@@ -119,13 +105,14 @@ test.each<[string, string, (sent: string[]) => number, string, string[]]>([
     "closed",
     [],
   ],
-  ["a protected egress far behind is never closed", "mp-drm-1", () => 13, "", ["drm-egress-never-served"]],
-])("%s", async (_name, channelId, served, expected, reasons) => {
-  const { sink, sent, degraded } = open(channelId, (sent) => ({ duration: served(sent) }));
+  ["a protected egress far behind is never closed", "mp-drm-1", () => 13, "", ["drm-egress-never-served"], 7],
+])("%s", async (_name, channelId, served, expected, reasons, missingEndSec) => {
+  const { sink, sent, degraded, item } = open(channelId, (sent) => ({ duration: served(sent) }));
   await sink.pushSegment("seg9.ts", new Blob());
   await sink.pushSegment("thumb0.jpg", new Blob());
   await Promise.all([sink.pushPlaylist("stream", FINAL), vi.runAllTimersAsync()]);
   expect([sent.slice(2).join(" "), degraded]).toEqual([expected, reasons]);
+  expect(item.missingEndSec).toBe(missingEndSec);
 });
 
 test("an abort ends the hold without closing the playlist", async () => {

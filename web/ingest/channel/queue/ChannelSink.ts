@@ -18,7 +18,7 @@ const ARMING = { tries: 40, intervalMs: 3000, primeAtTry: 10 };
 const CATCH_UP = { tries: 90, intervalMs: 2000, toleranceSec: 0.25, holdBackSec: 6, plateauRepeats: 3 };
 const VERIFY = { tries: 20, intervalMs: 2000, toleranceSec: 0.5, reportedGapSec: 1.5 };
 const REPAIR = { rounds: 2, waitMs: 4000 };
-const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000, longestTryMs: 60_000, limitMs: 5 * 60_000 };
+const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000 };
 const COMPLETION_RETRY_DELAYS_MS = [1000, 2000];
 const ACTIVITY_MS = 10_000;
 /** The packager needs this long to take the last segment in. */
@@ -130,23 +130,16 @@ export class ChannelSink implements PipelineSink {
   private async outlastOutage(request: () => Promise<unknown>): Promise<void> {
     const { signal, onActivity } = this.deps;
     let failedAt: number | undefined;
-    let outageMs = 0;
     for (let delayMs = OUTAGE.firstDelayMs; ; delayMs = Math.min(2 * delayMs, OUTAGE.longestDelayMs)) {
       signal.throwIfAborted();
-      const startedAt = performance.now();
-      // A slow connection can take minutes for one segment. A dead one must not hold up the files behind it.
-      const activity = setInterval(() => {
-        if (performance.now() - startedAt < OUTAGE.limitMs) onActivity();
-      }, ACTIVITY_MS);
+      // A slow connection can take minutes for one segment.
+      const activity = setInterval(onActivity, ACTIVITY_MS);
       try {
         await request();
         return;
       } catch (error) {
-        const now = performance.now();
-        // On some systems this clock goes on while a laptop sleeps, which then has had no chance to try.
-        outageMs += Math.min(now - (failedAt ?? now), OUTAGE.longestTryMs);
-        failedAt = now;
-        if (outageMs >= outageLimitMs(error)) throw error;
+        failedAt ??= performance.now();
+        if (performance.now() - failedAt >= outageLimitMs(error)) throw error;
         this.log(`trying again after: ${errorMessage(error)}`);
       } finally {
         clearInterval(activity);
@@ -210,11 +203,13 @@ export class ChannelSink implements PipelineSink {
     let repeats = 0;
     let hasServed = false;
     let isEmpty = false;
+    let servedSec = 0;
     const caughtUp = await this.poll(CATCH_UP, (probe, attempt) => {
       const { duration = 0, segmentCount = 0 } = probe ?? {};
       // A service that can't be asked says nothing about the endpoint.
       hasServed ||= duration > 0 || segmentCount > 0;
       isEmpty = probe !== undefined && !hasServed;
+      servedSec = Math.max(servedSec, duration);
       this.log(
         `egress wait ${attempt + 1}/${CATCH_UP.tries}: duration=${duration}/${total.toFixed(1)} segs=${segmentCount}/${count}`,
       );
@@ -226,6 +221,7 @@ export class ChannelSink implements PipelineSink {
       return repeats >= CATCH_UP.plateauRepeats;
     });
     if (caughtUp) return "whole";
+    if (servedSec > 0) this.deps.updateItem({ missingEndSec: total - servedSec });
     return isEmpty ? "empty" : "behind";
   }
 
@@ -264,6 +260,7 @@ export class ChannelSink implements PipelineSink {
     const gap = (total - served).toFixed(1);
     this.log(isShort(served) ? `${gap}s of tail is missing` : `finalized egress serves the full ${total}s`);
     if (total - served > VERIFY.reportedGapSec) {
+      this.deps.updateItem({ missingEndSec: total - served });
       this.deps.onDegraded({
         reason: "drm-egress-tail-dropped",
         detail: `MediaPackage finalized this asset ${gap}s short of what was uploaded; the last seconds will be missing on playback.`,
@@ -272,12 +269,12 @@ export class ChannelSink implements PipelineSink {
   }
 }
 
-/** For how long a failed request is worth repeating. */
+/** For how long a failed request is worth repeating. An outage ends some time, however long it lasts. */
 function outageLimitMs(error: unknown): number {
-  // How `fetch` reports that there was no response, and how a PUT does that took too long.
+  // How `fetch` reports that there was no response, and that a request took too long.
   const isSilence = error instanceof TypeError || (error as Error | undefined)?.name === "TimeoutError";
-  const mayPassWithinMs = error instanceof RequestFailure ? error.mayPassWithinMs : 0;
-  return isSilence ? OUTAGE.limitMs : Math.min(mayPassWithinMs, OUTAGE.limitMs);
+  if (isSilence) return Infinity;
+  return error instanceof RequestFailure ? error.mayPassWithinMs : 0;
 }
 
 function pushFailureText(filename: string, error: unknown): string {

@@ -87,6 +87,29 @@ test("takes five files, but no duplicate and no sixth, and lists finished ones a
   await expectState(ready, 5);
 });
 
+test("the first file begins while the second one still waits for its channel", async () => {
+  const claim = vi.mocked(mediaPackageApi.claimChannel).getMockImplementation();
+  vi.mocked(mediaPackageApi.claimChannel).mockImplementation((file) =>
+    file.fileName === "b" ? new Promise(() => {}) : (claim?.(file) ?? Promise.reject()),
+  );
+  void add("a", "b");
+  await expect.poll(listed).toEqual(["a ready", "b claiming"]);
+});
+
+test("a channel that was claimed for a removed file is released by the next sync, if not at once", async () => {
+  vi.mocked(mediaPackageApi.claimChannel).mockImplementationOnce(async ({ fileName }) => {
+    void removeMediaPackageItem(idOf("a"));
+    const channel = { channelId: "mp-a", fileName, status: "ingesting" };
+    held.set(channel.channelId, channel);
+    return channel;
+  });
+  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValueOnce(refusal(503));
+  await add("a");
+  expect(held.size).toBe(1);
+  await syncMediaPackageChannels({ force: true });
+  await expectState([], 0);
+});
+
 test("a failed file and one removed in mid-push each give their slot back once", async () => {
   await add("a", "bad", "slow", "b");
   await expectState(["a ready", "bad error", "slow ingesting", "b queued"], 3);

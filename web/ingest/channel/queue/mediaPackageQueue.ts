@@ -51,7 +51,7 @@ type PickedItem = MediaPackageItem & { file: File; abortController: AbortControl
 
 let isSynced = false;
 
-/** Claims a channel for each file that fits, and starts buffering them. Resolves once all are claimed. */
+/** Claims a channel for each file that fits, and buffers each from then on. Resolves once all are claimed. */
 export async function addMediaPackageFiles(files: readonly File[]): Promise<void> {
   const used = countUsedMediaPackageSlots(
     getMediaPackageQueue(),
@@ -84,8 +84,10 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
   if (items.length === 0) return;
   updateMediaPackageQueue((listed) => [...listed, ...items]);
   const posters = items.map(({ file }) => extractPoster(file));
-  for (const [index, item] of items.entries()) await claimFor(item, (await posters[index])?.dataUrl);
-  await startRunner();
+  for (const [index, item] of items.entries()) {
+    await claimFor(item, (await posters[index])?.dataUrl);
+    await startRunner();
+  }
 }
 
 /** Returns the former status, or null when the item is gone or is already being removed. */
@@ -265,7 +267,11 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
       await delay(MEDIA_PACKAGE_RETRY_DELAY_MS, signal);
       return claimOnce();
     });
-    if (signal.aborted) return await mediaPackageApi.releaseChannel(channel.channelId);
+    if (signal.aborted) {
+      // If the release fails, the next sync repeats it: no row shows this channel.
+      noteAbandoned(channel.channelId);
+      return await mediaPackageApi.releaseChannel(channel.channelId);
+    }
     noteClaim(channel.channelId);
     const originSegmentSeconds = channel.segmentDurationSeconds;
     updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
