@@ -1,10 +1,13 @@
-import { type ComponentProps, useRef } from "react";
+import { type ComponentProps, type ReactNode, useRef } from "react";
+import { captureHasAudioAtom } from "../../publishing/whip/screenshareState";
+import { CaptureSound } from "../../sources/controls/CaptureSound";
 import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
 import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
+import { SourceType } from "../../stores/vocabulary";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
@@ -57,6 +60,13 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   };
   const source = Object.values(previews).find(Boolean);
 
+  const hasCaptureSound = useAtomValue(captureHasAudioAtom);
+  const isFile = shown?.type === SourceType.File || shown?.type === SourceType.DAM;
+  let volumeSlot: ReactNode;
+  if (shown?.type === SourceType.Screenshare) volumeSlot = <CaptureSound hasSound={hasCaptureSound} />;
+  // A crossed loudspeaker would seem to stand for what viewers hear.
+  else if (isFile && isLive) volumeSlot = null;
+
   return (
     <div>
       <PreviewFrame isLive={isLive} onFileDrop={onFileDrop}>
@@ -95,6 +105,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
           sourceType={shown?.type}
           previewEnabled={isOn}
           disabled={isLive || source?.isDisabled}
+          volumeSlot={volumeSlot}
           {...volumeControls}
         />
       )}

@@ -28,7 +28,7 @@ interface PlayerRightControlsProps {
   smoothStreamingDisabled?: boolean;
   showSecurity?: boolean;
   showSmoothStreaming?: boolean;
-  /** Instead of the volume control. */
+  /** Instead of the volume control; null for none. */
   volumeSlot?: ReactNode;
 }
 
@@ -54,19 +54,20 @@ export function PlayerRightControls({
 
   return (
     <>
-      {volumeSlot ??
-        (audioShareMode ? (
-          <AudioShareToggle />
-        ) : (
-          <PlayerVolumeControl
-            volume={volume}
-            isMuted={isMuted}
-            disabled={volumeDisabled}
-            onMuteToggle={onMuteToggle}
-            onVolumeChange={onVolumeChange}
-            onVolumeChangeEnd={onVolumeChangeEnd}
-          />
-        ))}
+      {volumeSlot !== undefined ? (
+        volumeSlot
+      ) : audioShareMode ? (
+        <AudioShareToggle />
+      ) : (
+        <PlayerVolumeControl
+          volume={volume}
+          isMuted={isMuted}
+          disabled={volumeDisabled}
+          onMuteToggle={onMuteToggle}
+          onVolumeChange={onVolumeChange}
+          onVolumeChangeEnd={onVolumeChangeEnd}
+        />
+      )}
       {showSecurity && (
         <IconButton
           label="Security settings"

@@ -30,6 +30,8 @@ interface VideoControllerProps {
   disabled?: boolean;
   readOnly?: boolean;
   className?: string;
+  /** Instead of the volume control; null for none. */
+  volumeSlot?: ReactNode;
   /** Instead of volume, security and smooth streaming. */
   rightControls?: ReactNode;
 }
@@ -55,6 +57,7 @@ export function VideoController({
   disabled = false,
   readOnly = false,
   className,
+  volumeSlot,
   rightControls,
 }: VideoControllerProps) {
   const isFile = sourceType === SourceType.File || sourceType === SourceType.DAM;
@@ -117,6 +120,7 @@ export function VideoController({
               onVolumeChange={onVolumeChange}
               onVolumeChangeEnd={onVolumeChangeEnd}
               audioShareMode={isCapture}
+              volumeSlot={volumeSlot}
               smoothStreamingDisabled={!isFile}
             />
           )}

@@ -82,6 +82,7 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
         videoRef={videoRef}
         getFrameSeconds={getFrameSeconds}
         isFile={hasVideo && preview.isFile}
+        isCapture={hasVideo && !preview.isFile}
         hasSound={hasVideo && preview.hasSound}
       />
     </div>

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useState } from "react";
 import { watchPausedFrame } from "../../../playback/sync/pause/watchPausedFrame";
 import { atom, useAtom, useAtomValue } from "../../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../../ui/PlayerVolumeControl";
+import { CaptureSound } from "../../controls/CaptureSound";
 import { PlayerRightControls } from "../../controls/PlayerRightControls";
 import { VideoController } from "../../controls/VideoController";
 import { SecuritySidePanel } from "../panels/SecuritySidePanel";
@@ -12,12 +13,19 @@ interface PreviewPlaybarProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   /** There is something to play and seek in. */
   isFile: boolean;
+  isCapture: boolean;
   hasSound: boolean;
   getFrameSeconds: () => number;
 }
 
 /** The only part of the panel that follows the preview's position. */
-export function PreviewPlaybar({ videoRef, isFile, hasSound, getFrameSeconds }: PreviewPlaybarProps) {
+export function PreviewPlaybar({
+  videoRef,
+  isFile,
+  isCapture,
+  hasSound,
+  getFrameSeconds,
+}: PreviewPlaybarProps) {
   const state = useVideoState(videoRef);
   const [isLooping, setLooping] = useState(false);
   const isSecurityShown = useAtomValue(sidePanelAtom) === SecuritySidePanel;
@@ -48,7 +56,13 @@ export function PreviewPlaybar({ videoRef, isFile, hasSound, getFrameSeconds }: 
       })}
       rightControls={
         <PlayerRightControls
-          volumeSlot={<PreviewVolume videoRef={videoRef} isFile={isFile} disabled={!hasSound} />}
+          volumeSlot={
+            isCapture ? (
+              <CaptureSound hasSound={hasSound} />
+            ) : (
+              <PreviewVolume videoRef={videoRef} disabled={!hasSound} />
+            )
+          }
           onSecurity={() => (isSecurityShown ? closeSidePanel() : showSidePanel(SecuritySidePanel))}
           securityActive={isSecurityShown}
           showSmoothStreaming={false}
@@ -63,41 +77,23 @@ const previewVolumeAtom = atom({ volume: 0.7, isMuted: false });
 
 interface PreviewVolumeProps {
   videoRef: PreviewPlaybarProps["videoRef"];
-  isFile: boolean;
   disabled: boolean;
 }
 
-function PreviewVolume({ videoRef, isFile, disabled }: PreviewVolumeProps) {
+function PreviewVolume({ videoRef, disabled }: PreviewVolumeProps) {
   const [{ volume, isMuted }, setState] = useAtom(previewVolumeAtom);
   useEffect(() => {
-    if (videoRef.current) videoRef.current.volume = volume;
-    if (videoRef.current && isFile) videoRef.current.muted = isMuted;
-  }, [videoRef, isFile, volume, isMuted]);
-
-  // Each capture begins muted, and what is chosen for it says nothing about files.
-  const [isCaptureMuted, setCaptureMuted] = useState(true);
-  useEffect(() => {
-    const video = videoRef.current;
-    const read = () => setCaptureMuted(video?.muted ?? true);
-    video?.addEventListener("volumechange", read);
-    return () => video?.removeEventListener("volumechange", read);
-  }, [videoRef]);
-  const setMuted = (next: boolean) => {
-    if (isFile) setState((state) => ({ ...state, isMuted: next }));
-    else if (videoRef.current) videoRef.current.muted = next;
-  };
-
-  const isSilent = isFile ? isMuted : isCaptureMuted;
+    if (!videoRef.current) return;
+    videoRef.current.volume = volume;
+    videoRef.current.muted = isMuted;
+  }, [videoRef, volume, isMuted]);
   return (
     <PlayerVolumeControl
       volume={volume}
-      isMuted={isSilent}
+      isMuted={isMuted}
       disabled={disabled}
-      onMuteToggle={() => setMuted(!isSilent)}
-      onVolumeChange={(next) => {
-        setState((state) => ({ ...state, volume: next }));
-        setMuted(isSilent && next === 0);
-      }}
+      onMuteToggle={() => setState((state) => ({ ...state, isMuted: !isMuted }))}
+      onVolumeChange={(next) => setState({ volume: next, isMuted: isMuted && next === 0 })}
     />
   );
 }
