@@ -61,6 +61,9 @@ const dataUrlOf = (image: IconImage | null | undefined): string | null =>
 
 /** Looks for the icon of the application behind a source, the best way first. */
 export class AppIcons {
+  /** By bundle: each conversion starts a program, and a browser has many windows. */
+  private readonly converted = new Map<string, string>();
+
   constructor(private readonly deps: AppIconDeps) {}
 
   async getAppIconForSource(
@@ -125,7 +128,7 @@ export class AppIcons {
       return null;
     }
     const bundle = getTopLevelAppPath(inferred);
-    const fromFile = await getIconFromAppBundle(bundle, this.deps);
+    const fromFile = await this.convertIcon(bundle);
     if (fromFile) return ["mac-path-inference", fromFile];
     const fromEngine = this.getNativeAppIcon(bundle);
     if (fromEngine) return ["mac-native-addon", fromEngine];
@@ -151,7 +154,13 @@ export class AppIcons {
 
   private async iconOfBundle(path: string): Promise<string | null> {
     const bundle = getTopLevelAppPath(path);
-    return (await getIconFromAppBundle(bundle, this.deps)) ?? this.getNativeAppIcon(bundle);
+    return (await this.convertIcon(bundle)) ?? this.getNativeAppIcon(bundle);
+  }
+
+  private async convertIcon(bundle: string): Promise<string | null> {
+    const icon = this.converted.get(bundle) ?? (await getIconFromAppBundle(bundle, this.deps));
+    if (icon) this.converted.set(bundle, icon);
+    return icon;
   }
 
   private getNativeAppIcon(bundle: string): string | null {

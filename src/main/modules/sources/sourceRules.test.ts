@@ -127,8 +127,10 @@ const iconOf = async (picker: SourcePicker) => {
 
 test("on macOS the icon comes from the outer bundle, by the file it names or a common name", async () => {
   const path = await bundle("Outer.app", "Letter", ["Letter.icns", "app.icns"]);
-  const listWindows = () => [{ windowId: 7, name: "x", bundlePath: `${path}/Contents/Inner.app` }];
-  const sources = [source("window:7:0", "Dear Ann")];
+  const listWindows = () =>
+    [7, 8].map((windowId) => ({ windowId, name: "x", bundlePath: `${path}/Contents/Inner.app` }));
+  // For two windows of one program, its icon is converted once.
+  const sources = [source("window:7:0", "Dear Ann"), source("window:8:0", "Dear Ben")];
   expect(await iconOf(open("darwin", { listWindows }, sources))).toEqual([
     "from file",
     "mac-pid-bundle",
