@@ -5,13 +5,15 @@ import { onEvents } from "../../realtime/onEvents";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom } from "../../stores/workspaceState";
+import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
 import { useDamSocketMessages } from "../files/useDamSocketMessages";
 
 const sync = () => void syncMediaPackageChannels({ force: true });
 
 /** Keeps the list of channels in step with the service. */
-export function useMediaPackageChannelRefresh(enabled: boolean): void {
+export function useMediaPackageChannelRefresh(isWanted: boolean): void {
+  // The channels of no workspace lack the one that is presented, which would end as if it had been removed.
+  const enabled = useAtomValue(isWorkspaceKnownAtom) && isWanted;
   const socket = useCurrentSocket();
   const organizationId = useAtomValue(currentOrganizationIdAtom);
 

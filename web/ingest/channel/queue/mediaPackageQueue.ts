@@ -183,13 +183,15 @@ function forgetVanished(listed: ReadonlySet<string | undefined>): void {
   } else deselectSource(isVanished);
 }
 
-/** Asks again when a channel was claimed or released meanwhile: the reply may be older than that. */
+/** Asks again when a channel was claimed or released meanwhile, or the workspace changed: the reply may be older. */
 async function listChannels() {
   for (;;) {
     const changes = mediaPackageCountChanges();
+    const organizationId = sharedStore.get(currentOrganizationIdAtom);
     const channels = await releaseAbandoned(await mediaPackageApi.listChannels());
     const orphaned = await findOrphanedClaims();
-    if (changes === mediaPackageCountChanges()) return { channels, orphaned };
+    const isSameWorkspace = organizationId === sharedStore.get(currentOrganizationIdAtom);
+    if (changes === mediaPackageCountChanges() && isSameWorkspace) return { channels, orphaned };
   }
 }
 
