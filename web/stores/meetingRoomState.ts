@@ -43,8 +43,11 @@ export interface StageRoom {
   list: readonly ListedRoom[];
   /** A full list has come over the present connection. */
   isCurrent: boolean;
-  /** The presenter is known once a current list has named the room. */
-  pin: { room: PinnedRoom; presenterId?: string; isNew: boolean } | null;
+  /**
+   * The presenter is known once a current list has named the room. `isMissed` until it is told again over the next
+   * connection: it may have been taken back meanwhile.
+   */
+  pin: { room: PinnedRoom; presenterId?: string; isNew: boolean; isMissed?: boolean } | null;
   /** Presenters who are listed but could not be reached in all attempts. */
   dead: readonly string[];
   shown: { presenterId: string; why: ShownBecause } | null;

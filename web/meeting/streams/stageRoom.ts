@@ -101,7 +101,7 @@ function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom
       return others === dead && !isBack ? stage : { ...stage, dead: others, left: isBack ? null : left };
     }
     case "channelLost":
-      return { ...stage, isCurrent: false };
+      return { ...stage, isCurrent: false, pin: pin && { ...pin, isMissed: true } };
     case "meetingLeft":
       // The connection can outlive the meeting's page, and wouldn't bring the pin again.
       return { ...EMPTY_STAGE, pin: pin && { ...pin, isNew: true } };
@@ -118,7 +118,9 @@ function settle(given: StageRoom, now: number, isNotFound: boolean): StageRoom {
     if (!givesWay) return stage;
   }
   const pinned =
-    pin && !pin.isNew ? list.find(({ presenterId }) => presenterId === pin.presenterId) : undefined;
+    pin && !pin.isNew && !pin.isMissed
+      ? list.find(({ presenterId }) => presenterId === pin.presenterId)
+      : undefined;
   const next = pinned ?? list.find((entry) => !isDead(entry)) ?? list[0];
   if (!shown && !next) return stage;
   const changed: StageRoom = {
@@ -140,7 +142,8 @@ function settle(given: StageRoom, now: number, isNotFound: boolean): StageRoom {
 /** A new pin moves everybody, as soon as a current list names its room. A repeated one leaves a viewer's choice alone. */
 function followNewPin(stage: StageRoom): StageRoom {
   const { pin, shown } = stage;
-  const presenterId = pin?.isNew && stage.isCurrent ? presenterIn(stage, pin.room.roomId) : undefined;
+  const presenterId =
+    pin?.isNew && !pin.isMissed && stage.isCurrent ? presenterIn(stage, pin.room.roomId) : undefined;
   if (!pin || presenterId === undefined) return stage;
   const known = { ...stage, pin: { ...pin, presenterId, isNew: false } };
   const isRepeated = pin.presenterId === presenterId;
@@ -152,7 +155,8 @@ function followNewPin(stage: StageRoom): StageRoom {
 function returnToLeft(stage: StageRoom, now: number): StageRoom {
   const { pin, dead, shown, left } = stage;
   if (!left || shown?.why === "chosen" || !isListed(stage, left.presenterId)) return stage;
-  const isWanted = now - left.at < RETURN_MS || pin?.presenterId === left.presenterId;
+  const isPinned = pin?.presenterId === left.presenterId && !pin.isMissed;
+  const isWanted = now - left.at < RETURN_MS || isPinned;
   const isShown = shown?.presenterId === left.presenterId && shown.why === left.why;
   if (isShown || !isWanted || dead.includes(left.presenterId)) return stage;
   return { ...stage, shown: { presenterId: left.presenterId, why: left.why } };
