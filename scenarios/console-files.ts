@@ -132,8 +132,14 @@ export default scenario("console-files", async (harness) => {
   await nowPlaying(reel);
   await roomShows("the reel", 320);
   await control.setPlaybackFault(PRESENTER, {});
+  const pressed = await fileRow(trailer).boundingBox();
   await present(trailer);
   await roomShows("the trailer", 352);
+  const next = await page.evaluate(
+    ({ x, y }) => document.elementFromPoint(x, y)?.closest("button")?.textContent,
+    { x: (pressed?.x ?? 0) + (pressed?.width ?? 0) / 2, y: (pressed?.y ?? 0) + (pressed?.height ?? 0) / 2 },
+  );
+  assert.equal(next, undefined, "a second press would present another file");
   await screenshot("now-playing");
   await control.setPlaybackFault(PRESENTER, { dropReplies: 100 });
   await present(reel);

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { until } from "./expect";
 import type { Harness } from "./harness";
 import { attendMeeting, openMeeting, SMALL } from "./meetingPeople";
 import { openConsole } from "./openConsole";
@@ -44,5 +45,15 @@ export async function playDesktopPresentation(
   await harness.control.setPermissions(meetingId, email, { canPresent: false });
   await allSee("No active presentations", "visible");
   await console.button("Start presenting").waitFor();
+
+  await console.hears("Web: you can't present yet. Ask an admin.");
+  await console.pick("Storyboard");
+  await console.button("Start presenting").click();
+  await console.hears("Ask an admin of the meeting to let you present");
+  await harness.screenshot(console.page, "no-right-to-present");
+  // It would be shown as soon as they may, perhaps an hour later.
+  await until("the refused presentation has ended", async () => {
+    return (await harness.control.listSeats()).length === 0;
+  });
   await desktop.stop();
 }

@@ -26,6 +26,7 @@ import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSignInAgain } from "./session/useSignInAgain";
 import { permissionSetters } from "./state/permissionSetters";
+import { useShownInstead } from "./streams/useShownInstead";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
@@ -87,6 +88,7 @@ export default function MeetingRoomPage() {
   useMeetingConnection(meetingId);
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
+  useShownInstead();
   useSignInAgain(permissions.isAuthError);
 
   const [hasStageStarted, setStageStarted] = useState(false);

@@ -24,7 +24,7 @@ export function DesktopTitleBar({ title, children, className }: DesktopTitleBarP
       {children && (
         <div
           className={mergeClassNames(
-            "flex items-center gap-4 [-webkit-app-region:no-drag]",
+            "flex min-w-0 items-center gap-4 [-webkit-app-region:no-drag]",
             isMac ? "pr-6" : "pl-4",
           )}
         >

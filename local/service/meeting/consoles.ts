@@ -22,22 +22,21 @@ export function openConsoles({ channel, attendance, meetings, seats, streams }: 
     }
   };
   const meetingsWithRole = (userId: string) =>
-    attendance.meetingsOf(userId).map((meetingId) => ({
-      meetingId,
-      permissionRole: meetings.permissions(meetingId, { id: userId, isGuest: false }).permissionRole,
-    }));
+    attendance.meetingsOf(userId).map((meetingId) => {
+      const { permissionRole, canPresent } = meetings.permissions(meetingId, { id: userId, isGuest: false });
+      return { meetingId, permissionRole, canPresent };
+    });
   const tellMeetings = (userId: string) =>
     tell(userId, "meeting-permissions-update", { meetingWithRoles: meetingsWithRole(userId) });
 
   const toldPlatforms = new WeakMap<Connection, ReadonlyMap<string, string>>();
-  /** A live presentation is connected to the meetings that see it, not to one that refused it. */
   const tellPlatforms = (connection: Connection) => {
     const { id } = connection.caller;
     const told = toldPlatforms.get(connection) ?? new Map<string, string>();
     const connected = new Map(
-      (streams.meetingsSeeing(id) ?? attendance.meetingsOf(id)).map((meetingId) => [
+      // A presenter may have closed the page of a meeting that goes on seeing the presentation.
+      [...attendance.meetingsOf(id), ...streams.meetingsSeeing(id)].map((meetingId) => [
         meetingId,
-        // Its presenter may have closed the meeting's page meanwhile.
         attendance.find(meetingId, id)?.platform ?? told.get(meetingId) ?? "web",
       ]),
     );
@@ -55,12 +54,15 @@ export function openConsoles({ channel, attendance, meetings, seats, streams }: 
     if (!isConsole(connection)) return;
     const own = streams.ownEntry(connection.caller.id);
     connection.send("streams-sync", { type: "full", streams: own ? [own] : [] });
+    connection.send("meeting-permissions-update", {
+      meetingWithRoles: meetingsWithRole(connection.caller.id),
+    });
     tellPlatforms(connection);
   });
   for (const listen of [attendance.onArrive, attendance.onLeave]) {
     listen((_meetingId, { id }) => {
-      tellAllPlatforms();
       tellMeetings(id);
+      tellAllPlatforms();
     });
   }
   streams.onChange(tellAllPlatforms);
@@ -68,6 +70,7 @@ export function openConsoles({ channel, attendance, meetings, seats, streams }: 
 
   return {
     meetingsWithRole,
+    tellMeetings,
     tellStarted(userId: string) {
       const own = streams.ownEntry(userId);
       if (own) tell(userId, "stream-started", own);

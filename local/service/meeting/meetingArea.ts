@@ -39,7 +39,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
   const streams = openStreams({ channel, people, attendance, meetings: book, seats });
   const consoles = openConsoles({ channel, attendance, meetings: book, seats, streams });
   handlePresenterEvents({ channel, seats, streams, consoles });
-  const participants = openParticipants({ attendance, meetings: book, streams });
+  const participants = openParticipants({ attendance, meetings: book, streams, consoles });
   streams.onChange((meetingId) => participants.tellCounts(meetingId));
   const watching = openWatching({
     channel,

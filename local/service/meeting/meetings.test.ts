@@ -15,7 +15,7 @@ it("brings a console's stream to the meeting its presenter has open, and takes i
   const seat = (await noel.lock()).body;
   expect(rooms).toEqual(new Set([Number(seat.video_room_id)]));
   expect(seat.pin.length, "nobody can guess it").toBeGreaterThan(20);
-  expect(seat.meetingWithRoles).toEqual([{ meetingId: "m1", permissionRole: "admin" }]);
+  expect(seat.meetingWithRoles).toEqual([{ meetingId: "m1", permissionRole: "admin", canPresent: true }]);
   expect(guest.heard["stream-started"]).toBeUndefined();
   desktop.socket.emit("publisher-ready", { sourceType: "desktop" });
   await guest.next("stream-started");
@@ -115,19 +115,22 @@ it("lets admins alone change permissions, tells everybody in order, and shows pr
   expect((await change(mara, "user_mara", { permissionRole: "admin" })).status).toBe(403);
   expect((await change(noel, "guest_kim", { canPresent: true })).status).toBe(403);
   const desktop = await mara.open({ clientKind: "desktop" });
-  const connectedTo = (platform: string) =>
-    vi.waitFor(() => expect(desktop.heard["platform-update"]?.at(-1)).toEqual({ platform, meetingId: "m1" }));
-  await connectedTo("web");
+  const mayPresent = (canPresent: boolean) =>
+    vi.waitFor(() =>
+      expect(desktop.heard["meeting-permissions-update"]?.at(-1)).toEqual({
+        meetingWithRoles: [{ meetingId: "m1", permissionRole: "viewer", canPresent }],
+      }),
+    );
+  await mayPresent(false);
   await mara.lock();
   viewer.socket.emit("publisher-ready", {});
   await viewer.next("stream-blocked");
   expect(admin.heard["stream-started"]).toBeUndefined();
-  await connectedTo("unknown");
 
   await change(noel, "user_mara", { canPresent: true });
   viewer.socket.emit("publisher-ready", {});
   await admin.next("stream-started");
-  await connectedTo("web");
+  await mayPresent(true);
 
   await change(noel, "user_mara", { canPresent: false });
   await viewer.next("stream-stopped");

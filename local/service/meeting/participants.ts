@@ -2,6 +2,7 @@ import type { MeetingParticipants, ParticipantPage } from "../../../web/api/meet
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { JoinedParticipant, PermissionEntry } from "../../../web/realtime/events/participants";
 import type { Attendance, Participant } from "./attendance";
+import type { Consoles } from "./consoles";
 import type { MeetingBook } from "./meetingBook";
 import type { Streams } from "./streams";
 
@@ -37,9 +38,10 @@ interface ParticipantDeps {
   attendance: Attendance;
   meetings: MeetingBook;
   streams: Streams;
+  consoles: Consoles;
 }
 
-export function openParticipants({ attendance, meetings, streams }: ParticipantDeps) {
+export function openParticipants({ attendance, meetings, streams, consoles }: ParticipantDeps) {
   const sequences = new Map<string, number>();
   const batches = new Map<string, Batch>();
   const hostMeetings = new Map<string, AwaitedPerson[]>();
@@ -129,6 +131,7 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantD
         return JSON.stringify(had) === JSON.stringify(now) ? [] : [{ id: one.id, ...now }];
       });
       if (changed.length === 0) return;
+      for (const { id } of changed) consoles.tellMeetings(id);
       const presenters = presenterIds(meetingId);
       const seq = (sequences.get(meetingId) ?? 0) + 1;
       sequences.set(meetingId, seq);

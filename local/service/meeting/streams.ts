@@ -132,11 +132,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       return seat && entryOf(seat);
     },
 
-    /** Undefined while the person presents nothing. */
-    meetingsSeeing(userId: string) {
-      const seat = liveSeat(userId);
-      return seat && [...seat.shownIn];
-    },
+    meetingsSeeing: (userId: string): readonly string[] => liveSeat(userId)?.shownIn ?? [],
 
     /** From now on the meetings that its presenter has open know of it. */
     bringToMeetings(seat: Seat) {

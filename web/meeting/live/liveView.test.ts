@@ -38,7 +38,7 @@ async function watchSecond() {
   sharedStore.set(userCell, { id: "me", name: "Me", email: "" });
   const streams = openMeetingStreams({
     mayPresentHere: async () => true,
-    endOwnPresentation: async () => {},
+    endOwnPresentation: () => {},
     requestList() {},
   });
   const live = openLiveView({

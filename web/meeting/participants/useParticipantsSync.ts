@@ -6,7 +6,8 @@ import { onEvents } from "../../realtime/onEvents";
 import { onMissedEvents } from "../../realtime/socket";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { openMeetingsAtom } from "../../streaming/store/openMeetings";
 import { showPermissionUpdate } from "../../streaming/store/streamNotices";
 import { ParticipantType, participantsPanelOpenAtom } from "./participantsState";
 import { createParticipantsSync } from "./participantsSync";
@@ -31,8 +32,13 @@ export function useParticipantsSync(meetingId: string) {
       readOwnPermissions: () => meetingApi.getPermissionsMe(meetingId),
       notify: showPermissionUpdate,
       onPromoted: () => setIsOpen(true),
-      stopPresenting: () =>
-        void stopPresenting("[useParticipantsSync] Failed to stop streaming after permission revoke:"),
+      stopPresenting() {
+        const isSeenElsewhere = sharedStore
+          .get(openMeetingsAtom)
+          .some(({ id, mayPresent }) => id !== meetingId && mayPresent);
+        if (isSeenElsewhere) return;
+        void stopPresenting("[useParticipantsSync] Failed to stop streaming after permission revoke:");
+      },
     }),
   );
   useEffect(() => sync.close, [sync]);

@@ -48,7 +48,7 @@ const active = () => sharedStore.get(activeRoomIdAtom);
 
 function openStreams(mayPresentHere = async () => true) {
   const requestList = vi.fn();
-  const endOwnPresentation = vi.fn(async () => {});
+  const endOwnPresentation = vi.fn();
   const streams = openMeetingStreams({ mayPresentHere, endOwnPresentation, requestList });
   return { ...streams, requestList, endOwnPresentation };
 }
@@ -213,11 +213,20 @@ test("viewers are told that a short presentation has stopped, once a list has sh
   expect(info.mock.calls.flat().join()).toContain("stopped");
 });
 
+test("viewers wait for a presenter whose connection was lost, and don't take the review for finished", async () => {
+  const info = vi.spyOn(toast, "info").mockReturnValue();
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ben]);
+  streams.takeStopped("2", "ben", undefined, "seat-lost");
+  expect(info.mock.calls.flat().join()).toContain("connection was lost. Please wait.");
+});
+
 test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>([
   [
     "the end comes first",
     async ({ takeStarted, takeStopped }) => {
-      takeStopped("2", "ben", undefined, true);
+      takeStopped("2", "ben", undefined, "superseded");
       await takeStarted(benAgain);
     },
     true,
@@ -226,7 +235,7 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
     "the next start comes first",
     async ({ takeStarted, takeStopped }) => {
       await takeStarted(benAgain);
-      takeStopped("2", "ben", undefined, true);
+      takeStopped("2", "ben", undefined, "superseded");
     },
     true,
   ],

@@ -43,7 +43,8 @@ const RETURN_DELAY_MS = 30_000;
 interface MeetingStreamsDeps {
   /** Whether the meeting lets this viewer present; rejects when the service cannot say. */
   mayPresentHere: () => Promise<boolean>;
-  endOwnPresentation: (roomId: string) => Promise<void>;
+  /** Unless another meeting may see it. */
+  endOwnPresentation: () => void;
   /** Asks the service for the full list; dropped while there is no connection. */
   requestList: () => void;
 }
@@ -137,7 +138,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     try {
       if (await deps.mayPresentHere()) return entries;
       console.warn("[useStreams] Filtering out viewer stream from sync");
-      void deps.endOwnPresentation(own.roomId).catch(() => undefined);
+      deps.endOwnPresentation();
     } catch (error) {
       console.error("[useStreams] Failed to check permissions:", error);
     }
@@ -188,13 +189,13 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
 
   /** False when the viewer presents here without being allowed to. */
-  const admitOwn = async (roomId: string): Promise<boolean> => {
+  const admitOwn = async (): Promise<boolean> => {
     try {
       if (await deps.mayPresentHere()) return true;
-      console.warn("[useStreams] Viewer attempted to stream. Disconnecting stream...");
-      await deps.endOwnPresentation(roomId);
+      console.warn("[useStreams] Viewer attempted to stream");
+      deps.endOwnPresentation();
     } catch (error) {
-      console.error("[useStreams] Failed to check permissions or disconnect:", error);
+      console.error("[useStreams] Failed to check permissions:", error);
       return true;
     }
     toast.error(
@@ -217,7 +218,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     if (isOwn(entry) && isViewerHere()) {
-      if (!(await admitOwn(roomId)) || isClosed) return;
+      if (!(await admitOwn()) || isClosed) return;
       if (notice !== notices) {
         requestListSoon();
         return;
@@ -261,9 +262,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (!isOwn(entry) && !goesOn) toasts.showStreamStartedToast(roomId, userId, entry.userName);
   };
 
-  /** `goesOn` when the presenter shows something else in its place. */
-  const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string, goesOn = false) => {
+  const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string, reason?: string) => {
     notices += 1;
+    /** The presenter shows something else in its place. */
+    const goesOn = reason === "superseded" && !cause;
     if (recent.latest(stoppedRoomId) === "start" && !cause) {
       // It can mean the room's stream before this one. The first list may be as old as the notice.
       recent.doubtStart(stoppedRoomId);
@@ -287,7 +289,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);
 
     if (userId !== ownId()) {
-      if (entry && !goesOn) toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
+      if (entry && !goesOn) {
+        toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName, reason === "seat-lost");
+      }
       return;
     }
     if (entry?.streamType === StreamMode.DAM) ownFile.forget();

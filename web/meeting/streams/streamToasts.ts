@@ -20,7 +20,13 @@ export function createStreamToasts() {
   return {
     showStreamStartedToast: (roomId: string, userId: string, userName: string) =>
       showOnce("started", roomId, userId, "Stream Started", `${userName} started presenting`),
-    showStreamStoppedToast: (roomId: string, userId: string, userName: string) =>
-      showOnce("stopped", roomId, userId, "Stream Stopped", `${userName} stopped streaming`),
+    showStreamStoppedToast: (roomId: string, userId: string, userName: string, isLost = false) =>
+      showOnce(
+        "stopped",
+        roomId,
+        userId,
+        "Stream Stopped",
+        isLost ? `${userName}'s connection was lost. Please wait.` : `${userName} stopped streaming`,
+      ),
   };
 }

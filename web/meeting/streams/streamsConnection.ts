@@ -9,6 +9,7 @@ import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { endUnlessSeen } from "../../streaming/seat/refusedPresentation";
 import { openMeetingStreams } from "./meetingStreams";
 import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
 import { tellRoomEvent } from "./roomEvents";
@@ -56,7 +57,7 @@ export function openStreamsConnection(meetingId: string) {
       const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
       return permissionRole !== "viewer" || canPresent;
     },
-    endOwnPresentation: (roomId) => meetingApi.disconnect(roomId),
+    endOwnPresentation: endUnlessSeen,
   });
   sharedStore.set(watchBlockAtom, null);
   setGuestAccessRefusedHandler(blockRefusedGuest);
@@ -79,7 +80,7 @@ export function openStreamsConnection(meetingId: string) {
       },
       "stream-started": (entry) => void streams.takeStarted(entry),
       "stream-stopped": ({ roomId, publisherId, cause, reason }) =>
-        streams.takeStopped(roomId, publisherId, cause, reason === "superseded" && !cause),
+        streams.takeStopped(roomId, publisherId, cause, reason),
       "stream-info-updated": streams.takeInfo,
       "watermark-updated": ({ roomId, text, positionX, positionY, size }) =>
         takeWatermark(roomId, { text, position: { x: positionX, y: positionY }, size }),

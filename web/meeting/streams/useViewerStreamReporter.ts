@@ -12,8 +12,8 @@ import {
   viewerStatsAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import { showStreamBlocked } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
@@ -36,11 +36,14 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
 
 function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): () => void {
   const endNotices = onEvents({ on, off }, streamEvents.toPage, {
-    "stream-blocked": showStreamBlocked,
+    "stream-blocked": takeStreamBlocked,
     "stream-auto-linked": ({ userId }) => {
       if (userId !== sharedStore.get(currentUserIdAtom)) return;
       sendMessage("request-streams-sync", {});
-      toast.info("Your presentation is now shown in this meeting", { group: "shown-here" });
+      toast.info(
+        "Everybody in this meeting now sees what you present, also after you close this page. Stop ends it.",
+        { group: "shown-here", autoClose: false },
+      );
     },
     "stream-viewer-counts": ({ counts }) => {
       if (counts.length === 0) return;

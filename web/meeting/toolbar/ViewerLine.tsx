@@ -2,7 +2,7 @@ import { memo } from "react";
 import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
-import { viewerTotalAtom } from "../participants/participantsState";
+import { awaitingTotalAtom, publishersAtom, viewerTotalAtom } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 
 const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-sm";
@@ -25,10 +25,15 @@ interface ViewerLineProps {
 export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: ViewerLineProps) {
   const line = useViewerLine(isAdmin);
   const viewerTotal = useAtomValue(viewerTotalAtom);
+  const awaiting = useAtomValue(awaitingTotalAtom);
+  const presenters = useAtomValue(publishersAtom);
   if (!line) return null;
   const { isOwn, count } = line;
   // Other presenters also watch, and are not among the viewers.
-  const total = Math.max(count?.active ?? 0, viewerTotal);
+  const watchingPresenters =
+    count?.viewers?.filter(({ userId, state }) => state === "playing" && presenters.has(userId)) ?? [];
+  const active = count ? count.active - watchingPresenters.length : 0;
+  const total = Math.max(active, viewerTotal);
   return (
     <div
       className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-13 max-sm:mb-24" : "mb-3"}`}
@@ -36,8 +41,13 @@ export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: V
       {isOwn && <p className={PILL}>You are presenting</p>}
       {count && total > 0 && (
         <p className={PILL}>
-          <StatusDot tone={count.active > 0 ? "success" : "warning"} />
-          {`${count.active} out of ${total} active ${total === 1 ? "viewer" : "viewers"}`}
+          <StatusDot tone={active > 0 ? "success" : "warning"} />
+          {`${active} out of ${total} active ${total === 1 ? "viewer" : "viewers"}`}
+        </p>
+      )}
+      {isOwn && awaiting > 0 && (
+        <p className={PILL}>
+          {`${awaiting} in the call ${awaiting === 1 ? "hasn't" : "haven't"} opened Quorvane`}
         </p>
       )}
     </div>

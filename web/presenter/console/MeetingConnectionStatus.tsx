@@ -1,46 +1,31 @@
 import { userAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { openMeetingsAtom } from "../../streaming/store/meetingsShownIn";
-import {
-  firstConnectedPlatformAtom,
-  type MeetingsWithRoles,
-  meetingWithRolesAtom,
-} from "../../streaming/store/streamingState";
+import { describeMeeting } from "../../streaming/store/meetingsShownIn";
+import { clientNameOf, openMeetingsAtom, reachableMeetingsAtom } from "../../streaming/store/openMeetings";
 import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
 import { accountHint, meetingHint } from "./useUnseenNotice";
 
-const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
-
 const LOOK = "inline-flex items-center gap-2 text-body-sm whitespace-nowrap";
 
-/** What a presenter without a meeting can do about it. */
-function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | null, email?: string): string {
-  if (!isPublishing) return `Open Zoom/Teams/Meet and connect to a meeting: ${accountHint(email)}`;
-  if (!meetings || meetings.length === 0) return meetingHint(email);
-  const mayStream = meetings.some(({ permissionRole }) => permissionRole && permissionRole !== "viewer");
-  return mayStream
-    ? "Open a conferencing app to connect"
-    : "You do not have permission to stream in any active meetings";
-}
-
+/** Which meetings see what is presented, or would see it. */
 export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
-  const connected = useAtomValue(firstConnectedPlatformAtom);
-  const open = useAtomValue(openMeetingsAtom);
+  const [refusing] = useAtomValue(openMeetingsAtom);
+  const reachable = useAtomValue(reachableMeetingsAtom);
+  const [connected] = reachable;
   const isPublishing = useAtomValue(isPresentingAtom);
-  const meetings = useAtomValue(meetingWithRolesAtom);
   const email = useAtomValue(userAtom)?.email;
 
-  if (open.size > 1) {
+  if (reachable.length > 1) {
     return (
       <Tooltip>
         <TooltipTrigger className={`${LOOK} cursor-default rounded-md`}>
           <StatusDot tone="warning" />
-          {collapsed ? `${open.size} meetings` : `Connected to ${open.size} meetings`}
+          {collapsed ? `${reachable.length} meetings` : `Connected to ${reachable.length} meetings`}
         </TooltipTrigger>
         <TooltipContent side="bottom">
-          All of them see what you present: {[...open.values()].join(", ")}
+          All of them see what you present: {reachable.map(describeMeeting).join(", ")}
         </TooltipContent>
       </Tooltip>
     );
@@ -49,7 +34,16 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
     return (
       <span role="status" className={LOOK}>
         <StatusDot tone="success" />
-        {collapsed ? "Connected" : `Connected to ${capitalised(connected.platform)}`}
+        {collapsed ? "Connected" : `Connected to ${clientNameOf(connected)}`}
+      </span>
+    );
+  }
+  if (refusing) {
+    const text = `${clientNameOf(refusing)}: you can't present yet. Ask an admin.`;
+    return (
+      <span role="status" title={text} className={LOOK}>
+        <StatusDot tone="warning" />
+        {collapsed ? "Can't present yet" : text}
       </span>
     );
   }
@@ -59,7 +53,11 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
         <StatusDot />
         {collapsed ? "Not connected" : "Not connected to a meeting"}
       </TooltipTrigger>
-      <TooltipContent side="bottom">{connectionHint(isPublishing, meetings, email)}</TooltipContent>
+      <TooltipContent side="bottom">
+        {isPublishing
+          ? meetingHint(email)
+          : `Open Zoom/Teams/Meet and connect to a meeting: ${accountHint(email)}`}
+      </TooltipContent>
     </Tooltip>
   );
 }

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { QueryClientProvider } from "@tanstack/react-query";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
@@ -10,6 +11,7 @@ import { testSocket } from "../../realtime/testSocket";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
+import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { showHeldRoom } from "../../streaming/seat/heldRoom";
 import { ownSeat } from "../../streaming/seat/ownSeat";
@@ -48,7 +50,13 @@ it("stops a presentation while the network is gone, and frees its seat once that
   sharedStore.set(streamingStatusAtom, { publishers: { janus: "publishing" } });
   const host = document.createElement("div");
   const root = createRoot(host);
-  await act(async () => root.render(<StreamFooter />));
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <StreamFooter />
+      </QueryClientProvider>,
+    ),
+  );
 
   const fetch = vi.fn().mockRejectedValue(new TypeError("Failed to fetch"));
   vi.stubGlobal("fetch", fetch);

@@ -6,6 +6,7 @@ import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
+import { PresentingFrom } from "../../sources/controls/PresentingFrom";
 import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
@@ -71,6 +72,7 @@ export function StreamFooter() {
 
   return (
     <>
+      {!isLive && <PresentingFrom />}
       {hasSource && !isLive && isOnline && <ProtectionWait />}
       <PresentButton
         // Also while the engine connects again: it must be possible to stop what goes live by itself.

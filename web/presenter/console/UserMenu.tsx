@@ -51,10 +51,15 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
           )
         }
       >
-        <DropdownMenuTrigger aria-label="Account" className="rounded-full">
+        <DropdownMenuTrigger
+          aria-label="Account"
+          className="flex min-w-0 items-center gap-2 rounded-full text-body-sm"
+        >
           <Avatar name={user?.name} colorKey={user?.id} size={28}>
             {isSupportLoading ? <Spinner size={16} /> : user?.name ? undefined : ""}
           </Avatar>
+          {/* On a shared computer somebody else may still be signed in: what is presented goes to their meeting. */}
+          <span className="max-w-28 min-w-0 truncate">{user?.name}</span>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" sideOffset={8} className="z-menu w-56">
           <DropdownMenuLabel className="leading-4">

@@ -21,6 +21,7 @@ import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { resumeWatermark } from "../../streaming/setWatermark";
 import { resumeSource } from "../../streaming/sources";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
+import { showPageCrashed } from "../../streaming/store/streamNotices";
 
 /** Holds for the life of the page. */
 let hasTriedResume = false;
@@ -85,6 +86,7 @@ function stopOrphan(own: StreamEntry): void {
     .catch((error) =>
       console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed during reload stop:", error),
     );
+  showPageCrashed();
   ownSeat.abandon();
   ownSeat.takeEntry(listedPresentation(own));
 }

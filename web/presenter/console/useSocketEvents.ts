@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { seatEvents } from "../../realtime/events/seat";
-import { streamEvents } from "../../realtime/events/streams";
+import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import {
   getSocket,
@@ -10,12 +10,15 @@ import {
   useWebSocket,
   type WebSocketState,
 } from "../../realtime/socket";
-import { isPresentingAtom } from "../../stores/presentation";
+import { heldRoomAtom } from "../../stores/activityState";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { showStreamBlocked } from "../../streaming/store/streamNotices";
 import { useUnseenNotice } from "./useUnseenNotice";
 
 /** Handles the service's events for a presenter's console. */
@@ -24,16 +27,48 @@ function followConsoleEvents(socket: EventSource): () => void {
     followPublishOutcome(socket),
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
-        if (!sharedStore.get(isPresentingAtom)) return;
         const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
-        streamingStoreActions.setMeetingWithRoles(meetings ?? null);
+        streamingStoreActions.setMeetingWithRoles(meetings);
       },
       "platform-update": streamingStoreActions.setConnectedPlatform,
     }),
-    onEvents(socket, streamEvents.toPage, { "stream-blocked": showStreamBlocked }),
+    onEvents(socket, streamEvents.toPage, { "stream-blocked": takeStreamBlocked }),
+    followOwnPresentation(socket),
   ];
   return () => {
     for (const end of ends) end();
+  };
+}
+
+/** What the account presents, from whichever page. A meeting's page reads that off its list. */
+function followOwnPresentation(socket: EventSource): () => void {
+  const take = (entry: StreamEntry | undefined) => {
+    // What has ended here can be listed for a moment.
+    const own = entry && !ownSeat.isStopped(listedPresentation(entry)) ? entry : null;
+    sharedStore.set(ownPresentationAtom, own && { roomId: own.roomId, assetId: own.damMetadata?.assetId });
+  };
+  const forget = (roomId: string | undefined) =>
+    sharedStore.set(ownPresentationAtom, (own) => (own?.roomId === roomId ? null : own));
+  const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
+  let heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
+  const endWatch = sharedStore.sub(heldRoomAtom, () => {
+    const before = heldRoomId;
+    heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
+    if (before !== heldRoomId) forget(before);
+  });
+  const endEvents = onEvents(socket, streamEvents.toPage, {
+    "streams-sync": ({ type, streams }) => {
+      if (type === "full") take(streams.find(isOwn));
+    },
+    "stream-started": (entry) => {
+      if (isOwn(entry)) take(entry);
+    },
+    "stream-stopped": ({ roomId }) => forget(roomId),
+    "stream-superseded": ({ oldRoomId }) => forget(oldRoomId),
+  });
+  return () => {
+    endWatch();
+    endEvents();
   };
 }
 

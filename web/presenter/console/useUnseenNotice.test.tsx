@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { connectedPlatformsAtom } from "../../streaming/store/streamingState";
+import { meetingClientsAtom } from "../../streaming/store/openMeetings";
 import { toast } from "../../ui/toast";
 import { useUnseenNotice } from "./useUnseenNotice";
 
@@ -35,7 +35,7 @@ test("a presentation that no meeting shows for 5 s is told, until one does", asy
   await wait(5_000);
   expect(warn).toHaveBeenCalledTimes(1);
   dismiss.mockClear();
-  await act(async () => sharedStore.set(connectedPlatformsAtom, { review: "zoom" }));
+  await act(async () => sharedStore.set(meetingClientsAtom, { review: "zoom" }));
   expect(dismiss).toHaveBeenCalledTimes(1);
   await act(async () => root.unmount());
 });

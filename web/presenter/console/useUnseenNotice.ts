@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { userAtom } from "../../stores/identityState";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { openMeetingsAtom } from "../../streaming/store/meetingsShownIn";
+import { openMeetingsAtom } from "../../streaming/store/openMeetings";
 import { toast } from "../../ui/toast";
 
 /** A meeting that is just being loaded needs some seconds. */
@@ -20,7 +20,7 @@ export function useUnseenNotice(isConnected: boolean): void {
   const isShown = useAtomValue(isPresentationShownAtom);
   const meetings = useAtomValue(openMeetingsAtom);
   const email = useAtomValue(userAtom)?.email;
-  const isUnseen = isConnected && isShown && meetings.size === 0;
+  const isUnseen = isConnected && isShown && meetings.length === 0;
   useEffect(() => {
     if (!isUnseen) return;
     const timer = setTimeout(

@@ -4,6 +4,7 @@ import { listOf, optional, withDefault } from "../../lib/schemaFields";
 const MeetingWithRole = z.looseObject({
   meetingId: z.string(),
   permissionRole: optional(z.enum(["admin", "viewer"])),
+  canPresent: optional(z.boolean()),
 });
 
 /** Events between a presenter's console and the service about the seat and the meetings it reaches. */

@@ -13,7 +13,7 @@ import type { SelectedDamFile, SelectedSource } from "../../stores/selectedSourc
 import { sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
 import { switchInRoom } from "../../streaming/sources";
-import { meetingWithRolesAtom } from "../../streaming/store/streamingState";
+import { openMeetingsAtom } from "../../streaming/store/openMeetings";
 import { toast } from "../../ui/toast";
 
 /** A switch that the service is slow with may still take effect after its reply has timed out. */
@@ -73,7 +73,9 @@ function renewPublishRecord(file: SelectedDamFile, roomId: string): void {
     if (!record) continue;
     previous = { kind, record };
     endLivePublish(record, { endReason: "switch", keepSeatMeeting: true });
-    mixpanelService.setMeetingIdFromSeat(sharedStore.get(meetingWithRolesAtom));
+    mixpanelService.setMeetingIdFromSeat(
+      sharedStore.get(openMeetingsAtom).map(({ id }) => ({ meetingId: id })),
+    );
     break;
   }
   const record = damPublishRecord(file, roomId);

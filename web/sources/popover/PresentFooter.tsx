@@ -1,11 +1,11 @@
 import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { streamingLoadingAtom } from "../../stores/activityState";
-import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { PresentButton } from "../../ui/PresentButton";
 import { combinePipePhases } from "../controls/combinePipePhases";
+import { PresentingFrom } from "../controls/PresentingFrom";
 import { ProtectionWait } from "../controls/ProtectionWait";
 import { pipePhasesAtom } from "../controls/pipePhases";
 import { readyPipelineAtom, togglePresenting } from "../presenting/presenting";
@@ -25,14 +25,9 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
   const phase = useAtomValue(busyPhaseAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
   const isProtectionKnown = useAtomValue(areRulesCurrentAtom);
-  const isPresentingElsewhere = useAtomValue(ownStreamLiveAtom) && !isPresenting && phase === null;
   return (
     <>
-      {isPresentingElsewhere && (
-        <p role="status" className="mb-3 text-body-sm text-ink-muted">
-          You are presenting from another window. A start here ends that presentation.
-        </p>
-      )}
+      {!isPresenting && <PresentingFrom />}
       {hasSource && !isPresenting && <ProtectionWait />}
       <PresentButton
         janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}

@@ -8,9 +8,11 @@ import { renewWebSocket } from "../../realtime/socket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
 import { forgetStoredRoom } from "../seat/heldRoom";
 import { ownSeat } from "../seat/ownSeat";
 import { getStoredBufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { showPageCrashed } from "../store/streamNotices";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
@@ -26,11 +28,16 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   const isPublishing = sharedStore.get(publisherRoomIdAtom) !== null;
   const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
   if (isPublishing || isResumable) return;
+  // A page that was left has given its seat back.
+  const hasCrashed = ownSeat.hasLeftover();
   ownSeat.abandon();
   if (!roomId) return;
   forgetStoredRoom();
   serverUrlRecord.write(null);
   reportOrphanedLivePublishes(roomId);
+  const status = await bridge.streaming.getStatus().catch(() => null);
+  // Otherwise it ended long ago, as with a computer that was switched off.
+  if (hasCrashed && status?.publishers?.janus === ConnectionStatus.Publishing) showPageCrashed();
   // The engine may still be sending the presenter's screen.
   await bridge.streaming.stopJanusPublishing().catch((error: unknown) => {
     console.warn("[useStreamingConnection] Orphan cleanup: stopJanusPublishing failed:", error);

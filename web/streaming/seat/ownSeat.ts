@@ -101,7 +101,11 @@ followSocket((socket) => {
         if (own) ownSeat.takeEntry(listedPresentation(own));
         else ownSeat.takeAbsence();
       },
-      "stream-superseded": ({ oldRoomId, reason }) => ownSeat.takeEnd(oldRoomId, "superseded", reason),
+      "stream-superseded": ({ oldRoomId, reason }) => {
+        // Any other reason can mean the presentation before this one, in the same room.
+        const cause = reason === "meeting-disconnected" ? reason : undefined;
+        ownSeat.takeEnd(oldRoomId, "superseded", cause);
+      },
       "stream-stopped": ({ roomId, reason, cause }) => {
         if (reason === "seat-released") ownSeat.takeEnd(roomId, "released", cause);
         else if (!reason) ownSeat.takeHiding(roomId);

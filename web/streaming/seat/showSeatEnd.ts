@@ -1,6 +1,7 @@
 import { desktopBridge } from "../../platform/desktopBridge";
 import {
   CONNECTION_LAPSED_TEXT,
+  showNotAllowed,
   showPresentingRevoked,
   showStartRefused,
   showStreamLost,
@@ -16,7 +17,8 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
   const isShare = record.pipeline === "screenshare";
   switch (how) {
     case "refused":
-      if (reason === "seat_lost") showStreamLost(CONNECTION_LAPSED_TEXT);
+      if (reason === "not_allowed") showNotAllowed();
+      else if (reason === "seat_lost") showStreamLost(CONNECTION_LAPSED_TEXT);
       else showStartRefused(reason === "no_video_room" ? NO_ROOM_TEXT : UNKNOWN_REFUSAL_TEXT);
       return;
     case "superseded":

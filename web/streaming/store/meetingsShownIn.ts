@@ -1,28 +1,20 @@
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
-import { connectedPlatformsAtom, meetingWithRolesAtom } from "./streamingState";
+import { clientNameOf, type OpenMeeting, reachableMeetingsAtom } from "./openMeetings";
 
-const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
-
-/** Describes the presenter's open meetings, by id. All in which they may present see what is presented. */
-export const openMeetingsAtom = atom((get): ReadonlyMap<string, string> => {
-  const connected = Object.entries(get(connectedPlatformsAtom));
-  // Only the console is told where they are open.
-  const ids = (get(meetingWithRolesAtom) ?? []).map(({ meetingId }) => [meetingId, ""]);
-  return new Map(
-    (connected.length > 0 ? connected : ids).map(([id = "", platform = ""]) => [
-      id,
-      [capitalised(platform), id && `“${id}”`].filter(Boolean).join(" "),
-    ]),
-  );
-});
+export const describeMeeting = (meeting: OpenMeeting): string =>
+  [clientNameOf(meeting), meeting.id && `“${meeting.id}”`].filter(Boolean).join(" ");
 
 /** The presenter looks at what they present, not at this page. */
 const SEVERAL_MEETINGS = { group: "several-meetings", autoClose: false } as const;
 
 const NONE: ReadonlyMap<string, string> = new Map();
-const meetingsShownInAtom = atom((get) => (get(isPresentationShownAtom) ? get(openMeetingsAtom) : NONE));
+const meetingsShownInAtom = atom((get) =>
+  get(isPresentationShownAtom)
+    ? new Map(get(reachableMeetingsAtom).map((meeting) => [meeting.id, describeMeeting(meeting)]))
+    : NONE,
+);
 
 /** A meeting that is still open in a forgotten tab would see the next client's film. Returns the unsubscribe function. */
 export function warnOfSeveralMeetings(): () => void {

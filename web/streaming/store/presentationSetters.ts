@@ -46,7 +46,6 @@ export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
 export function forgetRoom(roomId: string): void {
   if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
   setPublisherRoomId(null);
-  streamingStoreActions.setMeetingWithRoles(null);
   streamingStoreActions.setPublisherServerRegion(null);
   serverUrlRecord.write(null);
 }

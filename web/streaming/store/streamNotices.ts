@@ -1,7 +1,5 @@
 import type * as z from "zod/mini";
 import type { streamEvents } from "../../realtime/events/streams";
-import { currentUserIdAtom } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
@@ -24,6 +22,9 @@ export const showStreamReconnected = () =>
   toast.info("Stream reconnected successfully", { group: INTERRUPTION.group });
 export const showStreamLost = (body: string) =>
   toast.warning("Your stream stopped reaching the meeting", body, INTERRUPTION);
+
+/** The page's process has ended, and the desktop app has loaded the page anew. */
+export const showPageCrashed = () => showStreamLost("The app had to start anew. Start presenting again.");
 
 /** Comes some time after Start, once the service has refused it again and again. */
 export const showStartRefused = (body: string) =>
@@ -55,13 +56,23 @@ export function showStreamSuperseded(reason: string | null | undefined): void {
   toast.warning("Stream stopped", `Your stream was stopped because ${why}.`, INTERRUPTION);
 }
 
-/** The whole meeting receives this event; only the presenter is shown the reason. */
-export function showStreamBlocked({ publisherId, code, reason, message }: Notice<"stream-blocked">): void {
-  if (publisherId !== sharedStore.get(currentUserIdAtom)) return;
+const BLOCKED_GROUP = "stream-blocked";
+
+/** No open meeting may see it. */
+export function showNotAllowed(): void {
+  toast.dismiss(BLOCKED_GROUP);
+  toast.error(
+    "Permissions denied",
+    "Ask an admin of the meeting to let you present. Then press Start presenting again.",
+    INTERRUPTION,
+  );
+}
+
+export function showStreamBlocked({ code, reason, message }: Notice<"stream-blocked">): void {
   const { title, body } = code
     ? getStreamBlockMessage(code, { reason: reason ?? undefined })
     : { title: "Permissions denied", body: message ?? undefined };
-  toast.error(title, body, { group: "stream-blocked" });
+  toast.error(title, body, { group: BLOCKED_GROUP });
 }
 
 export const showPermissionUpdate = (text: string) =>

@@ -1,5 +1,4 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
-import type { PublisherSeat } from "../../api/meetingApi";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
@@ -77,20 +76,5 @@ export const isLocalPublisherActiveAtom = atom((get) => {
 
 /** The region of the gateway that the presentation goes to. */
 export const publisherServerRegionAtom = atom<string | null>(null);
-
-export type MeetingsWithRoles = PublisherSeat["meetingWithRoles"];
-
-/** The meetings that the room reaches, with the presenter's role in each. */
-export const meetingWithRolesAtom = atom<MeetingsWithRoles | null>(null);
-
-/** Where the presenter's meetings are open, by meeting id; "" stands for a meeting without one. */
-export const connectedPlatformsAtom = atom<Readonly<Record<string, string>>>({});
-
-export const firstConnectedPlatformAtom = atom((get) => {
-  const [first] = Object.entries(get(connectedPlatformsAtom));
-  if (!first) return null;
-  const [meetingId, platform] = first;
-  return { platform, ...(meetingId && { meetingId }) };
-});
 
 export const hdrEnabledAtom = atom(false);

@@ -2,15 +2,13 @@ import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
+import { type MeetingWithRole, meetingClientsAtom, meetingRightsAtom } from "./openMeetings";
 import {
   autoDetectSettingsAtom,
-  connectedPlatformsAtom,
   currentFpsAtom,
   currentQualityAtom,
   currentResolutionAtom,
   filePathsAtom,
-  type MeetingsWithRoles,
-  meetingWithRolesAtom,
   perFileStreamModesAtom,
   playbackStateAtom,
   previewEnabledAtom,
@@ -52,7 +50,8 @@ export const streamingStoreActions = {
 
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
-    sharedStore.set(connectedPlatformsAtom, (platforms) => {
+    sharedStore.set(meetingClientsAtom, (known) => {
+      const platforms = known ?? {};
       if (platform === "unknown") {
         if (!Object.hasOwn(platforms, meetingId)) return platforms;
         const { [meetingId]: _closed, ...others } = platforms;
@@ -61,9 +60,10 @@ export const streamingStoreActions = {
       return platforms[meetingId] === platform ? platforms : { ...platforms, [meetingId]: platform };
     });
   },
-  clearConnectedPlatforms: (): void => sharedStore.set(connectedPlatformsAtom, {}),
+  clearConnectedPlatforms: (): void => sharedStore.set(meetingClientsAtom, {}),
 
-  setMeetingWithRoles: setter<MeetingsWithRoles | null>(meetingWithRolesAtom),
+  setMeetingWithRoles: (meetings: readonly MeetingWithRole[] | null | undefined): void =>
+    sharedStore.set(meetingRightsAtom, meetings ?? []),
   setPlaybackState: setter<EnginePlayback | null>(playbackStateAtom),
   setSources(change: (current: ScreenAccessState) => ScreenAccessState): void {
     sharedStore.set(screenAccessStateAtom, change);

@@ -1,0 +1,60 @@
+import { useState } from "react";
+import { switcherEntries, workspaceLabel } from "../../account/switcherEntries";
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { userAtom } from "../../stores/identityState";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
+import { isPresentationUnderWayAtom } from "../../stores/presentation";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { ownSeat } from "../../streaming/seat/ownSeat";
+import { Button } from "../../ui/Button";
+import { exceptSecondClick } from "../../ui/repeatedClicks";
+import { toast } from "../../ui/toast";
+
+/** Of what this account presents from another page or device. */
+const roomElsewhereAtom = atom((get) =>
+  get(isPresentationUnderWayAtom) ? null : (get(ownPresentationAtom)?.roomId ?? null),
+);
+
+/** Above Start: for whom it presents, and what else it would end. */
+export function PresentingFrom() {
+  const { slug, workspaces } = useCurrentWorkspace();
+  const userName = useAtomValue(userAtom)?.name;
+  const roomElsewhere = useAtomValue(roomElsewhereAtom);
+  const entries = switcherEntries(workspaces);
+  const workspace = entries.length > 1 && entries.find((entry) => entry.slug === slug);
+  return (
+    <>
+      {roomElsewhere && <PresentingElsewhere key={roomElsewhere} roomId={roomElsewhere} />}
+      {workspace && (
+        <p className="mb-2 truncate text-body-sm text-ink-muted">
+          Presenting from {workspaceLabel(workspace, userName)}
+        </p>
+      )}
+    </>
+  );
+}
+
+function PresentingElsewhere({ roomId }: { roomId: string }) {
+  const [isStopping, setStopping] = useState(false);
+  async function stop() {
+    setStopping(true);
+    const { failure } = await ownSeat.releaseListed(roomId);
+    setStopping(false);
+    if (failure) toast.error("Couldn't stop it", "Please try again.", { group: "stop-elsewhere" });
+  }
+  return (
+    <div className="mb-3 flex items-center gap-3 text-body-sm text-ink-muted">
+      <p role="status" className="min-w-0 flex-1">
+        You are presenting from another window. A start here ends that presentation.
+      </p>
+      <Button
+        variant="secondary"
+        size="sm"
+        loading={isStopping}
+        onClick={exceptSecondClick(() => void stop())}
+      >
+        Stop it
+      </Button>
+    </div>
+  );
+}

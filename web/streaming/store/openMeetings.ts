@@ -1,0 +1,42 @@
+import { atom } from "../../stores/sharedStore";
+
+/** A meeting that this account has open, in whichever program. */
+export interface OpenMeeting {
+  id: string;
+  /** The meeting client, such as "zoom". Only the console is told; elsewhere it is "". */
+  client: string;
+  /** Null if the service hasn't said. */
+  mayPresent: boolean | null;
+}
+
+/** As the service sends it, by event and in its response to the lock of the seat. */
+export interface MeetingWithRole {
+  meetingId: string;
+  permissionRole?: unknown;
+  canPresent?: unknown;
+}
+
+/** By meeting id; "" stands for a meeting without one. Null in pages that aren't told. */
+export const meetingClientsAtom = atom<Readonly<Record<string, string>> | null>(null);
+export const meetingRightsAtom = atom<readonly MeetingWithRole[]>([]);
+
+function mayPresentIn({ canPresent, permissionRole }: MeetingWithRole): boolean | null {
+  if (typeof canPresent === "boolean") return canPresent;
+  return permissionRole === "admin" ? true : null;
+}
+
+/** The two atoms above are written through `streamingStoreActions`, and read nowhere else. */
+export const openMeetingsAtom = atom((get): readonly OpenMeeting[] => {
+  const clients = get(meetingClientsAtom);
+  const rights = new Map(get(meetingRightsAtom).map((meeting) => [meeting.meetingId, mayPresentIn(meeting)]));
+  const ids = clients ? Object.keys(clients) : [...rights.keys()];
+  return ids.map((id) => ({ id, client: clients?.[id] ?? "", mayPresent: rights.get(id) ?? null }));
+});
+
+/** Those that would see a presentation. Empty if the account may present in none of them. */
+export const reachableMeetingsAtom = atom((get) =>
+  get(openMeetingsAtom).filter(({ mayPresent }) => mayPresent !== false),
+);
+
+export const clientNameOf = ({ client }: OpenMeeting): string =>
+  client.charAt(0).toUpperCase() + client.slice(1);
