@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
-import { keepPlaces, type Place, useKeptPlaces } from "./keptPlaces";
+import { keepPlaces, type Place, placeOf, useKeptPlaces } from "./keptPlaces";
 import { usePointedAt } from "./usePointedAt";
 
 const film = (text: string) => {
@@ -11,10 +11,9 @@ const film = (text: string) => {
 };
 const films = (text: string) => text.split(" ").filter(Boolean).map(film);
 const IDENTITY = { idOf: ({ id }: { id: string }) => id, nameOf: ({ name }: { name: string }) => name };
-const textOf = (places: readonly Place<{ id: string }>[], added: readonly { id: string }[]) =>
-  [...places.map(({ row, hasLeft }) => (hasLeft ? "_" : row.id)), "|", ...added.map(({ id }) => id)].join(
-    " ",
-  );
+type Film = ReturnType<typeof film>;
+const textOf = (places: readonly Place<Film>[]) =>
+  places.map(({ row, hasLeft }) => (hasLeft ? "_" : row.id)).join(" ");
 
 it.each([
   ["the order changes", "a b c", "c a b", "a b c |"],
@@ -22,15 +21,14 @@ it.each([
   ["a film is stored, and gets another id", "1:reel b", "b 2:reel", "2 b |"],
   ["one of two with the same name goes", "1:reel 2:reel c", "2:reel c", "_ 2 c |"],
 ])("keeps each row in its place when %s", (_what, former, listed, kept) => {
-  const known = films(former).map((row) => ({ row, hasLeft: false }));
-  const { places, added } = keepPlaces(known, films(listed), IDENTITY);
-  expect(textOf(places, added)).toBe(kept);
+  const { places, added } = keepPlaces(films(former).map(placeOf), films(listed), IDENTITY);
+  expect(`${textOf(places)} | ${textOf(added.map(placeOf))}`.trim()).toBe(kept);
 });
 
 function List({ rows }: { rows: string }) {
   const { isPointedAt, pointer } = usePointedAt();
   const { places, added } = useKeptPlaces(films(rows), isPointedAt, IDENTITY);
-  return <div {...pointer}>{textOf(places, added)}</div>;
+  return <div {...pointer}>{`${textOf(places)} | ${textOf(added)}`.trim()}</div>;
 }
 
 it("moves nothing while the mouse is on the list, nor for two seconds after a tap", () => {
@@ -57,6 +55,10 @@ it("moves nothing while the mouse is on the list, nor for two seconds after a ta
   point("pointerover", "mouse");
   expect(show("a c")).toBe("a _ c |");
   expect(show("c a b")).toBe("a b c |");
+  expect(show("d c a b")).toBe("a b c | d");
+  expect(show("e c d a")).toBe("a _ c | d e");
+  expect(show("e c b a")).toBe("a b c | _ e");
+  show("c a b");
   point("pointerout", "mouse");
   expect(host.textContent).toBe("c a b |");
 

@@ -36,14 +36,27 @@ export function keepPlaces<Row>(
   return { places, added };
 }
 
-/** While `isHeld`, rows keep their places. What is new stands apart, for a place where it moves nothing. */
-export function useKeptPlaces<Row>(listed: readonly Row[], isHeld: boolean, identity: Identity<Row>) {
-  const former = useRef<Place<Row>[]>([]);
-  const kept = isHeld
-    ? keepPlaces(former.current, listed, identity)
-    : { places: listed.map((row) => ({ row, hasLeft: false })), added: [] };
-  former.current = kept.places;
-  return kept;
+interface KeptPlaces<Row> {
+  places: Place<Row>[];
+  /** What is new stands apart, for a place where it moves nothing, and keeps its place there, too. */
+  added: Place<Row>[];
+}
+
+export const placeOf = <Row,>(row: Row): Place<Row> => ({ row, hasLeft: false });
+
+/** While `isHeld`, rows keep their places. */
+export function useKeptPlaces<Row>(
+  listed: readonly Row[],
+  isHeld: boolean,
+  identity: Identity<Row>,
+): KeptPlaces<Row> {
+  const former = useRef<KeptPlaces<Row>>({ places: [], added: [] });
+  if (isHeld) {
+    const { places, added: others } = keepPlaces(former.current.places, listed, identity);
+    const { places: known, added } = keepPlaces(former.current.added, others, identity);
+    former.current = { places, added: [...known, ...added.map(placeOf)] };
+  } else former.current = { places: listed.map(placeOf), added: [] };
+  return former.current;
 }
 
 interface KeptHeightProps {

@@ -18,7 +18,7 @@ import { deselectSource } from "../../streaming/sources";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
-import { KeptHeight, type Place, useKeptPlaces } from "../../ui/keptPlaces";
+import { KeptHeight, placeOf, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
 import { usePointedAt } from "../../ui/usePointedAt";
 import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
@@ -88,12 +88,8 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   );
   const listProps = { isHeld: isPointedAt, playingId: current[0]?.item.id };
   const hasContent = hasFiles || Boolean(selectedRow);
-  const addRows = (
-    <>
-      <AddSourceRows hasContent={hasContent} {...actions} />
-      <FileList places={added.map(placeOf)} {...listProps} />
-    </>
-  );
+  const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
+  const addedRows = <FileList places={added} {...listProps} />;
 
   if (isApart) {
     return (
@@ -108,10 +104,12 @@ export function PresentSourcePanel(actions: AddSourceActions) {
           <SourceSection title="Ready to present" isReady className="mt-2" pointer={pointer}>
             <FileList places={places} {...listProps} />
             {addRows}
+            {addedRows}
           </SourceSection>
         ) : (
           <div className="-mx-1.5" {...pointer}>
             {addRows}
+            {addedRows}
           </div>
         )}
       </>
@@ -130,12 +128,12 @@ export function PresentSourcePanel(actions: AddSourceActions) {
         {files.length === 0 && <LoadingFilesNote isChannelMode={isChannelMode} hasFiles={hasFiles} />}
       </KeptHeight>
       <FileList places={places} {...listProps} />
+      {/* Above the ways to add more, whose next press does no harm while nothing is presented. */}
+      {addedRows}
       {addRows}
     </SourceSection>
   );
 }
-
-const placeOf = <Row,>(row: Row): Place<Row> => ({ row, hasLeft: false });
 
 function LoadingFilesNote({ isChannelMode, hasFiles }: { isChannelMode: boolean; hasFiles: boolean }) {
   const isLoadingChannels = useAtomValue(mediaPackageSyncingAtom);

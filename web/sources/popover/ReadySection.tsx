@@ -72,6 +72,12 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     );
   };
 
+  const addedRows = (
+    <KeptRows places={added} {...listProps}>
+      {renderRow}
+    </KeptRows>
+  );
+
   return (
     <section aria-labelledby={id} className="-mx-1.5" {...pointer}>
       <header className="flex h-7 items-center gap-2 px-1.5">
@@ -96,11 +102,13 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
       <KeptRows places={places} {...listProps}>
         {renderRow}
       </KeptRows>
+      {/* The next press on a way to add more does no harm while nothing is presented. */}
+      {!isPresenting && addedRows}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <Entry key={index} hasContent={hasContent} rows={rows} />
       ))}
-      {added.map(renderRow)}
+      {isPresenting && addedRows}
     </section>
   );
 }

@@ -85,10 +85,9 @@ export function ReadyToPresent({ files, isHeld }: { files: readonly PreparedDamF
         {rows.length === 0 && places.length === 0 && (
           <p className="px-1.5 text-body-sm text-ink-muted">What you prepare with + is listed here.</p>
         )}
-        <KeptRows places={places} isHeld={isHeld} playingId={liveId}>
+        <KeptRows places={[...places, ...added]} isHeld={isHeld} playingId={liveId}>
           {renderRow}
         </KeptRows>
-        {added.map(renderRow)}
       </div>
     </section>
   );
