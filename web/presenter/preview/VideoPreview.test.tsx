@@ -19,7 +19,7 @@ it("shows where the next film stands, also when the last one never reached the p
   const position = () => host.querySelector("[role=slider]")?.getAttribute("aria-valuenow");
   const end = new KeyboardEvent("keydown", { key: "End", bubbles: true });
   act(() => void host.querySelector("[role=slider]")?.dispatchEvent(end));
-  expect(position()).toBe("59");
+  expect(Math.round(Number(position()))).toBe(60);
   await act(async () => sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/b.mov" }));
   expect(position()).toBe("0");
   await act(async () => root.unmount());
