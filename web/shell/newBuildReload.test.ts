@@ -80,6 +80,7 @@ test("reloads neither during a presentation nor offline", () => {
   expect(newBuildReloadBlocker()).toBe("offline");
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   expect(newBuildReloadBlocker()).toBe("presenting");
+  sharedStore.set(heldRoomAtom, null);
 });
 
 const Page = () => void useNewBuildReload();
@@ -88,16 +89,22 @@ test.each([
   ["an outage", () => Promise.reject(new TypeError("Failed to fetch")), []],
   ["the page's own build", async () => Response.json({ buildId: BUILD_ID }), []],
   ["another build", async () => Response.json({ buildId: "b2" }), ["A new version of Tessavon is available"]],
-])("a module that can't be loaded means a new version only with %s", async (_what, respond, offered) => {
-  vi.stubGlobal("fetch", respond);
-  const offer = vi.spyOn(toast, "info").mockReturnValue();
-  vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const root = createRoot(document.createElement("div"));
-  act(() => root.render(createElement(Page)));
-  window.dispatchEvent(Object.assign(new Event("vite:preloadError"), { payload: new TypeError() }));
-  await vi.advanceTimersByTimeAsync(10);
-  expect(offer.mock.calls.map(([title]) => title)).toEqual(offered);
-  act(() => root.unmount());
-  vi.unstubAllGlobals();
-});
+])(
+  "a module that can't be loaded means a new version only with %s, which waits while something is live",
+  async (_what, respond, offered) => {
+    vi.stubGlobal("fetch", respond);
+    const offer = vi.spyOn(toast, "info").mockReturnValue();
+    vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+    vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+    const root = createRoot(document.createElement("div"));
+    act(() => root.render(createElement(Page)));
+    window.dispatchEvent(Object.assign(new Event("vite:preloadError"), { payload: new TypeError() }));
+    await vi.advanceTimersByTimeAsync(10);
+    expect(offer).not.toHaveBeenCalled();
+    sharedStore.set(heldRoomAtom, null);
+    expect(offer.mock.calls.map(([title]) => title)).toEqual(offered);
+    act(() => root.unmount());
+    vi.unstubAllGlobals();
+  },
+);

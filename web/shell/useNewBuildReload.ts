@@ -3,6 +3,8 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { BUILD_ID } from "../platform/buildInfo";
 import { onMissingModule } from "../platform/missingModules";
+import { lossAtom } from "../stores/loss";
+import { atom, followAtom } from "../stores/sharedStore";
 import { ToastCloseButton } from "../ui/ToastBody";
 import { toast } from "../ui/toast";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
@@ -11,6 +13,7 @@ import { createNewBuildReload } from "./newBuildReload";
 export const AUTO_RELOADED_FOR_KEY = "tessavon:autoReloadedFor";
 
 const CHECK_MS = 600_000;
+const NOTICE_GROUP = "new-version";
 
 async function fetchDeployedBuildId(): Promise<string | null> {
   try {
@@ -45,16 +48,22 @@ function reload(toBuildId: string, automatic: boolean): void {
   window.location.reload();
 }
 
+const wouldEndSomethingAtom = atom((get) => get(lossAtom) !== null);
+
+/** Only while the reload ends neither a presentation nor an upload. */
 function offerReload(onAccept: () => void): void {
-  toast.info("A new version of Tessavon is available", "Click here to reload.", {
-    group: "new-version",
-    autoClose: false,
-    closeOnClick: false,
-    // Somebody who shares from this page can't reload it, and the notice lies on the picture.
-    closeButton: ToastCloseButton,
-    draggable: false,
-    maxAgeMs: 0,
-    onClick: onAccept,
+  followAtom(wouldEndSomethingAtom, (isBusy) => {
+    if (isBusy) return toast.dismiss(NOTICE_GROUP);
+    toast.info("A new version of Tessavon is available", "Click here to reload.", {
+      group: NOTICE_GROUP,
+      autoClose: false,
+      closeOnClick: false,
+      // It lies on the picture.
+      closeButton: ToastCloseButton,
+      draggable: false,
+      maxAgeMs: 0,
+      onClick: onAccept,
+    });
   });
 }
 

@@ -136,6 +136,9 @@ export const spriteUrlsAtom = atom<ReadonlyMap<string, SpriteUrls>>(new Map());
 /** Cancels the running upload; registered by the queue processor. */
 export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({ callback: null });
 
+/** Has the service forget all unfinished uploads, so that their files can be added again; registered by the queue. */
+export const abandonUploadsAtom = atom<{ run: (() => Promise<unknown>) | null }>({ run: null });
+
 const itemsWith = (...statuses: UploadStatus[]) =>
   atom((get) => get(uploadQueueAtom).filter(({ status }) => statuses.includes(status)));
 

@@ -62,7 +62,6 @@ followSocket((socket) =>
 );
 onForeignClaim(() => letGo("another window took over publishing"));
 
-window.addEventListener("beforeunload", leave);
 window.addEventListener("pagehide", ({ persisted }) => {
   if (!persisted) leave();
 });

@@ -7,6 +7,8 @@ import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync"
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
 import { followSocket, getSocket, onEachConnection, renewWebSocket } from "../../realtime/socket";
+import { isLossAcceptedAtom } from "../../stores/loss";
+import { sharedStore } from "../../stores/sharedStore";
 import {
   announceCaptureReady,
   announceCaptureReleased,
@@ -115,9 +117,11 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   }, [previewStream, isStreaming, meetingId]);
   useEffect(() => postToWindows({ type: isStreaming ? "started" : "stopped" }), [isStreaming]);
   useEffect(() => {
-    const leave = () => {
-      if (latest.current.isStreaming) postToWindows({ type: "stopped" });
-      else if (latest.current.hasCapture) {
+    const leave = ({ type }: Event) => {
+      if (latest.current.isStreaming) {
+        // Before that, the person may still choose to stay.
+        if (type === "pagehide") postToWindows({ type: "stopped" });
+      } else if (latest.current.hasCapture) {
         announceCaptureReleased(meetingId);
         // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
         renewWebSocket();
@@ -148,6 +152,7 @@ function useClosing({ platform }: PopupParams, stop: () => Promise<unknown>): ()
     return async () => {
       if (isClosed) return;
       isClosed = true;
+      sharedStore.set(isLossAcceptedAtom, true);
       endLivePublishes({ kinds: ["screenshare"], endReason: "unload", unloading: true });
       await stop().catch(reportScreenshareError);
       try {

@@ -6,6 +6,7 @@ import { isMirisStreamingAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
+import { abandonUploadsAtom } from "../../stores/uploadQueueState";
 import { ownSeat } from "../seat/ownSeat";
 import { isBufferedLiveAtom, isNativePublishActiveAtom, isScreenshareLiveAtom } from "../store/liveState";
 import { showStreamDisconnected } from "../store/streamNotices";
@@ -33,6 +34,7 @@ export async function leaveWithTheApp(): Promise<void> {
   endLivePublishes({ endReason: "app-close", unloading: true });
   void desktopBridge()?.streaming.stopJanusPublishing();
   await ownSeat.release({ isUnloading: true });
+  await sharedStore.get(abandonUploadsAtom).run?.();
   disconnectWebSocket();
 }
 

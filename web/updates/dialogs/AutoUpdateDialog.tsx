@@ -4,6 +4,7 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { STALL_ERROR_MESSAGE, type UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { desktopBusyReasonAtom } from "../../stores/loss";
 import { useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { Badge } from "../../ui/Badge";
@@ -19,7 +20,7 @@ import {
   retryDownload,
   updateDownloadAtom,
 } from "./updateDownload";
-import { pickUpdateDownloadSize } from "./updateState";
+import { BUSY_TEXT, pickUpdateDownloadSize } from "./updateState";
 
 /** Its first sentence; the rest may differ between versions of the desktop app. */
 const [STALL_ERROR_START = ""] = STALL_ERROR_MESSAGE.split(".");
@@ -73,6 +74,7 @@ function CurrentView({
   onClose,
 }: Pick<AutoUpdateDialogProps, "bridge" | "onClose"> & { version?: string }) {
   const { phase, percent, downloadedVersion, error } = useAtomValue(updateDownloadAtom);
+  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
   const close = () => onClose();
 
   if (phase === "starting") {
@@ -116,7 +118,9 @@ function CurrentView({
     );
   }
   if (downloadedVersion === version) {
-    const text = (
+    const text = isBusy ? (
+      `Your download is complete. ${BUSY_TEXT}`
+    ) : (
       <>
         Your download is complete. Click <strong className="font-medium text-ink">Install</strong> to
         continue.
@@ -127,7 +131,9 @@ function CurrentView({
         <Button variant="outline" onClick={close}>
           Not now
         </Button>
-        <Button onClick={() => void installUpdate(bridge)}>Install & restart</Button>
+        <Button disabled={isBusy} onClick={() => void installUpdate(bridge)}>
+          Install & restart
+        </Button>
       </View>
     );
   }

@@ -16,6 +16,7 @@ import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Progress } from "../../ui/Progress";
 import { rollBack, rollbackAtom } from "./rollback";
+import { BUSY_TEXT } from "./updateState";
 
 const INSTALL_TIME = new Intl.DateTimeFormat("en-US", {
   month: "short",
@@ -25,8 +26,6 @@ const INSTALL_TIME = new Intl.DateTimeFormat("en-US", {
   minute: "2-digit",
   hourCycle: "h23",
 });
-
-const BUSY_TEXT = "Stop presenting and let your uploads finish first: the app will restart.";
 
 interface RollbackDialogProps {
   bridge: DesktopApi;

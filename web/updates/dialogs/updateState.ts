@@ -7,6 +7,9 @@ import { atom, sharedStore } from "../../stores/sharedStore";
 import { isDesktopBusy, isGateCheckInFlight } from "../gate/gateChecks";
 import { isUpdateGateActive } from "../gate/updateGateState";
 
+/** Why the app can't restart now. */
+export const BUSY_TEXT = "Stop presenting and let your uploads finish first: the app will restart.";
+
 /** Which of the three dialogs is wanted. */
 export interface UpdateState {
   showRollbackDialog: boolean;

@@ -239,7 +239,7 @@ test("a channel that a page could not release as it went is released by the next
   await add("slow");
   await expectState(["slow ingesting"], 1);
   vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValue(refusal(503));
-  abandonUnfinishedChannels(null);
+  void abandonUnfinishedChannels(null);
   updateMediaPackageQueue(() => []);
   locks.clear();
   await syncMediaPackageChannels({ force: true });

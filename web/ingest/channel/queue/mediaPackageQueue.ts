@@ -126,13 +126,14 @@ export function removeUnfinishedChannels(sparedChannelId: string | null): void {
 }
 
 /** For a page that is going: its requests must outlive it. */
-export function abandonUnfinishedChannels(sparedChannelId: string | null): void {
-  for (const { abortController, channelId } of unfinishedItems(sparedChannelId)) {
+export function abandonUnfinishedChannels(sparedChannelId: string | null): Promise<unknown> {
+  const released = unfinishedItems(sparedChannelId).map(async ({ abortController, channelId }) => {
     abortController?.abort();
-    if (!channelId) continue;
+    if (!channelId) return;
     noteAbandoned(channelId);
-    mediaPackageApi.releaseChannel(channelId, true).catch(() => {});
-  }
+    return mediaPackageApi.releaseChannel(channelId, true);
+  });
+  return Promise.allSettled(released);
 }
 
 // The next person must not see these files, and nothing may go on pushing them.

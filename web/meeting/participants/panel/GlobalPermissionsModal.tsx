@@ -4,6 +4,7 @@ import { mixpanelService } from "../../../analytics/service";
 import type { PermissionAudience } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
 import { retryInBackground } from "../../../lib/retry";
+import { sharedStore } from "../../../stores/sharedStore";
 import { Button } from "../../../ui/Button";
 import {
   Dialog,
@@ -16,6 +17,8 @@ import {
 import { SettingRow } from "../../../ui/SettingRow";
 import type { SelectOption } from "../../../ui/SingleSelect";
 import { toast } from "../../../ui/toast";
+import { publishersAtom } from "../participantsState";
+import { confirmEndOf } from "./confirmEndOf";
 import { ADMINS_ONLY, type Audiences, audiencesFromConfig, audiencesToConfig } from "./panelRules";
 
 const ROWS: { key: keyof Audiences; label: string; description: string }[] = [
@@ -57,6 +60,12 @@ export function GlobalPermissionsModal({ open, onOpenChange, roomId }: GlobalPer
     </Dialog>
   );
 }
+
+/** Who is live, and may no longer present. */
+const endedBy = (audience: PermissionAudience) =>
+  [...sharedStore.get(publishersAtom).values()].filter(
+    ({ permissionRole }) => audience === "no-one" || (audience === "admins" && permissionRole !== "admin"),
+  );
 
 /** Lives as long as the dialog is open, and its choices with it. */
 function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () => void }) {
@@ -106,6 +115,8 @@ function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () 
   }
 
   async function save() {
+    const ended = choices.present === saved?.present ? [] : endedBy(choices.present);
+    if (!(await confirmEndOf(ended))) return;
     setSaving(true);
     try {
       const permissions = { ...choices };

@@ -3,7 +3,10 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ParticipantPermissions } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
+import { sharedStore } from "../../../stores/sharedStore";
+import { dialogRegistryAtom } from "../../../ui/dialogs";
 import { stubResizeObserver } from "../../../ui/testResizeObserver";
+import { type ParticipantRecord, participantsStore } from "../participantsState";
 import { ParticipantPermissionsPopover } from "./ParticipantPermissionsPopover";
 import { participantRow } from "./panelRules";
 
@@ -33,7 +36,7 @@ beforeEach(() => {
   });
   vi.spyOn(meetingApi, "updateSingleParticipantPermissions").mockImplementation(
     async (_meeting, _id, patch) => {
-      held = patch.permissionRole ? VIEWER : { ...held, ...patch };
+      held = { ...(patch.permissionRole ? VIEWER : held), ...patch };
     },
   );
   root = createRoot(document.body.appendChild(document.createElement("div")));
@@ -66,4 +69,21 @@ it("keeps a permission that is switched while a former admin's are still read", 
   await vi.waitFor(() =>
     expect(areOn()).toEqual(["Admin false", "Present false", "Pin false", "Draw false"]),
   );
+});
+
+it("leaves the presentation of a former admin alone, and asks before taking the right to present", async () => {
+  participantsStore.addPublisher({ id: "mara", name: "Mara" } as ParticipantRecord);
+  await press("Admin");
+  const update = vi.mocked(meetingApi.updateSingleParticipantPermissions);
+  await vi.waitFor(() =>
+    expect(update).toHaveBeenLastCalledWith("m1", "mara", { permissionRole: "viewer", canPresent: true }),
+  );
+  held = { ...VIEWER, canPresent: true };
+  await press("Present");
+  const question = await vi.waitUntil(() => sharedStore.get(dialogRegistryAtom).confirm);
+  expect(question.body).toBe("This ends Mara's presentation.");
+  expect(update).toHaveBeenCalledOnce();
+  void question.onConfirm();
+  await vi.waitFor(() => expect(update).toHaveBeenLastCalledWith("m1", "mara", { canPresent: false }));
+  participantsStore.clearPublishers();
 });

@@ -4,10 +4,13 @@ import { mixpanelService } from "../../../analytics/service";
 import type { ParticipantPermissions } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
 import type { MeetingPermissions } from "../../../stores/meetingRoomState";
+import { sharedStore } from "../../../stores/sharedStore";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
 import { Separator } from "../../../ui/Separator";
 import { Toggle } from "../../../ui/Toggle";
 import { toast } from "../../../ui/toast";
+import { publishersAtom } from "../participantsState";
+import { confirmEndOf } from "./confirmEndOf";
 import type { ParticipantRow } from "./panelRules";
 
 interface PermissionsFormProps {
@@ -113,13 +116,18 @@ const PERMISSIONS = [
 function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
   const { choices, isLoading, change } = usePersonalPermissions({ participant, meetingId });
   const about = { meetingId, participantId: participant.id };
+  const isLive = () => sharedStore.get(publishersAtom).has(participant.id);
 
   const changeRole = (isAdmin: boolean) => {
     const newRole = isAdmin ? "admin" : "viewer";
     mixpanelService.track(MixpanelEvent.MeetingRoomChangeParticipantRole, { ...about, newRole });
-    change({ isAdmin }, { permissionRole: newRole });
+    // Their presentation would end with the right to present.
+    const keepsPresenting = !isAdmin && isLive();
+    change({ isAdmin }, { permissionRole: newRole, ...(keepsPresenting && { canPresent: true }) });
   };
-  const changePermission = (permissionType: keyof MeetingPermissions, newValue: boolean) => {
+  const changePermission = async (permissionType: keyof MeetingPermissions, newValue: boolean) => {
+    const endsPresentation = permissionType === "canPresent" && !newValue && isLive();
+    if (endsPresentation && !(await confirmEndOf([participant]))) return;
     mixpanelService.track(MixpanelEvent.MeetingRoomChangeParticipantPermission, {
       ...about,
       permissionType,
@@ -153,7 +161,7 @@ function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
               label={label}
               checked={choices[key]}
               disabled={isLoading}
-              onChange={(isOn) => changePermission(key, isOn)}
+              onChange={(isOn) => void changePermission(key, isOn)}
             />
           ))}
         </>

@@ -4,11 +4,13 @@ import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
 import { CLOUD_PROVIDERS, cloudProviderOf } from "../../../stores/cloudProviders";
+import { lossOf } from "../../../stores/loss";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { deselectSource, isSourceInUse, type SourceTest } from "../../../streaming/sources";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
+import { askAboutLoss } from "../../../ui/askAboutLoss";
 import { toast } from "../../../ui/toast";
 import { storeDamNavState } from "../browser/damPlace";
 import { refreshPreparedFiles } from "../preparation/preparedFiles";
@@ -57,9 +59,14 @@ function panelConnectionOf(result: ConnectionResult): PanelConnection {
   }
 }
 
+const isFileOf =
+  (damType: StorageProvider): SourceTest =>
+  ({ damFile }) =>
+    cloudProviderOf(damFile) === damType;
+
 /** Ends the presentation of the provider's file first: its viewers would lose it in the middle. */
 export async function disconnectProvider(damType: StorageProvider): Promise<void> {
-  const isOfProvider: SourceTest = ({ damFile }) => cloudProviderOf(damFile) === damType;
+  const isOfProvider = isFileOf(damType);
   if (isSourceInUse(isOfProvider)) {
     await streaming
       .stopStreaming()
@@ -129,6 +136,8 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
     },
     isDisconnecting,
     async disconnect() {
+      const loss = lossOf(sharedStore.get, isFileOf(damType));
+      if (!(await askAboutLoss(loss, `Sign out of ${CLOUD_PROVIDERS[damType].label}?`, "Sign out"))) return;
       setDisconnecting(true);
       try {
         await disconnectProvider(damType);
