@@ -164,7 +164,13 @@ export default scenario(
     await restOn(0);
     await harness.screenshot(presenter, "buffered");
 
-    harness.step("it goes on over a reload of the presenter's page");
+    harness.step("the browser asks before it closes the presenter's page; the film goes on over a reload");
+    const [question] = await Promise.all([
+      presenter.waitForEvent("dialog"),
+      presenter.close({ runBeforeUnload: true }),
+    ]);
+    assert.equal(question.type(), "beforeunload");
+    await question.dismiss();
     await until("the upload is complete", async () => (await control.listLocalFiles(PRESENTER)).length > 0, {
       withinMs: SLOW_UPLOAD_MS,
     });

@@ -189,8 +189,11 @@ export default scenario(
     await ready("Opening titles.mov").click(CONVERSION);
     await expectRestingFrame({ viewer }, TITLES_FRAME);
 
-    harness.step("signing out of the provider ends the presentation of its file");
+    harness.step("signing out of the provider ends the presentation of its file, after a question");
     await panel.getByRole("button", { name: "Sign out" }).click();
+    const question = page.getByRole("dialog", { name: "Sign out of Iconik?" });
+    await question.getByText("This ends your presentation.").waitFor();
+    await question.getByRole("button", { name: "Sign out" }).click();
     await viewer.getByText("No active presentations").waitFor();
     await integration("Iconik").filter({ hasText: "Connect to your account" }).waitFor();
     await button("Start presenting").waitFor();

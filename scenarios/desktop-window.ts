@@ -1,7 +1,10 @@
 import { once } from "node:events";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import type { Desktop, Harness } from "./support/harness";
+import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 import { signInWithCode } from "./support/signIn";
 
@@ -86,8 +89,35 @@ async function close(desktop: Desktop): Promise<boolean> {
 }
 
 async function closeWithAnAnsweringPage(harness: Harness, desktop: Desktop): Promise<void> {
-  harness.step("she closes the window: the page cleans up and the application ends");
+  const { control } = harness;
+  const film = await writeTestFilm(join(await harness.temporaryFolder(), "film.mp4"), { seconds: 4 });
+  harness.step("during an upload she is asked before she signs out");
+  const console = await openConsole(harness, await desktop.page());
+  await console.setBuffering("Buffer with S3");
+  await control.failBucket({ key: "segment_", action: "hold", times: "always" });
+  await console.addFiles(film);
+  const requests = (path: string) => control.listRequests(`/api/v1/dam/${path}`);
+  await until("the upload has begun", async () => (await requests("hls/plan")).length > 0);
+  await console.button("Account").click();
+  await console.page.getByRole("menuitem", { name: "Sign out" }).click();
+  const question = console.page.getByRole("dialog", { name: /^Sign out Mara/ });
+  await question.getByText("This cancels an upload").waitFor();
+  await harness.screenshot(console.page, "sign-out");
+  await question.getByRole("button", { name: "Cancel" }).click();
+
+  harness.step("she is asked when she closes the window, too, and stays");
+  const [{ options }] = await Promise.all([
+    desktop.next("messageBox"),
+    desktop.gesture({ gesture: "closeWindow" }),
+  ]);
+  assert.match(JSON.stringify(options), /This cancels an upload that is at \d+%\./);
+  assert.ok(await console.fileRow(film).or(console.page.getByText("film.mp4")).first().isVisible());
+
+  harness.step("she closes it all the same: the page gives the upload up and the application ends");
+  desktop.gesture({ gesture: "answerMessageBoxes", button: 0 });
   assert.equal(await close(desktop), false);
+  assert.equal((await requests("upload/cancel")).length, 1);
+  await control.stopFailingBucket();
 }
 
 async function closeWithASilentPage(harness: Harness, userDataDir: string): Promise<void> {

@@ -9,6 +9,7 @@ export { ipcMain } from "./system/ipcMain";
 export { Menu } from "./system/menu";
 export { nativeImage } from "./system/nativeImage";
 export { net } from "./system/net";
+export { powerMonitor } from "./system/powerMonitor";
 export { powerSaveBlocker } from "./system/powerSaveBlocker";
 export { screen } from "./system/screen";
 export { session } from "./system/session";

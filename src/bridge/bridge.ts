@@ -14,6 +14,8 @@ ipcRenderer.send("webSocketSingleton.unregisterCleanupHandler" satisfies BridgeN
 // Nobody else could stop what it presented, which would go on behind the offline page.
 ipcRenderer.invoke("streaming.stopJanusPublishing" satisfies BridgeRequest).catch(() => {});
 ipcRenderer.send("setScreenKeptOn" satisfies BridgeNotice, false);
+ipcRenderer.send("setLoss" satisfies BridgeNotice, null);
+ipcRenderer.send("setContentProtection" satisfies BridgeNotice, false);
 // Only the console narrows the window, and users can't widen it: a sign-in page after it would stay narrow.
 ipcRenderer.invoke("setMainWindowCollapsed" satisfies BridgeRequest, false).catch(() => {});
 

@@ -95,6 +95,8 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
       "",
       "setAudioEnabled",
       "setScreenKeptOn",
+      "setLoss",
+      "setContentProtection",
       "openExternal",
       "startDamOAuth",
       "onLogout",

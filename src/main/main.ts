@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { app, autoUpdater, BrowserWindow, net } from "electron";
+import { app, autoUpdater, BrowserWindow, net, powerMonitor } from "electron";
 import { bridgeEvents } from "../shared/bridgeRoutes";
 import { initializeConfig } from "./modules/core/config";
 import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/constants";
@@ -8,6 +8,7 @@ import { focusMainWindow } from "./modules/core/focusMainWindow";
 import { HeldLinks } from "./modules/core/heldLinks";
 import { initializeLogging } from "./modules/core/initializeLogging";
 import { createLogger } from "./modules/core/logging";
+import { confirmLoss, noteShutdown } from "./modules/core/lossQuestion";
 import { PageCleanup } from "./modules/core/pageCleanup";
 import { ROOT_DIR } from "./modules/core/paths";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
@@ -80,22 +81,24 @@ app.on("open-url", (event, url) => {
   links.open(url);
 });
 
-let restartsIntoUpdate = false;
+let isUpdating = false;
 autoUpdater.on("before-quit-for-update", () => {
-  restartsIntoUpdate = process.platform === "darwin";
+  isUpdating = true;
 });
 
-app.on("before-quit", (event) => {
+app.on("before-quit", async (event) => {
   if (!singleInstance.hasLock || AppState.getIsQuitting()) return;
   event.preventDefault();
+  const isWanted = isUpdating || (await confirmLoss("Quit"));
+  if (!isWanted || AppState.getIsQuitting()) return;
   AppState.setIsQuitting(true);
   singleInstance.dispose();
-  void pageCleanup.run().finally(endApp);
+  await pageCleanup.run().finally(endApp);
 });
 
 function endApp(): void {
   const windows = BrowserWindow.getAllWindows();
-  if (restartsIntoUpdate && windows.length > 0) {
+  if (isUpdating && process.platform === "darwin" && windows.length > 0) {
     // The updater of macOS restarts the app only once all windows are closed; an exit here would be the end.
     for (const window of windows) window.destroy();
     setTimeout(() => app.exit(0), UPDATER_ENDS_APP_WITHIN_MS);
@@ -124,6 +127,8 @@ void app.whenReady().then(async () => {
   links.release();
   openStartLink();
   openMainWindow();
+  // Its default isn't prevented: the system waits for nobody.
+  powerMonitor.on("shutdown", noteShutdown);
   initializeMenu();
   initializeVersionManager();
   initializeAdobeIntegration();

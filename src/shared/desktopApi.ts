@@ -210,6 +210,15 @@ interface StreamingGroup {
 }
 
 /** The page's only way into the desktop process: `window.desktopAPI`, absent outside the desktop window. */
+/** What would end with the page. The texts are shown to the user, and name no file. */
+export interface DesktopLoss {
+  /** Viewers see something. */
+  isLive: boolean;
+  quitText: string;
+  /** Null if a reload would end nothing. */
+  reloadText: string | null;
+}
+
 export interface DesktopApi {
   /** Version of the installed desktop app; there before the page's first request. */
   readonly appVersion: string | null;
@@ -238,6 +247,10 @@ export interface DesktopApi {
   setMainWindowCollapsed(collapsed: boolean): Promise<{ success: boolean; deferred?: boolean }>;
   /** From the start of a presentation to its end. */
   setScreenKeptOn(isKept: boolean): void;
+  /** Leaves the window out of captures of the screen, where the system can. */
+  setContentProtection(isProtected: boolean): void;
+  /** At each change. A new page begins with null. */
+  setLoss(loss: DesktopLoss | null): void;
 
   checkForUpdates(): Promise<UpdateInfo | null>;
   downloadUpdate(version: string): Promise<{ success: boolean; message: string }>;

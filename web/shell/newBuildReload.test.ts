@@ -95,7 +95,7 @@ test.each([
     vi.stubGlobal("fetch", respond);
     const offer = vi.spyOn(toast, "info").mockReturnValue();
     vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
-  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+    sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
     vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
     const root = createRoot(document.createElement("div"));
     act(() => root.render(createElement(Page)));

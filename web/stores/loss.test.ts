@@ -73,7 +73,5 @@ test("says what is lost", () => {
   hold(false);
   upload({ status: "uploading" });
   const loss = sharedStore.get(lossAtom);
-  expect(loss && lossText(loss)).toBe(
-    "This ends your presentation. An upload stands at 62%, and has to start over.",
-  );
+  expect(loss && lossText(loss)).toBe("This ends your presentation. This cancels an upload that is at 62%.");
 });

@@ -1,11 +1,12 @@
+import type { DesktopLoss } from "../../src/shared/desktopApi";
 import { hostCapabilities } from "../platform/platform";
-import { heldRoomAtom } from "./activityState";
+import { activeDamAssetIdAtom, heldRoomAtom } from "./activityState";
 import {
   ingestProgressPercent,
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "./mediaPackageProgress";
-import { isPresentingAtom, presentationAtom } from "./presentation";
+import { isPresentationShownAtom, isPresentingAtom, presentationAtom } from "./presentation";
 import type { SelectedSource } from "./selectedSource";
 import { atom, type Getter } from "./sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "./uploadQueueState";
@@ -83,10 +84,23 @@ const channelPercent = (get: Getter) =>
 export function lossText({ presenter, isPresenting, uploads }: Loss): string {
   const texts: string[] = [];
   if (isPresenting) texts.push(`This ends ${presenter ? `${presenter}'s` : "your"} presentation.`);
-  if (uploads.length === 1) texts.push(`An upload stands at ${uploads[0]}%, and has to start over.`);
-  if (uploads.length > 1) texts.push(`${uploads.length} unfinished uploads have to start over.`);
+  if (uploads.length === 1) texts.push(`This cancels an upload that is at ${uploads[0]}%.`);
+  if (uploads.length > 1) texts.push(`This cancels ${uploads.length} unfinished uploads.`);
   return texts.join(" ");
 }
+
+/** What the desktop app has to know to ask. A reload there spares a stored file on air, and resumes its upload. */
+export const desktopLossAtom = atom((get): DesktopLoss | null => {
+  const loss = get(lossAtom);
+  if (!loss) return null;
+  const onAir = get(activeDamAssetIdAtom);
+  const reloadLoss = onAir ? lossOf(get, ({ damFile }) => damFile?.assetId !== onAir) : loss;
+  return {
+    isLive: loss.isPresenting && get(isPresentationShownAtom),
+    quitText: lossText(loss),
+    reloadText: reloadLoss && lossText(reloadLoss),
+  };
+});
 
 export type BusyReason = "presenting" | "starting-or-stopping" | "uploading";
 

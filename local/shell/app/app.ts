@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { browser } from "../browser/browser";
 import { NativeImage } from "../system/nativeImage";
+import { powerMonitor } from "../system/powerMonitor";
 import { openWindows } from "../window/openWindows";
 import { appFolder, describeProcess, description, firstUserData, isPackaged, paths } from "./appFacts";
 import { InstanceLock } from "./instanceLock";
@@ -131,7 +132,13 @@ export const app = new App();
 describeProcess();
 process.on("exit", () => lock.release());
 // Before the browser starts: a signal that ends this process at once would leave it to itself.
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => {
+    // So a system that shuts down ends its programs.
+    powerMonitor.emit("shutdown", createEvent());
+    app.quit();
+  });
+}
 if (lock.isHeld) browser.startEarly();
 
 observer.onLost(() => app.exit(1));

@@ -22,7 +22,7 @@ async function askInPage(options: MessageBoxOptions): Promise<number> {
   }
   const agreed = await window.webContents.executeJavaScript(`confirm(${text})`);
   const cancel = options.cancelId ?? buttons.length - 1;
-  return agreed ? (options.defaultId ?? 0) : cancel;
+  return agreed ? buttons.findIndex((_button, index) => index !== cancel) : cancel;
 }
 
 export const dialog = {

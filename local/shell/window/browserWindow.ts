@@ -163,6 +163,9 @@ export class BrowserWindow extends EventEmitter {
   /** The frame shows the title of the page, which the application sets too. */
   setTitle(): void {}
 
+  /** Linux can't leave a window out of a capture. */
+  setContentProtection(): void {}
+
   /** Asks the application; true when the window may go. */
   mayClose(): boolean {
     return this.destroyed || mayGoOn(this, "close");

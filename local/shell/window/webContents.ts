@@ -101,6 +101,14 @@ export class WebContents extends EventEmitter {
     return loaded;
   }
 
+  reload(): void {
+    this.run((session) => session.send("Page.reload"));
+  }
+
+  reloadIgnoringCache(): void {
+    this.run((session) => session.send("Page.reload", { ignoreCache: true }));
+  }
+
   loadFile(path: string): Promise<void> {
     return this.loadURL(pathToFileURL(path).href);
   }

@@ -23,6 +23,7 @@ import { addDroppedFile } from "../sourceList/fileAddOptions";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
+import { hideFromCapturedScreen } from "./hideFromCapturedScreen";
 import { LiveBadge } from "./LiveBadge";
 import { openConsole } from "./openConsole";
 import { signOutOfConsole } from "./signOutOfConsole";
@@ -51,6 +52,7 @@ export function DesktopContent() {
   useSocketEvents();
   useDesktopWorkspaceAnnounce();
   useEffect(openConsole, []);
+  useEffect(hideFromCapturedScreen, []);
 
   return (
     <div className="flex h-dvh flex-col overflow-hidden">

@@ -11,6 +11,7 @@ import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { IntegrationPanel } from "../../stores/vocabulary";
+import { mayCapture } from "../picker/selectCapture";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
 import { fileAddOptions } from "./fileAddOptions";
 import { useSourceOptions } from "./useSourceOptions";
@@ -53,12 +54,13 @@ export function AddSourceRows({
         state={screenshare}
         {...screenshareOption(hasContent)}
         isAtLimit={isAtLimit}
-        onClick={() => {
+        onClick={async () => {
           if (isScreenshareBuffered) {
             // One picker at a time; the browser can't close the first.
             if (sharedStore.get(isPickingCaptureAtom)) return;
             mixpanelService.track(MixpanelEvent.DesktopOpenBufferedScreenshare);
-            void pickScreenshare();
+            // Without the permission, macOS lists nothing, and doesn't say why.
+            if (await mayCapture()) await pickScreenshare();
             return;
           }
           mixpanelService.track(MixpanelEvent.DesktopOpenScreenShareSelection);

@@ -7,7 +7,8 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { renewWebSocket } from "../../realtime/socket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { desktopLossAtom } from "../../stores/loss";
+import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { forgetStoredRoom } from "../seat/heldRoom";
 import { ownSeat } from "../seat/ownSeat";
@@ -59,6 +60,9 @@ export function useDesktopShellSync(): void {
       renewConnection: renewWebSocket,
     });
   }, []);
+
+  // An older desktop app doesn't take it.
+  useEffect(() => followAtom(desktopLossAtom, (loss) => desktopBridge()?.setLoss?.(loss)), []);
 
   useEffect(() => {
     const bridge = desktopBridge();

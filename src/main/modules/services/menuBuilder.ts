@@ -2,6 +2,7 @@ import { app, dialog, Menu } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import { CHECK_FAILED_NOTICE, type VersionEntry } from "../../../shared/desktopUpdates";
 import { createLogger } from "../core/logging";
+import { confirmLoss } from "../core/lossQuestion";
 import { sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
 import { type MenuCommands, menuTemplate } from "./menuTemplate";
 
@@ -48,6 +49,13 @@ async function rollBack(updates: MenuUpdates): Promise<void> {
   await (window ? dialog.showMessageBox(window, message) : dialog.showMessageBox(message));
 }
 
+async function reload({ isForced }: { isForced: boolean }): Promise<void> {
+  if (!(await confirmLoss("Reload"))) return;
+  const page = usableMainWindow()?.webContents;
+  if (isForced) page?.reloadIgnoringCache();
+  else page?.reload();
+}
+
 /** Builds the application menu, again whenever the stored update preference has changed underneath it. */
 export function initializeMenu(updates?: MenuUpdates): void {
   const commands: MenuCommands | undefined = updates && {
@@ -59,7 +67,12 @@ export function initializeMenu(updates?: MenuUpdates): void {
       log.info("Automatic background updates:", on);
     },
   };
-  const template = menuTemplate(process.platform, app.name, app.isPackaged ? commands : undefined);
+  const template = menuTemplate(
+    process.platform,
+    app.name,
+    (options) => void reload(options),
+    app.isPackaged ? commands : undefined,
+  );
   Menu.setApplicationMenu(Menu.buildFromTemplate(template));
   log.info("Application menu created");
   log.info("Menu system initialized");

@@ -26,6 +26,7 @@ const editMenu: MenuItemConstructorOptions = {
 export function menuTemplate(
   platform: NodeJS.Platform,
   appName: string,
+  reload: (options: { isForced: boolean }) => void,
   commands?: MenuCommands,
 ): MenuItemConstructorOptions[] {
   if (platform !== "darwin") return [editMenu];
@@ -56,6 +57,14 @@ export function menuTemplate(
       ],
     },
     editMenu,
-    { label: "View", submenu: [{ role: "reload" }, { role: "forceReload" }, { role: "toggleDevTools" }] },
+    {
+      label: "View",
+      submenu: [
+        // Not the roles: their shortcuts mean something else in editing programs, and they reload without a question.
+        { label: "Reload", click: () => reload({ isForced: false }) },
+        { label: "Force Reload", click: () => reload({ isForced: true }) },
+        { role: "toggleDevTools" },
+      ],
+    },
   ];
 }

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
-import { AppState } from "../core/state";
+import { AppState, NativeState } from "../core/state";
 import { createMainWindow } from "./mainWindow";
 
 const START_URL = "https://app.example.com/desktop";
@@ -18,6 +18,8 @@ vi.mock("electron", () => ({
     loadFile = vi.fn(async () => {});
     /** Each case gets a window of its own. */
     isDestroyed = () => true;
+    isVisible = () => true;
+    isMinimized = () => true;
   },
 }));
 
@@ -32,4 +34,29 @@ test.each([
   const window = createMainWindow(config);
   window.webContents.emit("did-navigate", {}, url, status, "");
   expect(vi.mocked(window.loadFile).mock.calls).toHaveLength(isReplaced ? 1 : 0);
+});
+
+test("the preview is hung up while the window is minimised, or not used for five minutes", () => {
+  vi.useFakeTimers();
+  for (const kind of ["log", "info", "warn"] as const) vi.spyOn(console, kind).mockReturnValue();
+  const disconnectLocalClient = vi.fn();
+  NativeState.setAddonV2({ disconnectLocalClient });
+  const window = createMainWindow({
+    isPackaged: true,
+    version: "1",
+    userData: "",
+    startUrl: START_URL,
+    raw: {},
+  });
+  const dropsAfter = (event: string, ms: number) => {
+    disconnectLocalClient.mockClear();
+    window.emit(event as "blur");
+    vi.advanceTimersByTime(ms);
+    return disconnectLocalClient.mock.calls.length;
+  };
+  expect(dropsAfter("minimize", 1_000)).toBe(1);
+  expect(dropsAfter("blur", 299_000)).toBe(0);
+  expect(dropsAfter("focus", 1_000_000)).toBe(0);
+  expect(dropsAfter("blur", 300_000)).toBe(1);
+  vi.useRealTimers();
 });

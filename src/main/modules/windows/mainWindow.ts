@@ -148,20 +148,31 @@ function followWindow(window: BrowserWindow): void {
     window.setMaximumSize(width, height);
     window.setSize(AppState.getMainWindowCollapsed() ? collapsedWidth : width, height);
   });
-  window.on("hide", () => {
+  const dropSoon = () => {
     log.info("Main window hidden, scheduling preview disconnect...");
-    setTimeout(() => dropPreview(window), Timing.DISCONNECT_DELAY);
+    setTimeout(() => dropUnseenPreview(window), Timing.DISCONNECT_DELAY);
+  };
+  window.on("hide", dropSoon);
+  window.on("minimize", dropSoon);
+  // Otherwise the engine would capture and encode the chosen window all day. The page connects again with the focus.
+  let away: ReturnType<typeof setInterval> | undefined;
+  window.on("blur", () => {
+    clearInterval(away);
+    away = setInterval(dropPreview, Timing.PREVIEW_WITHOUT_FOCUS);
   });
+  window.on("focus", () => clearInterval(away));
 }
 
-function dropPreview(window: BrowserWindow): void {
-  if (!window.isDestroyed() && window.isVisible()) {
+function dropUnseenPreview(window: BrowserWindow): void {
+  if (!window.isDestroyed() && window.isVisible() && !window.isMinimized()) {
     log.info("Main window shown during delay, skipping disconnect");
     return;
   }
-  callNativeMethod("disconnectLocalClient", "desktop-preview");
+  dropPreview();
   log.info("Main window hidden, disconnected preview client");
 }
+
+const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
 
 /** Serves every later window too. */
 function installOfflineRetry(): void {

@@ -32,5 +32,13 @@ test("a preview that was hung up for a hidden window connects anew when the wind
   await show(false);
   await focus();
   expect(open).toHaveBeenCalledTimes(2);
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  await act(async () => listener?.connectionChanged("failed"));
+  expect(open, "nobody looks at it").toHaveBeenCalledTimes(2);
+  await focus();
+  expect(open).toHaveBeenCalledTimes(3);
+  hasFocus.mockReturnValue(true);
+  await act(async () => listener?.connectionChanged("failed"));
+  expect(open).toHaveBeenCalledTimes(4);
   await act(async () => root.unmount());
 });

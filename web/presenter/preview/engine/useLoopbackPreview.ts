@@ -44,14 +44,14 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
     };
   }, [isWanted, sourceKey, attempt]);
 
-  // The desktop app hangs up for a hidden window. The connection itself notices that only after 15 s, and shows a
+  // The desktop app hangs up for a window that is hidden, or not used for a while. The connection itself notices that only after 15 s, and shows a
   // frozen frame until then. Such a window's page always counts as visible: only its focus tells that it is back.
   const hasFailed = state.connection === "failed";
   const isHungUp = !isTaken && (state.connection === "connected" || state.connection === "disconnected");
   useEffect(() => {
     if (!hasFailed && !isHungUp) return;
     const tryAgain = () => setAttempt((number) => number + 1);
-    if (hasFailed) tryAgain();
+    if (hasFailed && document.hasFocus()) tryAgain();
     window.addEventListener("focus", tryAgain);
     return () => window.removeEventListener("focus", tryAgain);
   }, [hasFailed, isHungUp]);

@@ -1,8 +1,10 @@
 import { app, desktopCapturer, nativeImage, shell, systemPreferences } from "electron";
-import type { CrashReportUser, NativeCallResult } from "../../../../shared/desktopApi";
+import type { CrashReportUser, DesktopLoss, NativeCallResult } from "../../../../shared/desktopApi";
 import { errorText } from "../../core/errorText";
 import { createLogger } from "../../core/logging";
+import { setLoss } from "../../core/lossQuestion";
 import { runCommand } from "../../core/runCommand";
+import { usableMainWindow } from "../../core/sendToMainWindow";
 import { setUser } from "../../core/sentry";
 import { AppState } from "../../core/state";
 import { getNativeAddon } from "../../native/addonLoader";
@@ -12,6 +14,7 @@ import { AppNames } from "../../sources/appNames";
 import { SourcePicker } from "../../sources/sourcePicker";
 import { WindowApps } from "../../sources/windowApps";
 import { computeDeviceName } from "../../system/deviceName";
+import { showLiveBadge } from "../../system/liveBadge";
 import { setScreenKeptOn } from "../../system/screenKeptOn";
 import { ScreenPermission } from "../../system/screenPermission";
 import { isWindowsScreenRecordingAllowed } from "../../system/windowsConsent";
@@ -90,6 +93,12 @@ export function registerSystemHandlers() {
   const notices = handleNotices({
     openExternal: (_event, url: unknown) => void handleOpenExternal(url),
     setScreenKeptOn: (_event, isKept: unknown) => setScreenKeptOn(isKept === true),
+    setContentProtection: (_event, isProtected: unknown) =>
+      usableMainWindow()?.setContentProtection(isProtected === true),
+    setLoss(_event, told: DesktopLoss | null) {
+      setLoss(told);
+      showLiveBadge(told?.isLive === true);
+    },
   });
   log.info("System handlers registered");
   return { ...requests, ...notices };

@@ -1,0 +1,16 @@
+import { desktopBridge } from "../../platform/desktopBridge";
+import { captureLabelAtom, ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
+import { shownSourceAtom } from "../../stores/presentation";
+import { atom, followAtom } from "../../stores/sharedStore";
+
+const isScreenCapturedAtom = atom(
+  (get) => get(captureLabelAtom) === ENTIRE_SCREEN_LABEL || get(shownSourceAtom)?.type === "screen",
+);
+
+/**
+ * Viewers of a whole screen would read the console's list, with other clients' files. Only then, as screenshots for
+ * support would lack the window, too. Returns the function that ends it.
+ */
+export const hideFromCapturedScreen = () =>
+  // An older desktop app doesn't take it.
+  followAtom(isScreenCapturedAtom, (isCaptured) => desktopBridge()?.setContentProtection?.(isCaptured));
