@@ -162,6 +162,12 @@ export default scenario("same-frame", async (harness) => {
   harness.step("a viewer's controls are read-only, and a guest has no buttons");
   await expectReadOnly(ahead, guest);
 
+  harness.step("the last frames of a shot of three seconds can be sought");
+  await control.presentSample(MEETING, "24");
+  await expectRestingFrame(everybody, 0);
+  await bar.seek(2.8);
+  await expectRestingFrame(everybody, Math.floor(2.8 * SAMPLE_VIDEOS["24"].fps));
+
   harness.step("the presenter stops");
   await control.stopSample();
   await admin.getByText("No active presentations").waitFor();
