@@ -9,20 +9,23 @@ export type Choice = boolean | null;
 
 /** A view of the current workspace's choice. Writing it holds for this page; `persist` keeps it. */
 export interface ChoiceStore {
-  stored: WritableAtom<Choice, [boolean], void>;
-  persist: (choice: boolean) => void;
+  stored: WritableAtom<Choice, [Choice], void>;
+  persist: (choice: Choice) => void;
   /** Where "off" was chosen, the workspace's default holds again. */
   forgetOff: () => void;
 }
 
-type ChoiceMap = Readonly<Record<string, boolean>>;
+/** Null is the workspace's default, also where an older page has left another choice. */
+type ChoiceMap = Readonly<Record<string, Choice>>;
 
 /** Anything unreadable counts as no choice made. */
 export function readChoiceMap(key: string): ChoiceMap {
   try {
     const map: unknown = JSON.parse(browserStorage.read(key) ?? "{}");
     if (typeof map !== "object" || map === null || Array.isArray(map)) return {};
-    return Object.fromEntries(Object.entries(map).filter(([, choice]) => typeof choice === "boolean"));
+    return Object.fromEntries(
+      Object.entries(map).filter(([, choice]) => choice === null || typeof choice === "boolean"),
+    );
   } catch {
     return {};
   }
@@ -39,7 +42,7 @@ const NO_WORKSPACE = "";
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
 /** Replaces also what was chosen under a former slug of the workspace. */
-function withChoice(map: ChoiceMap, slug: string, choice: boolean): ChoiceMap {
+function withChoice(map: ChoiceMap, slug: string, choice: Choice): ChoiceMap {
   const isSame = sharedStore.get(isSameWorkspaceAtom);
   const others = Object.entries(map).filter(([other]) => !isSame(other, slug));
   return { ...Object.fromEntries(others), [slug]: choice };
@@ -54,11 +57,13 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
   const choices = atom(readChoiceMap(key));
   const legacyChoice = readLegacyChoiceFlag(legacyKey);
 
-  const withoutOffChoices = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
-    Object.fromEntries(Object.entries(map).filter(([slug, choice]) => choice || !isForgotten(slug)));
+  const withDefaults = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
+    Object.fromEntries(
+      Object.entries(map).map(([slug, choice]) => [slug, isForgotten(slug) ? choice || null : choice]),
+    );
   const forgetOffChoices = (isForgotten: (slug: string) => boolean, isForgottenHere = isForgotten) => {
-    sharedStore.set(choices, (map) => withoutOffChoices(map, isForgottenHere));
-    browserStorage.write(key, JSON.stringify(withoutOffChoices(readChoiceMap(key), isForgotten)));
+    sharedStore.set(choices, (map) => withDefaults(map, isForgottenHere));
+    browserStorage.write(key, JSON.stringify(withDefaults(readChoiceMap(key), isForgotten)));
   };
   // The next person at this browser decides for themselves what goes out unprotected.
   offChoiceCleaners.add(() => forgetOffChoices(() => true));
@@ -77,9 +82,9 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       const map = get(choices);
       const isSame = get(isSameWorkspaceAtom);
       const key = Object.hasOwn(map, slug) ? slug : Object.keys(map).find((other) => isSame(other, slug));
-      return (key === undefined ? undefined : map[key]) ?? legacyChoice;
+      return key === undefined ? legacyChoice : (map[key] ?? null);
     },
-    (get, set, choice: boolean) => {
+    (get, set, choice: Choice) => {
       chosenHere.add(get(slugAtom));
       set(choices, withChoice(get(choices), get(slugAtom), choice));
     },

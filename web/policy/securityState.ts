@@ -1,6 +1,6 @@
 import type { FeatureDefaults } from "../api/workspacesApi";
-import { atom, sharedStore } from "../stores/sharedStore";
-import { workspaceChoiceStorage } from "./choiceStore";
+import { type Atom, atom, sharedStore } from "../stores/sharedStore";
+import { type ChoiceStore, workspaceChoiceStorage } from "./choiceStore";
 import {
   type AppliedSecurityDefaults,
   isHardwareDrmDefault,
@@ -60,9 +60,19 @@ export const forensicChoiceStore = workspaceChoiceStorage(
 export const drmChoiceAtom = drmChoiceStore.stored;
 export const hardwareDrmChoiceAtom = hardwareDrmChoiceStore.stored;
 export const forensicChoiceAtom = forensicChoiceStore.stored;
-export const persistDrmChoice = drmChoiceStore.persist;
-export const persistHardwareDrmChoice = hardwareDrmChoiceStore.persist;
-export const persistForensicChoice = forensicChoiceStore.persist;
+
+const DEFAULTS = [
+  [drmChoiceStore, drmDefaultOnAtom],
+  [hardwareDrmChoiceStore, hardwareDrmDefaultOnAtom],
+  [forensicChoiceStore, forensicDefaultOnAtom],
+] as const;
+
+/** "Off" where off is the default is no choice: a default that is raised later has to hold. */
+const persistIn = (store: ChoiceStore, defaultOnAtom: Atom<boolean>) => (isOn: boolean) =>
+  store.persist(isOn || sharedStore.get(defaultOnAtom) ? isOn : null);
+export const persistDrmChoice = persistIn(drmChoiceStore, drmDefaultOnAtom);
+export const persistHardwareDrmChoice = persistIn(hardwareDrmChoiceStore, hardwareDrmDefaultOnAtom);
+export const persistForensicChoice = persistIn(forensicChoiceStore, forensicDefaultOnAtom);
 
 export const securityInputsAtom = atom((get) => ({
   drmEnforced: get(drmEnforcedAtom),
@@ -111,6 +121,11 @@ export function applySecurityDefaults(
     forensicEntitled: defaults.forensicEntitled,
     isSynced,
   });
+  if (!isSynced) return;
+  // Older pages stored it all the same.
+  for (const [store, defaultOnAtom] of DEFAULTS) {
+    if (!sharedStore.get(defaultOnAtom) && sharedStore.get(store.stored) === false) store.forgetOff();
+  }
 }
 
 /** Every workspace offers every protection. Without its settings the presenter's own choices decide. */

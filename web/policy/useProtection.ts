@@ -12,6 +12,7 @@ import {
   forensicActiveAtom,
   forensicChoiceAtom,
   forensicChoiceStore,
+  forensicDefaultOnAtom,
   forensicEnforcedAtom,
   hardwareDrmActiveAtom,
   persistDrmChoice,
@@ -68,6 +69,7 @@ export function useDrmMode() {
   return {
     isDrmEnabled: useAtomValue(drmActiveAtom),
     isDrmEnforced: useAtomValue(drmEnforcedAtom),
+    isDrmDefaultOn: useAtomValue(drmDefaultOnAtom),
     isDrmHardware: useAtomValue(hardwareDrmActiveAtom),
     isProtectionSynced: useAtomValue(protectionSyncedAtom),
     setDrmEnabled,
@@ -80,6 +82,7 @@ export function useProtectionToggles() {
     forensic: useAtomValue(forensicActiveAtom),
     drm: useAtomValue(drmActiveAtom),
     forensicEnforced: useAtomValue(forensicEnforcedAtom),
+    forensicDefaultOn: useAtomValue(forensicDefaultOnAtom),
     synced: useAtomValue(protectionSyncedAtom),
     ...protectionToggles,
   };

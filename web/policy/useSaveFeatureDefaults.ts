@@ -5,6 +5,7 @@ import type { FeatureDefaults } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { retryPress } from "../lib/retry";
 import { toast } from "../ui/toast";
+import { isDrmDefaultOn } from "./securityChoice";
 
 /** Somebody else has changed the defaults meanwhile, so that both protections would be enforced. */
 export function isExclusiveSecurityConflict(error: unknown): boolean {
@@ -19,10 +20,13 @@ export function useSaveFeatureDefaults(slug: string) {
     scope: { id: `feature-defaults/${slug}` },
     mutationFn: (defaults: FeatureDefaults) =>
       retryPress(() => workspacesApi.saveFeatureDefaults(slug, defaults)),
-    onSuccess: () => {
+    onSuccess: (_saved, defaults) => {
+      const reuploads = isDrmDefaultOn(defaults)
+        ? " Films that were buffered without DRM have to be uploaded again."
+        : "";
       toast.info(
         "Your settings have been updated",
-        "Changes apply from the next presentation — a presentation that is already live keeps its current settings.",
+        `Changes apply from the next presentation — a presentation that is already live keeps its current settings.${reuploads}`,
         { group: "org-feature-defaults-saved", customIcon: null },
       );
       return refresh();

@@ -31,7 +31,7 @@ interface DrmSectionProps {
 
 export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
   const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
-  const { isDrmEnabled, isDrmEnforced, isDrmHardware, setDrmHardware } = useDrmMode();
+  const { isDrmEnabled, isDrmEnforced, isDrmDefaultOn, isDrmHardware, setDrmHardware } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
   const isPresenting = useAtomValue(isPresentingAtom);
   const look = SECURITY_VARIANTS[variant];
@@ -50,6 +50,7 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
       checked={isDrmEnabled}
       disabled={isDrmEnforced || forensicEnforced}
       onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
+      isOnByDefault={isDrmDefaultOn}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
       wrapSwitch={(control) =>
         isAtChannelLimit && !isDrmEnabled ? <SlotsTooltip>{control}</SlotsTooltip> : control

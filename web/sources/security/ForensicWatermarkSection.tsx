@@ -13,7 +13,8 @@ import { TurnOnDialog } from "./TurnOnDialog";
 const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic watermarking" }] as const;
 
 export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant }) {
-  const { forensic, forensicEnforced, enableForensic, disableForensic } = useProtectionToggles();
+  const { forensic, forensicEnforced, forensicDefaultOn, enableForensic, disableForensic } =
+    useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
   const [format, setFormat] = useState<(typeof FORENSIC_FORMATS)[number]["value"]>("single-frame");
@@ -33,6 +34,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
       checked={forensic}
       disabled={forensicEnforced || isDrmEnforced}
       onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
+      isOnByDefault={forensicDefaultOn}
       enforcedText={forensicEnforced && "forensic watermarking is always on and can't be turned off."}
     >
       {forensic && (

@@ -11,6 +11,7 @@ interface SecuritySectionProps {
   onChange: (checked: boolean) => void;
   /** Says what the organisation has set. */
   enforcedText?: string | false;
+  isOnByDefault?: boolean;
   /** Puts something around the switch. */
   wrapSwitch?: (control: ReactNode) => ReactNode;
   children?: ReactNode;
@@ -23,6 +24,7 @@ export function SecuritySection({
   disabled,
   onChange,
   enforcedText,
+  isOnByDefault,
   wrapSwitch = (control) => control,
   children,
 }: SecuritySectionProps) {
@@ -47,6 +49,9 @@ export function SecuritySection({
         <p className="mt-1 text-body-xs text-ink-muted">
           <span className="font-medium text-ink">{SET_BY_ORGANIZATION_TEXT}</span> — {enforcedText}
         </p>
+      )}
+      {isOnByDefault && !checked && (
+        <p className="mt-1 text-body-xs text-ink-muted">Your organization has it on by default.</p>
       )}
       {children}
     </section>
