@@ -4,6 +4,7 @@ import { MemoryRouter } from "react-router";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../api/authApi";
 import { meetingApi } from "../api/meetingApi";
+import { rememberOrganizations } from "../stores/renamedWorkspaces";
 import { providePresentationEnd } from "../stores/signOutCleaners";
 import { useLogout } from "./useLogout";
 
@@ -27,10 +28,12 @@ async function signOut(): Promise<void> {
   root.unmount();
 }
 
-it("also forgets the open folders of cloud storage panels that this page has not loaded", async () => {
+it("also forgets the person's workspaces, and open folders of panels that this page has not loaded", async () => {
+  rememberOrganizations([{ slug: "acme", organization: { id: "org_acme" } }]);
   localStorage.setItem("dam-nav-state-box", "{}");
   await signOut();
-  expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
+  rememberOrganizations([]);
+  expect(JSON.stringify(localStorage)).not.toMatch(/acme|dam-nav/);
 });
 
 it("ends a room at the service only if this page has just freed its seat", async () => {

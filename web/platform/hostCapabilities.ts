@@ -13,7 +13,7 @@ interface HostCapabilities {
   opensWindowsInItself: boolean;
   /** A person can turn the graphics acceleration on. */
   hasBrowserSettings: boolean;
-  playsProtectedVideo: "everywhere" | "nowhere" | "outside-android" | "in-safari";
+  playsProtectedVideo: "everywhere" | "nowhere" | "on-computers" | "in-safari";
   /** Buffered files play from their preview rendition where they have one. */
   playsPreviews: boolean;
   /** In Safari too, the page's requests carry its cookies. */
@@ -78,7 +78,7 @@ export const HOST_CAPABILITIES: Record<Platform, HostCapabilities> = {
     ...MEETING_CLIENT,
     hasLibrary: true,
     opensLinksItself: true,
-    playsProtectedVideo: "outside-android",
+    playsProtectedVideo: "on-computers",
     identifiesParticipants: true,
     renewsMeetingIds: true,
     canInviteParticipants: true,

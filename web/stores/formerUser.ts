@@ -6,12 +6,20 @@ import {
   DAM_NAV_STATE_KEYS,
   FILE_BUFFER_MODE_KEY,
   NOTES_TO_TOOL_KEY,
-  NOTES_TO_VIEWERS_KEY,
+  ORGANIZATION_IDS_KEY,
 } from "./vocabulary";
 
 const KEY = "tessavon-last-user";
-/** Folders bear the names of clients and films, and choices decide who gets to see a film and its notes. */
-const PERSONAL_KEYS = [...DAM_NAV_STATE_KEYS, FILE_BUFFER_MODE_KEY, NOTES_TO_TOOL_KEY, NOTES_TO_VIEWERS_KEY];
+/**
+ * What a browser forgets when a person signs out, or when the next one signs in. Folders and workspaces bear the names of
+ * clients and films, and choices decide who gets to see a film and its notes.
+ */
+export const PERSONAL_KEYS = [
+  ...DAM_NAV_STATE_KEYS,
+  FILE_BUFFER_MODE_KEY,
+  NOTES_TO_TOOL_KEY,
+  ORGANIZATION_IDS_KEY,
+];
 let lastUserId = browserStorage.read(KEY);
 /** What this page holds in memory is its last user's. */
 let hasHadUser = false;

@@ -1,7 +1,8 @@
 import { browserStorage } from "../platform/browserStorage";
+import { onNextUser } from "./formerUser";
 import { atom, sharedStore } from "./sharedStore";
-
-const ORGANIZATION_IDS_KEY = "tessavon-organization-ids";
+import { provideSignOutCleaner } from "./signOutCleaners";
+import { ORGANIZATION_IDS_KEY } from "./vocabulary";
 
 type OrganizationIds = Readonly<Record<string, string>>;
 
@@ -15,6 +16,9 @@ function readOrganizationIds(): OrganizationIds {
 
 /** By every slug that the user's organisations have had here. */
 const organizationIdsAtom = atom(readOrganizationIds());
+const forget = () => sharedStore.set(organizationIdsAtom, {});
+provideSignOutCleaner("workspaceNames", forget);
+onNextUser(forget);
 
 /** To be called with each new list of workspaces, before anything looks for a stored slug in it. */
 export function rememberOrganizations(

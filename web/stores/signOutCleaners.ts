@@ -12,6 +12,8 @@ const ORDER = [
   "protectionChoices",
   "damSessions",
   "queries",
+  // Choices are kept by workspace.
+  "workspaceNames",
 ] as const;
 export type SignOutCleaner = (typeof ORDER)[number];
 

@@ -98,7 +98,8 @@ export const DAM_NAV_STATE_KEYS = Object.values(DamType).map(damNavStateKey);
 /** Where the browser keeps how a person's files are delivered, and which notes they exchange with review tools. */
 export const FILE_BUFFER_MODE_KEY = "tessavon-buffer-mode";
 export const NOTES_TO_TOOL_KEY = "annotation-writeback-enabled";
-export const NOTES_TO_VIEWERS_KEY = "source-annotations-enabled";
+/** Where the browser keeps the names of a person's workspaces. */
+export const ORGANIZATION_IDS_KEY = "tessavon-organization-ids";
 
 /** The review tools: providers that keep timed comments on a file. */
 export const ANNOTATION_PROVIDER_NAMES = {

@@ -17,7 +17,7 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
   switch (reason) {
     case "guest_access":
     case "forensic_guest":
-      return <GuestBlockedScreen message={message} />;
+      return <GuestBlockedScreen reason={reason} message={message} />;
     case "drm_check_failed":
       return <DrmCheckFailedScreen message={message} />;
     case "hardware_drm_unsupported":
@@ -41,11 +41,22 @@ function useOtherSignIn(): () => Promise<void> {
   };
 }
 
-function GuestBlockedScreen({ message }: { message?: string }) {
+const SSO_REQUIRED_TEXT =
+  "Only people who sign in with their company's single sign-on can watch this. Ask the presenter.";
+
+function GuestBlockedScreen({ reason, message }: Pick<WatchBlock, "reason" | "message">) {
   const signIn = useOtherSignIn();
-  const body = message ?? STREAM_REFUSALS.guest_access_disabled.body;
+  const { isGuest } = useMeetingIdentity();
+  // The service's text asks them to sign in, as they have done.
+  const needsSso = reason === "guest_access" && !isGuest;
   return (
-    <StageNotice body={body} action={{ label: "Sign in to your account", onClick: () => void signIn() }} />
+    <StageNotice
+      body={needsSso ? SSO_REQUIRED_TEXT : (message ?? STREAM_REFUSALS.guest_access_disabled.body)}
+      action={{
+        label: needsSso ? "Use another account" : "Sign in to your account",
+        onClick: () => void signIn(),
+      }}
+    />
   );
 }
 

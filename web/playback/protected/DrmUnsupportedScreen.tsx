@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { detectPlatform, type Platform } from "../../platform/platform";
+import { detectPlatform, isIOS, type Platform } from "../../platform/platform";
 import { StageNotice } from "../../ui/StageNotice";
 import { handOffToBrowser } from "./handOffToBrowser";
 import { meetingIdOfPage } from "./meetingIdOfPage";
@@ -23,19 +23,19 @@ const TEXTS = {
 };
 
 /** How analytics names the hosts that can't play protected video. */
-const CLIENT_TAGS: Record<Platform, string | null> = {
+const clientTags = (): Record<Platform, string | null> => ({
   web: null,
   desktop: null,
   meet: "meet",
   teams: "teams",
-  zoom: "zoom-android",
-};
+  zoom: isIOS() ? "zoom-ios" : "zoom-android",
+});
 
 export function DrmUnsupportedScreen({ variant = "platform" }: { variant?: DrmUnsupportedVariant }) {
   const [isOpening, setOpening] = useState(false);
   useEffect(() => {
     const meetingId = meetingIdOfPage();
-    const platform = variant === "desktop-app" ? "desktop" : CLIENT_TAGS[detectPlatform()];
+    const platform = variant === "desktop-app" ? "desktop" : clientTags()[detectPlatform()];
     if (!meetingId || !platform) return;
     mixpanelService.track(MixpanelEvent.MeetingRoomDrmUnsupported, {
       meetingId,

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
+import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { sourceAnnotationsEnabledAtom } from "./annotationTarget";
@@ -11,5 +12,12 @@ test("the next person's comments are shown to nobody because the former one had 
   expect(sharedStore.get(sourceAnnotationsEnabledAtom)).toBe(true);
   sharedStore.set(userCell, { id: "noel", email: "" });
   expect(sharedStore.get(sourceAnnotationsEnabledAtom)).toBe(false);
-  expect(localStorage.getItem("source-annotations-enabled")).toBeNull();
+});
+
+test("comments that were shared in one presentation are not in the next", () => {
+  sharedStore.set(sourceAnnotationsEnabledAtom, true);
+  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered" });
+  expect(sharedStore.get(sourceAnnotationsEnabledAtom), "ticked before Start").toBe(true);
+  sharedStore.set(heldRoomAtom, null);
+  expect(sharedStore.get(sourceAnnotationsEnabledAtom)).toBe(false);
 });

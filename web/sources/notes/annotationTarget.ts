@@ -1,17 +1,13 @@
 import { useQuery } from "@tanstack/react-query";
 import { annotationsApi } from "../../api/annotationsApi";
 import { browserStorage } from "../../platform/browserStorage";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { onNextUser } from "../../stores/formerUser";
 import { userAtom } from "../../stores/identityState";
 import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import type { SelectedSource } from "../../stores/selectedSource";
-import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import {
-  type AnnotationProvider,
-  isAnnotationProvider,
-  NOTES_TO_TOOL_KEY,
-  NOTES_TO_VIEWERS_KEY,
-} from "../../stores/vocabulary";
+import { atom, followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { type AnnotationProvider, isAnnotationProvider, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
 
 /** The review tool's file that the presenter shows. */
 export interface AnnotationTarget {
@@ -48,7 +44,16 @@ function storedSwitch(key: string) {
 }
 
 export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY);
-export const sourceAnnotationsEnabledAtom = storedSwitch(NOTES_TO_VIEWERS_KEY);
+
+/** Holds until the presentation ends, and over no reload: the next one may be for a client. */
+export const sourceAnnotationsEnabledAtom = atom(false);
+const endSharing = () => sharedStore.set(sourceAnnotationsEnabledAtom, false);
+onNextUser(endSharing);
+let presentedRoomId: string | null = null;
+followAtom(publisherRoomIdAtom, (roomId) => {
+  if (presentedRoomId !== null && roomId === null) endSharing();
+  presentedRoomId = roomId;
+});
 
 /** Whether the service exchanges notes with review tools. Asked once in the page's life. */
 export function useAnnotationWritebackAvailable(): boolean {

@@ -20,17 +20,17 @@ import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
 
 let results: object[];
 let stop: () => void;
-let deliver: (annotationId: string, streamId?: string, imageDataUrl?: string) => void;
+let deliver: (annotationId: string, streamId?: string, imageDataUrl?: string, isGuest?: boolean) => void;
 
 function connect(): void {
   const socket = new EventEmitter();
   socket.on("annotation-writeback-result", (result) => results.push(result));
   stop = saveRequestedDrawings(Object.assign(socket, { connected: true }) as unknown as NotesSocket);
-  deliver = (annotationId, streamId = "7", imageDataUrl) =>
+  deliver = (annotationId, streamId = "7", imageDataUrl, isGuest = false) =>
     socket.emit("annotation-writeback-request", {
       imageDataUrl,
       ...{ annotationId, streamId, authorSocketId: "a", mediaTimeSec: 1, strokeCount: 0, strokes: [] },
-      ...{ author: { name: "Mara", isGuest: false }, context: {} },
+      ...{ author: { name: "Mara", email: "mara@example.com", isGuest }, context: {} },
     });
 }
 
@@ -134,4 +134,13 @@ it("tells the author why a drawing wasn't saved", async () => {
       { ok: false, error: "The presenter is no longer streaming this file." },
     ]),
   );
+});
+
+it("says in the tool that a guest has drawn, whose name and address nobody has checked", async () => {
+  const post = vi
+    .spyOn(annotationsApi, "postAnnotation")
+    .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: true });
+  deliver("by-guest", "7", undefined, true);
+  await vi.waitFor(() => expect(post).toHaveBeenCalled());
+  expect(post.mock.lastCall?.[2]).toHaveProperty("author", { name: "Mara (guest)", isGuest: true });
 });

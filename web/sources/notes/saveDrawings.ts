@@ -157,7 +157,7 @@ async function saveDrawing(
     const isImageLost = Boolean(request.imageDataUrl) && !attachmentUploaded;
     toast.info(
       `Annotation saved to ${name}`,
-      `${request.author.name} @ ${formatMediaTimecode(request.mediaTimeSec)}${isImageLost ? " — saved without the frame image" : ""}`,
+      `${signatureOf(request.author).name} @ ${formatMediaTimecode(request.mediaTimeSec)}${isImageLost ? " — saved without the frame image" : ""}`,
     );
     return { ok: true, noteUrl };
   } catch (failure) {
@@ -167,13 +167,17 @@ async function saveDrawing(
   }
 }
 
+/** Nobody has checked a guest's name and address, and the tool shows only the name. */
+const signatureOf = ({ name, email, isGuest }: AnnotationWritebackRequest["author"]) =>
+  isGuest ? { name: `${name} (guest)`, isGuest } : { name, email, isGuest };
+
 async function saveAnnotationToProvider(target: AnnotationTarget, request: AnnotationWritebackRequest) {
   const { mediaTimeSec, strokeCount, author, context, strokes, texts, imageDataUrl } = request;
   const streamerName = sharedStore.get(userAtom)?.name;
   const note = {
     mediaTimeSec,
     strokeCount,
-    author,
+    author: signatureOf(author),
     context: { ...context, streamName: target.streamName, streamerName },
     strokes,
     texts,

@@ -11,13 +11,13 @@ test.each<[Platform, facts: string, isBlocked: boolean]>([
   ["meet", "safari failed", true],
   ["teams", "safari", true],
   ["zoom", "", false],
-  ["zoom", "android", true],
-  ["web", "android failed", false],
+  ["zoom", "mobile", true],
+  ["web", "mobile failed", false],
 ])("%s (%s) blocks protected playback: %s", (platform, facts, isBlocked) => {
   const has = (fact: string) => facts.includes(fact);
   const context = {
     isSafariBrowser: has("safari"),
-    isAndroid: has("android"),
+    isMobile: has("mobile"),
     drmKeySystemFailed: has("failed"),
   };
   expect(blocksProtectedPlayback({ platform, ...context })).toBe(isBlocked);

@@ -41,17 +41,18 @@ export function usesFairplayMse({ damType, drmConfig }: DAMStreamData): boolean 
 export function blocksProtectedPlayback(context: {
   platform: Platform;
   isSafariBrowser: boolean;
-  isAndroid: boolean;
+  isMobile: boolean;
   drmKeySystemFailed: boolean;
 }): boolean {
-  const { platform, isSafariBrowser, isAndroid, drmKeySystemFailed } = context;
+  const { platform, isSafariBrowser, isMobile, drmKeySystemFailed } = context;
   switch (HOST_CAPABILITIES[platform].playsProtectedVideo) {
     case "everywhere":
       return false;
     case "nowhere":
       return true;
-    case "outside-android":
-      return isAndroid;
+    // Zoom for iOS shows no video element, and the frames of a protected one can't be copied.
+    case "on-computers":
+      return isMobile;
     case "in-safari":
       return !isSafariBrowser || drmKeySystemFailed;
   }
