@@ -53,12 +53,14 @@ interface DAMVideoPlayerProps {
   /** The viewer's connection can't keep up with the file. */
   onTooSlowChange?(isTooSlow: boolean): void;
   onPlaybackFailedChange?(hasFailed: boolean): void;
+  /** This host can't show the protected video, and the player says what can. */
+  onObstacleChange?(isThere: boolean): void;
 }
 
 /** Plays a buffered file or screenshare in step with its room, or says why it cannot. */
 export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   const { videoRef, client, isMuted, showOverlay, controllerReadOnly } = props;
-  const { onPlaybackFailedChange, onTooSlowChange } = props;
+  const { onPlaybackFailedChange, onObstacleChange, onTooSlowChange } = props;
   const latest = useRef(props);
   latest.current = props;
   // The player reads the room's position from the runtime, which needs the player.
@@ -146,7 +148,13 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     return listen(video, { playing: check, timeupdate: check });
   }, [videoRef, player, error]);
 
-  const hasFailed = error !== null && obstacle === undefined;
+  const isObstructed = obstacle !== undefined;
+  useEffect(() => {
+    if (!isObstructed) return;
+    onObstacleChange?.(true);
+    return () => onObstacleChange?.(false);
+  }, [isObstructed, onObstacleChange]);
+  const hasFailed = error !== null && !isObstructed;
   // No retry brings one. A license that this device refuses has the same text, and another may do.
   const lacksKeySystem = state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT;
   useEffect(() => {
@@ -220,8 +228,8 @@ function withChange(state: StreamPlayerState, change: Partial<StreamPlayerState>
 function protectedPlaybackObstacle({ drmConfig, damType }: DAMStreamData, drmKeySystemFailed: boolean) {
   if (!drmConfig) return undefined;
   const platform = detectPlatform();
-  const isAndroid = getOperatingSystem() === "Android";
-  if (blocksProtectedPlayback({ platform, isSafariBrowser: isSafari(), isAndroid, drmKeySystemFailed }))
+  const isMobile = getOperatingSystem() === "Android" || isIOS();
+  if (blocksProtectedPlayback({ platform, isSafariBrowser: isSafari(), isMobile, drmKeySystemFailed }))
     return "platform";
   const banner = damType === DamType.MEDIAMTX ? protectedScreenshareBanner() : undefined;
   return (

@@ -112,7 +112,11 @@ export const viewerStatsAtom = atom<{
   stats: ViewerStats;
   issues: ("rtt" | "loss")[];
 } | null>(null);
-export const stageStateAtom = atom<{ roomId: string; state: StageState } | null>(null);
+/** What a notice in place of the video asks of the viewer. */
+export type StageNoticeKind = "sign-in" | "other-browser" | "other-device" | "try-again";
+export const stageStateAtom = atom<{ roomId: string; state: StageState; notice?: StageNoticeKind } | null>(
+  null,
+);
 /** The stage converts HDR frames itself. */
 export const toneMapActiveAtom = atom(false);
 

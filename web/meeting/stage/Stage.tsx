@@ -1,8 +1,9 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
 import { keepScreenOn } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
-import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { meetingPermissionsAtom, type StageNoticeKind, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import type { WatchBlockReason } from "../../stores/streamRefusals";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
 import type { DrawingTool } from "../annotations/useDrawingControls";
@@ -44,6 +45,13 @@ export interface StageProps<Client> extends StageSourceInput<Client> {
   ref: Ref<StageHandle>;
 }
 
+const NOTICE_KINDS: Record<WatchBlockReason, StageNoticeKind> = {
+  guest_access: "sign-in",
+  forensic_guest: "sign-in",
+  drm_check_failed: "try-again",
+  hardware_drm_unsupported: "other-browser",
+};
+
 /** For sources that are not a live picture of a file. */
 const NOTHING_TO_FREEZE: PausedFrameControls = {
   freezeAtPausePress: () => false,
@@ -77,8 +85,9 @@ export function Stage({
     tellStage({ type: "reachable" });
   }, [hasPicture, roomId]);
 
-  const state = decideStageState({ ...source, isBlocked: block !== null || source.isBlocked === true });
-  useStageState(roomId, state);
+  const notice = block ? NOTICE_KINDS[block.reason] : source.blockedBy;
+  const state = decideStageState({ ...source, isBlocked: notice !== undefined });
+  useStageState(roomId, state, notice);
   useWatchSession(session, source.watched, hasPicture);
   useEffect(() => (hasPicture ? keepScreenOn() : undefined), [hasPicture]);
   const { needsTap, playOnTap } = useIOSTapToPlay({

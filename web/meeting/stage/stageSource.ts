@@ -1,6 +1,7 @@
 import type { ReactNode, RefObject } from "react";
 import type { DAMClient } from "../../playback/sync/damClient";
 import type { StreamEntry } from "../../realtime/events/streams";
+import type { StageNoticeKind } from "../../stores/meetingRoomState";
 import type { JanusViewerClient } from "../live/janusViewerClient";
 import type { WatchedPicture } from "./watchSession";
 
@@ -51,8 +52,8 @@ export interface StageSource {
   /** Changes when the element gets another source. */
   sourceKey: string | null;
   hasPicture: boolean;
-  /** This viewer may not see it, or their device can't show it. */
-  isBlocked?: boolean;
+  /** This viewer may not see it, or not here. A notice says what would help. */
+  blockedBy?: StageNoticeKind;
   /** The view or the notice says why; no cover goes over it. */
   hasFailed: boolean;
   buffering: Buffering | null;

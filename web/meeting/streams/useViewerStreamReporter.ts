@@ -26,11 +26,14 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
   if (!roomId || !state) return { roomId: null };
   const network = ofRoom(sharedStore.get(viewerStatsAtom), roomId);
   const media = ofRoom(sharedStore.get(receivedMediaAtom), roomId)?.media;
+  const notice = ofRoom(sharedStore.get(stageStateAtom), roomId)?.notice;
   return {
     roomId,
     state,
     ...(network && { issues: network.issues, stats: network.stats }),
     ...(media && { media }),
+    // The presenter reads it beside the name.
+    ...(state === "blocked" && notice && { issues: [notice] }),
   };
 }
 
@@ -71,7 +74,7 @@ export function useViewerStreamReporter(meetingId: string | undefined): void {
   const received = useAtomValue(receivedMediaAtom);
   const roomId = stage?.roomId ?? null;
   const state = stage?.state ?? null;
-  const issuesKey = ofRoom(network, roomId)?.issues.join() ?? "";
+  const issuesKey = stage?.notice ?? ofRoom(network, roomId)?.issues.join() ?? "";
   const media = ofRoom(received, roomId)?.media;
   const mediaKey = media && JSON.stringify(media);
 

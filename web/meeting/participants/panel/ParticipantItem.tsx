@@ -1,4 +1,13 @@
-import { type LucideIcon, Monitor, Pencil, Pin, SlidersHorizontal, Smartphone, Unplug } from "lucide-react";
+import {
+  type LucideIcon,
+  MessageSquareText,
+  Monitor,
+  Pencil,
+  Pin,
+  SlidersHorizontal,
+  Smartphone,
+  Unplug,
+} from "lucide-react";
 import { memo, useState } from "react";
 import { Avatar } from "../../../ui/Avatar";
 import { Badge } from "../../../ui/Badge";
@@ -11,6 +20,8 @@ interface ParticipantItemProps extends ParticipantRow {
   meetingId: string;
   /** The viewer's playback state, where this page receives it. */
   watching?: "connected" | "notConnected";
+  /** What they read in place of the video. */
+  notice?: string;
   isOwn: boolean;
   canManage: boolean;
 }
@@ -18,12 +29,13 @@ interface ParticipantItemProps extends ParticipantRow {
 export const ParticipantItem = memo(function ParticipantItem({
   meetingId,
   watching,
+  notice,
   isOwn,
   canManage,
   ...row
 }: ParticipantItemProps) {
   const isLost = watching === "notConnected";
-  const WatchingSign = isLost ? Unplug : row.isOnPhone ? Smartphone : Monitor;
+  const WatchingSign = notice ? MessageSquareText : isLost ? Unplug : row.isOnPhone ? Smartphone : Monitor;
   return (
     <li className="group/person flex min-h-[46px] items-center gap-3 rounded-md px-1.5 py-1">
       <Avatar name={row.name} colorKey={isLost ? null : row.id}>
@@ -38,7 +50,9 @@ export const ParticipantItem = memo(function ParticipantItem({
           {row.isAdmin && <Badge variant="secondary">admin</Badge>}
           {row.isGuest && <Badge variant="secondary">guest</Badge>}
         </p>
-        {row.details && <p className="truncate text-body-xs text-ink-muted">{row.details}</p>}
+        {(notice ?? row.details) && (
+          <p className="truncate text-body-xs text-ink-muted">{notice ?? row.details}</p>
+        )}
       </div>
       {/* Both in one place: the pointer changes what stands there, not where things stand. */}
       <div className="grid shrink-0 items-center justify-items-end *:[grid-area:1/1] any-pointer-coarse:flex any-pointer-coarse:gap-2">

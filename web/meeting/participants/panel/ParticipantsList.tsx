@@ -25,7 +25,7 @@ import { AwaitingParticipantItem } from "./AwaitingParticipantItem";
 import { PanelSection } from "./PanelSection";
 import { ParticipantItem } from "./ParticipantItem";
 import { type DecidePlaybackRequest, PlaybackRequestsSection } from "./PlaybackRequestsSection";
-import { participantRow, viewerSections } from "./panelRules";
+import { noticeText, participantRow, viewerSections } from "./panelRules";
 import { useParticipantListReports } from "./useParticipantListReports";
 
 /** Scrolling the list on a phone must not count as a touch of the page behind it. */
@@ -88,16 +88,20 @@ export function ParticipantsList({
     onLoadMore(ParticipantType.VIEWER);
   };
 
-  const item = (participant: ParticipantRecord, watching?: "connected" | "notConnected") => (
-    <ParticipantItem
-      key={participant.id}
-      {...participantRow(participant)}
-      meetingId={meetingId}
-      watching={watching}
-      isOwn={participant.id === ownId}
-      canManage={isAdmin}
-    />
-  );
+  const item = (participant: ParticipantRecord, watching?: "connected" | "notConnected") => {
+    const entry = watch.watchingByUser.get(participant.id);
+    return (
+      <ParticipantItem
+        key={participant.id}
+        {...participantRow(participant)}
+        meetingId={meetingId}
+        watching={watching}
+        notice={entry && noticeText(entry)}
+        isOwn={participant.id === ownId}
+        canManage={isAdmin}
+      />
+    );
+  };
 
   return (
     <section

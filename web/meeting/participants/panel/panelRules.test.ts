@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { PermissionAudience } from "../../../api/meetingApi";
-import { audiencesFromConfig, participantRow, viewerSections } from "./panelRules";
+import { audiencesFromConfig, noticeText, participantRow, viewerSections } from "./panelRules";
 
 const person = (name: string) => ({ id: name, name });
 const [ada, ben, cleo] = [person("Ada"), person("Ben"), person("Cleo")];
@@ -49,4 +49,12 @@ it.each([
   [{}, ""],
 ])("tells of %j where somebody is", (known, expected) => {
   expect(participantRow({ id: "1", ...known }).details).toBe(expected);
+});
+
+it.each([
+  ["blocked", ["sign-in"], "Is asked to sign in to watch"],
+  ["blocked", undefined, "Reads a notice in place of the video"],
+  ["stalled", ["loss"], undefined],
+])("tells of a viewer who is %s by %j: %s", (state, issues, text) => {
+  expect(noticeText({ state, issues })).toBe(text);
 });

@@ -1,6 +1,8 @@
 import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/meetingApi";
 import { matchesSearch } from "../../../lib/matchesSearch";
 import { DeviceType } from "../../../platform/platform";
+import type { ViewerEntry } from "../../../realtime/events/streams";
+import type { StageNoticeKind } from "../../../stores/meetingRoomState";
 import { StreamMode } from "../../../stores/vocabulary";
 import { regionDisplayName } from "../../../webrtc/janusRegion";
 import type { ParticipantRecord, ParticipantTotals } from "../participantsState";
@@ -76,6 +78,20 @@ function locationLabel({ servers, region, streamType }: ParticipantRecord): stri
   if (regions.size === 0) return region ? regionDisplayName(region) : undefined;
   if (streamType === StreamMode.DAM) return "Global";
   return [...regions].map(regionDisplayName).join(", ");
+}
+
+const NOTICE_TEXTS: Record<StageNoticeKind, string> = {
+  "sign-in": "Is asked to sign in to watch",
+  "other-browser": "Is asked to watch in another browser",
+  "other-device": "Is asked to watch on another device",
+  "try-again": "Is asked to try again",
+};
+
+/** What somebody reads in place of the video. Nothing is wrong with their connection then. */
+export function noticeText({ state, issues }: Pick<ViewerEntry, "state" | "issues">): string | undefined {
+  if (state !== "blocked") return undefined;
+  const kind = issues?.find((issue): issue is StageNoticeKind => Object.hasOwn(NOTICE_TEXTS, issue));
+  return kind ? NOTICE_TEXTS[kind] : "Reads a notice in place of the video";
 }
 
 interface ViewerFacts {

@@ -38,6 +38,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const hasPicture = playerKey !== null && shownKey === playerKey;
   const [hasFailed, setFailed] = useState(false);
   const [isTooSlow, setTooSlow] = useState(false);
+  const [isObstructed, setObstructed] = useState(false);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
   const [bufferingKey, setBufferingKey] = useState<string | null>(null);
   const noteBuffering = useCallback(
@@ -70,6 +71,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onVideoHasData={takePicture}
         onBufferingChange={noteBuffering}
         onPlaybackFailedChange={setFailed}
+        onObstacleChange={setObstructed}
         onTooSlowChange={setTooSlow}
         showOverlay={showOverlay}
         controllerReadOnly={isReadOnlyPlayback}
@@ -81,6 +83,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     notice: isUnreachable && <UnreachableScreen />,
     sourceKey,
     hasPicture,
+    blockedBy: record !== null && isObstructed ? "other-browser" : undefined,
     hasFailed: isUnreachable || (record !== null && hasFailed),
     buffering: isBuffering ? { isSeeking, isIngesting, isTooSlow } : null,
     needsGesture: state?.needsGesture,

@@ -79,7 +79,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
     ),
     sourceKey: mediaStream?.id ?? null,
     hasPicture,
-    isBlocked,
+    blockedBy: isBlocked ? "sign-in" : undefined,
     hasFailed: isRefused || isUnreachable,
     buffering:
       isFrozen || file.isSeeking

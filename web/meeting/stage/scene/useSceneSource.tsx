@@ -45,7 +45,7 @@ export function useSceneSource({
     sourceKey: roomId,
     hasPicture: status === "shown",
     hasFailed: status === "failed",
-    isBlocked: status === "unsupported",
+    blockedBy: status === "unsupported" ? "other-device" : undefined,
     buffering: null,
     isPaused: false,
     watched: sceneWatchedPicture(meetingId, stream),
