@@ -9,6 +9,7 @@ import { tabStorage } from "../../platform/browserStorage";
 import type { SessionUser } from "../../stores/identityState";
 import { guestUserAtom, userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { useMeetingRoomAuth } from "./useMeetingRoomAuth";
 
 const IRIS = { id: "iris" } as SessionUser;
@@ -35,9 +36,10 @@ async function arrive(): Promise<void> {
 beforeEach(() => authActions.clearAllAuth());
 
 it.each([
-  ["nobody is signed in", null, IRIS],
-  ["somebody is, who then stays", NOEL, NOEL],
-])("a link with a sign-in code, in a browser where %s", async (_where, before, after) => {
+  ["nobody is signed in", null, IRIS, undefined],
+  ["its reader is", IRIS, IRIS, undefined],
+  ["somebody else is, who then stays and is asked", NOEL, NOEL, "Switch account?"],
+])("a link with a sign-in code, in a browser where %s", async (_where, before, after, question) => {
   let session: SessionUser | null = before;
   vi.spyOn(authApi, "getMe").mockImplementation(
     async () => session ?? Promise.reject(new Error("Unauthorized")),
@@ -47,10 +49,11 @@ it.each([
     session = IRIS;
     return {};
   });
-  window.location.hash = "#authCode=one&rest=two";
+  window.location.hash = "#authCode=one&userId=iris&rest=two";
   await arrive();
   expect(sharedStore.get(userAtom)).toEqual(after);
   expect(window.location.hash).toBe("#rest=two");
+  expect(sharedStore.get(dialogRegistryAtom).confirm?.title).toBe(question);
 });
 
 it("the tab's guest comes back when the service answers without a user", async () => {

@@ -1,30 +1,44 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
+import { askToChangeUser } from "../../account/askToChangeUser";
 import { identifyVisitor } from "../../account/identifyVisitor";
 import { signInWithLink } from "../../account/signInWithLink";
 import { trackMeetingRoomLogin } from "../../account/trackMeetingRoomLogin";
 import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
-import { currentIdentityAtom } from "../../stores/identityState";
+import { currentIdentityAtom, type SessionUser } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { meetingAhead } from "../state/meetingAhead";
 
-/** The one-time code that another surface put into the URL, which then no longer holds it. */
-function takeAuthCode(): string | null {
+/** The one-time code that another surface put into the URL, and whose it is. The URL then no longer holds them. */
+function takeAuthCode(): { code: string; userId: string | null } | null {
   const { pathname, search, hash } = window.location;
   const params = new URLSearchParams(hash.replace(/^#/, ""));
   const code = params.get("authCode");
   if (code === null) return null;
-  params.delete("authCode");
+  const userId = params.get("userId");
+  for (const name of ["authCode", "userId"]) params.delete(name);
   const rest = String(params);
   // The router keeps its place in the entry's state.
   window.history.replaceState(window.history.state, "", pathname + search + (rest && `#${rest}`));
-  return code;
+  return { code, userId };
+}
+
+/** Not awaited: they see the meeting meanwhile, as whoever is signed in. */
+async function offerToChangeUser(present: SessionUser, code: string): Promise<void> {
+  if (!(await askToChangeUser(present, "To continue as yourself"))) return;
+  await signInWithLink(code, async () => true);
+  window.location.reload();
 }
 
 async function signInByUrl(): Promise<void> {
-  const code = takeAuthCode();
-  if (code) await signInWithLink(code);
+  const link = takeAuthCode();
+  if (!link) return;
+  const { code, userId } = link;
+  await signInWithLink(code, async (present) => {
+    if (userId !== null && userId !== present.id) void offerToChangeUser(present, code);
+    return false;
+  });
 }
 
 /** Signs the arriving participant in: by a code in the URL, their session, or the tab's guest. */

@@ -4,6 +4,7 @@ import { openPlatformUrl, preopenWindow } from "../../platform/openExternally";
 import { detectPlatform, hostCapabilities } from "../../platform/platform";
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { drmChoiceAtom } from "../../policy/securityState";
+import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { meetingIdOfPage } from "./meetingIdOfPage";
@@ -20,6 +21,8 @@ export function handOffFragment(code: string | undefined): string {
     ["bufferMode", bufferMode],
     ["drm", drm === null || drm === undefined ? null : drm ? "1" : "0"],
     ["source", "drm-popup"],
+    // Whoever else is signed in there is asked.
+    ["userId", code && sharedStore.get(userAtom)?.id],
   ];
   const given = values.filter(([, value]) => value);
   return `#${given.map(([name, value]) => `${name}=${encodeURIComponent(value as string)}`).join("&")}`;

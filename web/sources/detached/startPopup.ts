@@ -1,3 +1,4 @@
+import { askToChangeUser } from "../../account/askToChangeUser";
 import { checkSession } from "../../account/checkSession";
 import { signInWithLink } from "../../account/signInWithLink";
 import { authActions } from "../../account/useAuthActions";
@@ -11,10 +12,12 @@ import {
   hardwareDrmChoiceAtom,
 } from "../../policy/securityState";
 import { connectWebSocket } from "../../realtime/socket";
-import type { SessionUser } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
-import { DialogKind, dialogs } from "../../ui/dialogs";
+import {
+  currentOrganizationIdAtom,
+  currentWorkspaceSlugAtom,
+  storedWorkspaceSlugAtom,
+} from "../../stores/workspaceState";
 import {
   markScreensharePopup,
   type PopupParams,
@@ -34,6 +37,8 @@ export function adoptPopupParams(): PopupParams {
 
   const { workspaceSlug, organizationId, drm, hardwareDrm, forensic } = params;
   sharedStore.set(currentWorkspaceSlugAtom, workspaceSlug ?? null);
+  // The meeting names the personal workspace only where it was chosen.
+  if (workspaceSlug) sharedStore.set(storedWorkspaceSlugAtom, workspaceSlug);
   sharedStore.set(currentOrganizationIdAtom, organizationId ?? null);
   sharedStore.set(forensicScreenshareCapableAtom, true);
   if (workspaceSlug) {
@@ -54,18 +59,6 @@ export function adoptPopupParams(): PopupParams {
   return params;
 }
 
-function askToChangeUser({ email }: SessionUser): Promise<boolean> {
-  return new Promise((resolve) => {
-    dialogs.open(DialogKind.Confirm, {
-      title: "Switch account?",
-      body: `This browser is signed in as ${email}. To share your screen, it has to be signed in as you are in the meeting.`,
-      confirmLabel: "Switch account",
-      onConfirm: () => resolve(true),
-      onCancel: () => resolve(false),
-    });
-  });
-}
-
 /**
  * Resolves with whether this window is signed in as its presenter is in the meeting. The meeting hears only of what its
  * own participant shares.
@@ -81,7 +74,7 @@ export async function startPopup({ platform, authCode, userId, at }: PopupParams
   if (authCode) {
     await signInWithLink(
       authCode,
-      async (present) => present.id !== userId && (await askToChangeUser(present)),
+      async (present) => present.id !== userId && (await askToChangeUser(present, "To share your screen")),
     );
   }
   const user = await checkSession().catch(() => null);
