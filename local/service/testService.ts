@@ -7,6 +7,7 @@ import type { Gateway } from "../gateway/startGateway";
 import { openMediaPlane } from "../mediaServer/mediaPlane";
 import { connectControl } from "./controls/connectControl";
 import { type LocalService, startService } from "./startService";
+import { PERSONAL_SLUG } from "./workspaces/workspaces";
 
 /** Gives each test of the calling file a fresh service, and clients that sign in to it. */
 export function setUpTestService() {
@@ -70,6 +71,7 @@ export function setUpTestService() {
       lock(wish: Record<string, unknown> = {}) {
         return this.ask("POST", "/meeting/lock-publisher-seat", {
           source: "desktop",
+          workspaceSlug: PERSONAL_SLUG,
           sourceType: "window",
           ...wish,
         });

@@ -33,6 +33,7 @@ export async function publishBarelyFromPage({ source }: BarePublish): Promise<vo
     streamType: "webrtc",
     sourceType: source === "tab" ? "screen" : "file",
     source: "meeting-room",
+    workspaceSlug: "me",
     drmHardware: false,
   });
   const { token } = await call("auth/janus");

@@ -11,6 +11,7 @@ import { type LocalService, type ServiceOptions, startService } from "../../loca
 import type { launchDesktop } from "../../local/shell/launchDesktop";
 import { type Capture, launchBrowser } from "./chromium";
 import { assert, PATIENCE_MS, pause } from "./expect";
+import { rememberPersonalWorkspace } from "./rememberPersonalWorkspace";
 import type { Scenario } from "./scenario";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
@@ -138,6 +139,7 @@ export class Harness {
     context.setDefaultTimeout(PATIENCE_MS);
     // Functions that a scenario sends into a page call a helper of the compiler that runs the scenarios.
     await context.addInitScript("globalThis.__name ??= (target) => target");
+    await rememberPersonalWorkspace(context);
     if (clockOffsetMs) await context.addInitScript(shiftClock, clockOffsetMs);
     context.on("page", (page) => this.watch(page));
     return context;

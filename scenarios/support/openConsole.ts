@@ -3,12 +3,14 @@ import type { Locator, Page } from "playwright-core";
 import { chooseSetting } from "./chooseSetting";
 import { until } from "./expect";
 import type { Harness } from "./harness";
+import { rememberPersonalWorkspace } from "./rememberPersonalWorkspace";
 import { signIn } from "./signIn";
 
 /** The desktop page as its user handles it. Without an email address it is that of whoever is signed in there. */
 export async function openConsole(harness: Harness, page: Page, email?: string) {
   harness.watch(page);
   if (email) await signIn(harness, page.context(), email);
+  else await rememberPersonalWorkspace(page.context());
   await page.goto(`${harness.origin}/desktop`);
   const button = (name: string | RegExp) => page.getByRole("button", { name });
   const heading = page.getByRole("heading", { name: "Present", exact: true }).first();

@@ -1,12 +1,14 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { assert } from "./expect";
 import type { Harness } from "./harness";
+import { rememberPersonalWorkspace } from "./rememberPersonalWorkspace";
 
 /** Gives a browser the session of a seeded person, without playing the sign-in page. */
 export async function signIn(harness: Harness, person: BrowserContext, email: string): Promise<void> {
   const code = await harness.control.makeSignInCode(email);
   const answer = await person.request.post(`${harness.origin}/api/v1/auth/exchange?code=${code}`);
   assert.ok(answer.ok(), `${email} could not sign in: ${answer.status()}`);
+  await rememberPersonalWorkspace(person);
   // A page that has seen them sign in doesn't take one node's refusal for the end of the session.
   if (harness.isRough) {
     const once = `had-session-${code}`;

@@ -4,6 +4,12 @@ import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { apiClient } from "../api/client";
 import { queryClient } from "../stores/queryClient";
+import { sharedStore } from "../stores/sharedStore";
+import {
+  currentWorkspaceSlugAtom,
+  presentingWorkspaceSlugAtom,
+  storedWorkspaceSlugAtom,
+} from "../stores/workspaceState";
 import { authActions } from "./useAuthActions";
 import { setWorkspaceSlug, useCurrentWorkspace } from "./useCurrentWorkspace";
 
@@ -15,8 +21,8 @@ function Workspace() {
 }
 
 /** Ada's page, once it shows the workspace in effect. */
-async function openPage(remembered: string, shown: string) {
-  slugs = ["me", "acme", "bolt"];
+async function openPage(remembered: string | null, shown: string, listed = ["me", "acme", "bolt"]) {
+  slugs = listed;
   organizationOf = {};
   apiClient.adapter = async (request) => {
     const slug = request.path.split("/")[2];
@@ -32,7 +38,9 @@ async function openPage(remembered: string, shown: string) {
     return { status: 200, headers: {}, data, request };
   };
   authActions.setUser({ id: "ada", email: "ada@example.com" });
-  setWorkspaceSlug(remembered);
+  sharedStore.set(currentWorkspaceSlugAtom, null);
+  if (remembered) setWorkspaceSlug(remembered);
+  else sharedStore.set(storedWorkspaceSlugAtom, localStorage.getItem("lastWorkspace"));
   const page = document.createElement("div");
   const root = createRoot(page);
   root.render(
@@ -70,4 +78,33 @@ it("stays in the workspace used last when a link names one that isn't the user's
   await openPage("bolt", "bolt");
   queryClient.clear();
   await openPage("elsewhere", "bolt");
+});
+
+const remembered = () => ["lastWorkspace", "lastWorkspace:user:ada"].map((key) => localStorage.getItem(key));
+const join = async (...slugsNow: string[]) => {
+  slugs = slugsNow;
+  await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+};
+
+it("presents for the company that somebody joins who had only a personal workspace", async () => {
+  localStorage.clear();
+  const page = await openPage(null, "me", ["me"]);
+  await join("me", "acme");
+  expect(page.textContent, "nothing changes under the open page").toBe("me");
+  expect(sharedStore.get(presentingWorkspaceSlugAtom), "but the service is asked").toBeNull();
+  expect(remembered()).toEqual([null, null]);
+
+  queryClient.clear();
+  await openPage(null, "acme", ["me", "acme"]);
+  expect(sharedStore.get(presentingWorkspaceSlugAtom)).toBe("acme");
+});
+
+it("names the personal workspace only once it is chosen, and keeps that choice", async () => {
+  localStorage.clear();
+  await openPage(null, "me");
+  expect([sharedStore.get(presentingWorkspaceSlugAtom), ...remembered()]).toEqual([null, null, null]);
+  setWorkspaceSlug("me");
+  await vi.waitFor(() => expect(remembered()).toEqual(["me", "me"]));
+  expect(sharedStore.get(presentingWorkspaceSlugAtom)).toBe("me");
 });

@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo } from "react";
+import { useCallback, useEffect, useLayoutEffect } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { currentUserIdAtom, userAtom } from "../stores/identityState";
 import { isSameWorkspaceAtom } from "../stores/renamedWorkspaces";
-import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
@@ -40,41 +40,31 @@ export function useListedSlug(workspaces: readonly WorkspaceListEntry[] | undefi
   );
 }
 
-/**
- * Workspaces that the service listed and then refused. Without them an owner whose organisation is refused
- * would resolve to it again and again. A new list gives each another chance.
- */
-const refusedAtom = atom<{ listedAt: number; slugs: readonly string[] }>({ listedAt: 0, slugs: [] });
-
 /** At least one mounted component must use this for the page's requests to follow the choice. */
 export function useCurrentWorkspace(enabled = true) {
   const { slug: stored, setSlug } = useWorkspaceSlug();
-  const { data: workspaces, dataUpdatedAt: listedAt, isLoading: isListLoading } = useWorkspaces(enabled);
+  const { data: workspaces, isLoading: isListLoading } = useWorkspaces(enabled);
   const listedSlugOf = useListedSlug(workspaces);
   const remembered = listedSlugOf(stored);
-  const refused = useAtomValue(refusedAtom);
   const userId = useAtomValue(userAtom)?.id;
   const isSomebodyHere = useAtomValue(currentUserIdAtom) !== null;
 
-  const usable = useMemo(
-    () =>
-      refused.listedAt === listedAt
-        ? workspaces?.filter((entry) => !refused.slugs.includes(entry.slug))
-        : workspaces,
-    [workspaces, listedAt, refused],
-  );
-  const slug = useMemo(
-    () => resolveWorkspaceSlug(remembered, usable, listedSlugOf(userId ? readUserWorkspace(userId) : null)),
-    [remembered, usable, userId, listedSlugOf],
-  );
+  const last = listedSlugOf(userId ? readUserWorkspace(userId) : null);
+  // A personal workspace that nobody has chosen holds for the page, also when an organisation turns up: nothing of one
+  // workspace may reach the next. Whoever presents from there is asked.
+  const isPersonal = useAtomValue(currentWorkspaceSlugAtom) === PERSONAL_WORKSPACE_SLUG;
+  const isHeld = isPersonal && remembered === null && last !== PERSONAL_WORKSPACE_SLUG;
+  const slug = isHeld ? PERSONAL_WORKSPACE_SLUG : resolveWorkspaceSlug(remembered, workspaces, last);
 
   useEffect(() => {
     if (remembered !== null && remembered !== stored) setSlug(remembered);
   }, [remembered, stored, setSlug]);
 
   useEffect(() => {
-    if (remembered === null && userId && usable?.length) setSlug(slug);
-  }, [remembered, userId, usable, slug, setSlug]);
+    // It isn't written down either: the next page takes the organisation.
+    const isChosen = slug !== PERSONAL_WORKSPACE_SLUG || slug === last;
+    if (remembered === null && userId && workspaces?.length && isChosen && !isHeld) setSlug(slug);
+  }, [remembered, userId, workspaces, slug, last, isHeld, setSlug]);
 
   // A link can name one that isn't.
   const isOwn = remembered === PERSONAL_WORKSPACE_SLUG || slug === remembered;
@@ -84,17 +74,13 @@ export function useCurrentWorkspace(enabled = true) {
 
   const record = useWorkspace(slug, enabled && workspaces !== undefined);
 
-  const fallBack = useCallback(() => {
-    sharedStore.set(refusedAtom, (last) => ({
-      listedAt,
-      slugs: last.listedAt === listedAt ? [...last.slugs, slug] : [slug],
-    }));
-    setSlug(PERSONAL_WORKSPACE_SLUG);
-  }, [listedAt, slug, setSlug]);
   const isRefused = slug !== PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(record.error);
   useEffect(() => {
-    if (isRefused) fallBack();
-  }, [isRefused, fallBack]);
+    if (!isRefused) return;
+    // For this page only: the refusal may be over soon.
+    sharedStore.set(storedWorkspaceSlugAtom, null);
+    sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
+  }, [isRefused]);
 
   // A page that is still shown during a sign-out must not write the former user's workspace back.
   const organizationId = (isSomebodyHere && record.data?.organization?.id) || null;

@@ -39,12 +39,11 @@ export function resolveWorkspaceSlug(
   last: string | null = null,
 ): string {
   if (!list || list.length === 0) return stored ?? PERSONAL_WORKSPACE_SLUG;
-  if (stored === PERSONAL_WORKSPACE_SLUG) {
-    const own = ownActiveOrganization(list);
-    if (own) return own.slug;
-  }
+  const own = ownActiveOrganization(list)?.slug;
+  if (own && stored === PERSONAL_WORKSPACE_SLUG) return own;
   const listed = [stored, last].find((one) => list.some(({ slug }) => slug === one));
-  return listed ?? defaultWorkspaceSlug(list);
+  const slug = listed ?? defaultWorkspaceSlug(list);
+  return own && slug === PERSONAL_WORKSPACE_SLUG ? own : slug;
 }
 
 export function pickLandingWorkspacePath(

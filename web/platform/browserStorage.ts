@@ -8,6 +8,14 @@ function safely(kind: "localStorage" | "sessionStorage") {
       }
     },
 
+    keys(): string[] {
+      try {
+        return Object.keys(window[kind]);
+      } catch {
+        return [];
+      }
+    },
+
     /** Null removes the entry. */
     write(key: string, value: string | null): void {
       try {
@@ -20,7 +28,7 @@ function safely(kind: "localStorage" | "sessionStorage") {
   };
 }
 
-export type PageStorage = ReturnType<typeof safely>;
+export type PageStorage = Pick<ReturnType<typeof safely>, "read" | "write">;
 
 // A browser may refuse storage to a framed page, and then throws on any access to the property.
 /** Shared by all tabs, and kept. */

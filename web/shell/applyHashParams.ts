@@ -17,9 +17,10 @@ export function applyHashParams(hash: string = window.location.hash): void {
   try {
     const params = new URLSearchParams(hash.replace(/^#/, ""));
     const slug = params.get("workspaceSlug");
-    const remembered = sharedStore.get(storedWorkspaceSlugAtom);
-    // The personal workspace enforces no protection, and anybody can write a link.
-    const isWayOut = slug === PERSONAL_WORKSPACE_SLUG && remembered !== null && remembered !== slug;
+    // The personal workspace enforces no protection, and anybody can write a link: nobody chooses it by following one.
+    const isWayOut =
+      slug === PERSONAL_WORKSPACE_SLUG &&
+      sharedStore.get(storedWorkspaceSlugAtom) !== PERSONAL_WORKSPACE_SLUG;
     // First: the choices below belong to this workspace.
     if (slug && !isWayOut) setLinkedWorkspace(slug);
     const bufferMode = normalizeStoredFileBufferMode(params.get("bufferMode"));

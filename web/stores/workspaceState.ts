@@ -6,11 +6,33 @@ export const PERSONAL_WORKSPACE_SLUG = "me";
 export const LAST_WORKSPACE_KEY = "lastWorkspace";
 export const PER_USER_WORKSPACE_KEY_PREFIX = `${LAST_WORKSPACE_KEY}:user:`;
 
+/**
+ * "me" in this browser's storage is somebody's choice. Pages once wrote it down unasked, and whoever joined an
+ * organisation later went on presenting without its protection, so what they left is forgotten once.
+ */
+export const PERSONAL_IS_CHOSEN_KEY = "tessavon-personal-is-chosen";
+if (browserStorage.read(PERSONAL_IS_CHOSEN_KEY) === null) {
+  for (const key of browserStorage.keys()) {
+    const isPersonal = browserStorage.read(key) === PERSONAL_WORKSPACE_SLUG;
+    if (isPersonal && key.startsWith(LAST_WORKSPACE_KEY)) browserStorage.write(key, null);
+  }
+  browserStorage.write(PERSONAL_IS_CHOSEN_KEY, "true");
+}
+
 /** The remembered choice of this browser. */
 export const storedWorkspaceSlugAtom = atom<string | null>(browserStorage.read(LAST_WORKSPACE_KEY));
 
 /** The workspace in effect, known once the list of workspaces has loaded. */
 export const currentWorkspaceSlugAtom = atom<string | null>(null);
+
+/**
+ * What a request to present names. While nobody has chosen the personal workspace, it is only where the page works: the
+ * service decides, and asks whoever can present for several.
+ */
+export const presentingWorkspaceSlugAtom = atom((get) => {
+  const slug = get(currentWorkspaceSlugAtom);
+  return slug === PERSONAL_WORKSPACE_SLUG && get(storedWorkspaceSlugAtom) !== slug ? null : slug;
+});
 
 /** A link has named an organisation. The personal workspace protects nothing, and is no reason to leave one's own. */
 let isLinked = false;

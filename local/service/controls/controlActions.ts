@@ -130,11 +130,12 @@ export function controlActions(service: Service) {
     // ---- meetings and presentations
 
     listSeats: () =>
-      seats.all().map(({ userId, roomId, pin, workspaceSlug, isLive, server, ingest }) => ({
+      seats.all().map(({ userId, roomId, pin, workspaceSlug, drmEnabled, isLive, server, ingest }) => ({
         userId,
         roomId,
         pin,
         workspaceSlug,
+        drmEnabled,
         isLive,
         wsUrl: server.wsUrl,
         /** Of a screen that is shared through the buffer. */

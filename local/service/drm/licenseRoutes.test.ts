@@ -94,6 +94,7 @@ it("names and opens only the encrypted copy, and refuses a file that has none", 
     damType: "local",
     assetId: "plain",
     drmEnabled: true,
+    workspaceSlug: "me",
   });
   expect([refusedLock.body.code, check.body.code]).toEqual([code, code]);
   expect(await switchTo("plain")).toMatchObject({ ok: false });

@@ -59,6 +59,13 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const slug = organizationId
       ? (workspaces.byId(organizationId)?.slug ?? organizationId)
       : workspaceSlug || PERSONAL_SLUG;
+    if (
+      !organizationId &&
+      !workspaceSlug &&
+      workspaces.listFor(userId).some(({ type, status }) => type === "org" && status === "active")
+    ) {
+      throw new Refusal(403, "org_selection_required", "You can present under more than one workspace.");
+    }
     if (slug === PERSONAL_SLUG) return undefined;
     const workspace = workspaces.bySlug(slug);
     if (!workspace || !workspaces.membershipOf(workspace, userId)) {
@@ -148,11 +155,15 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
   app.post("/api/v1/dam/present-check", async (request) => {
     const { id } = requireUser(sessions, request);
     const wish = readInput(PresentCheckInput, request.body);
-    const workspace = workspaceFor(id, wish);
-    const code = protectionRefusal(
-      { ...wish, streamType: StreamMode.DAM, isPlainFile: isPlainFile(id, wish) },
-      workspace?.defaults ?? {},
-    );
-    return code ? { allowed: false, code } : { allowed: true };
+    try {
+      const code = protectionRefusal(
+        { ...wish, streamType: StreamMode.DAM, isPlainFile: isPlainFile(id, wish) },
+        workspaceFor(id, wish)?.defaults ?? {},
+      );
+      return code ? { allowed: false, code } : { allowed: true };
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return { allowed: false, code: error.code };
+    }
   });
 }

@@ -5,6 +5,7 @@ import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRe
 import type { PlaybackRecordCommand, PlaybackRecordReply } from "../../../web/realtime/events/playback";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";
 import { HEARTBEAT_INTERVAL_MS } from "../../../web/realtime/heartbeatMessages";
+import { PERSONAL_SLUG } from "../workspaces/workspaces";
 
 const TIMEOUT_MS = 20_000;
 
@@ -54,7 +55,7 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
     ): Promise<string> {
       const seat: PublisherSeat = await post(
         "/meeting/lock-publisher-seat",
-        { source: "desktop", ...lock },
+        { source: "desktop", workspaceSlug: PERSONAL_SLUG, ...lock },
         token,
       );
       const startedRoomId = String(seat.video_room_id);

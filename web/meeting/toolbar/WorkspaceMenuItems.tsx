@@ -26,7 +26,11 @@ export function WorkspaceMenuItems() {
   const label = current ? workspaceLabel(current, userName) : slug;
 
   const choose = async (entry: WorkspaceListEntry) => {
-    if (entry.slug === slug) return setOpen(false);
+    if (entry.slug === slug) {
+      // It may have been in effect without a choice.
+      setSlug(slug);
+      return setOpen(false);
+    }
     if (!(await confirmWorkspaceSwitch())) return;
     mixpanelService.track(MixpanelEvent.MeetingRoomSwitchWorkspace, {
       fromSlug: slug,

@@ -12,7 +12,7 @@ import {
 } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 
 export const SCREENSHARE_POPUP_PATH = "/screenshare-popup";
 export const SCREENSHARE_POPUP_NAME = "screenshare-popup";
@@ -70,7 +70,7 @@ const flag = (isOn: boolean) => (isOn ? "1" : "0");
 /** What the detached window must know: it shares neither this page's state nor, in some clients, its cookies. */
 export function buildScreensharePopupUrl(opening: PopupOpening): string {
   const { platform, meetingId, platformUserId, authCode, at } = opening;
-  const slug = sharedStore.get(currentWorkspaceSlugAtom);
+  const slug = sharedStore.get(presentingWorkspaceSlugAtom);
   const organizationId = sharedStore.get(currentOrganizationIdAtom);
   const userId = sharedStore.get(userAtom)?.id;
   const query = new URLSearchParams({

@@ -2,7 +2,7 @@ import { damApi } from "../../api/damApi";
 import { securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage, PRESENTATION_SWITCH_CODES } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
 import type { DamReference } from "../rows/readyItem";
@@ -27,7 +27,7 @@ export async function presentCheck({ damType, assetId }: DamReference): Promise<
       assetId,
       ...securityFlagsForDam(damType, sharedStore.get(drmActiveAtom)),
       organizationId: sharedStore.get(currentOrganizationIdAtom),
-      workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
+      workspaceSlug: sharedStore.get(presentingWorkspaceSlugAtom),
     })
     .catch(
       (error: unknown) => void console.warn("[usePresentCheck] present check failed; proceeding:", error),

@@ -10,7 +10,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
@@ -93,7 +93,7 @@ export const seatContext = () => ({
   source: seatSource(),
   drmHardware: sharedStore.get(hardwareDrmActiveAtom),
   organizationId: sharedStore.get(currentOrganizationIdAtom),
-  workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
+  workspaceSlug: sharedStore.get(presentingWorkspaceSlugAtom),
 });
 
 const NO_ROOM_TEXT = "No room assigned for this stream";

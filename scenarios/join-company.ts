@@ -1,0 +1,71 @@
+import { join } from "node:path";
+import { writeTestFilm } from "../local/media/testFilm";
+import { openCountingTab } from "./support/countingTab";
+import { assert, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
+import { presentPanel } from "./support/presentPanel";
+import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
+
+/** She belongs to no organisation, and has only a personal workspace. */
+const MARA = "mara@example.com";
+const MEETING = "pilot";
+
+export default scenario("join-company", async (harness) => {
+  const { control, origin } = harness;
+  const film = writeTestFilm(join(await harness.temporaryFolder(), "reel.mp4"), { seconds: 4 });
+  const noel = await harness.person();
+  await signIn(harness, noel, "noel@example.com");
+  const asNoel = async (method: "post" | "put", path: string, data: object) => {
+    const answer = await noel.request[method](`/api/v1/workspaces/northlight/${path}`, { data });
+    assert.ok(answer.ok(), `${path} was refused: ${answer.status()}`);
+  };
+
+  harness.step("somebody with only a personal workspace watches in a browser, and opens the desktop app");
+  const page = await openMeeting(harness, MARA, MEETING, { capture: { tab: "Counting" } });
+  await openCountingTab(page.context(), "Counting");
+  await control.setPermissions(MEETING, MARA, { canPresent: true });
+  const desktop = await harness.desktop({ headless: true });
+  const console = await openConsole(harness, await desktop.page(), MARA);
+  await console.button(/^Workspace.*Mara/).waitFor();
+
+  harness.step("she joins a company that requires DRM, while both are open");
+  await asNoel("put", "feature-defaults", { drmDefault: "always" });
+  await asNoel("post", "invitations", { email: MARA, role: "member" });
+  const token = new URL(await control.readLink(MARA), origin).searchParams.get("token");
+  const joined = await page.request.post(`/api/v1/workspaces/invitations/${token}/accept`);
+  assert.ok(joined.ok(), `the invitation can't be accepted: ${joined.status()}`);
+
+  /** What is presented, which has to be hers. */
+  const presented = async () => {
+    const [{ workspaceSlug, drmEnabled } = {}] = await control.listSeats();
+    return { workspaceSlug, drmEnabled };
+  };
+  const sealed = { workspaceSlug: "northlight", drmEnabled: true };
+
+  harness.step("the open meeting asks for the workspace; the next page presents for the company");
+  const { panel, ...present } = presentPanel(page);
+  await present.open();
+  await present.pickScreen();
+  await present.press("Start presenting");
+  await page.getByText("Choose a workspace").waitFor();
+  assert.deepEqual(await control.listSeats(), []);
+  await page.reload();
+  await present.open();
+  await present.pickScreen();
+  await present.start();
+  assert.deepEqual(await presented(), sealed);
+  await harness.screenshot(page, "browser");
+  await present.stop();
+  await until("the seat is free", async () => (await control.listSeats()).length === 0);
+
+  harness.step("the open desktop app lists the company, and presents for it");
+  await console.chooseWorkspace("Northlight Films");
+  await console.page.getByText("DRM protection is required").waitFor();
+  await console.addFiles(await film);
+  await console.fileRow("reel.mp4").filter({ hasText: "Ready" }).click();
+  await console.start();
+  assert.deepEqual(await presented(), sealed);
+  await harness.screenshot(console.page, "desktop");
+});
