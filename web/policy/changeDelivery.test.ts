@@ -11,7 +11,7 @@ import { applyFeatureDefaults } from "./securityState";
 import { DRM_ON, FORENSIC_ON, protectionToggles } from "./useProtection";
 
 const UPLOAD = { id: "a", fileName: "a.mp4", source: "local", status: "processing", progress: 62 };
-const LOSS = "An upload stands at 62%, and has to start over.";
+const LOSS = "This cancels an upload that is at 62%.";
 const question = () => sharedStore.get(dialogRegistryAtom).confirm;
 
 beforeEach(() => {

@@ -18,7 +18,7 @@ it("says before it is turned on that a running upload will be cancelled", () => 
   const root = createRoot(host);
   act(() => root.render(<ForensicWatermarkSection variant="desktop" />));
   act(() => host.querySelector<HTMLElement>("[role=switch]")?.click());
-  expect(document.body.textContent).toContain("An upload stands at 62%, and has to start over.");
+  expect(document.body.textContent).toContain("This cancels an upload that is at 62%.");
   act(() => root.unmount());
   vi.unstubAllGlobals();
 });
