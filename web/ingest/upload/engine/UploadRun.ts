@@ -223,7 +223,6 @@ export class UploadRun {
         console.warn(`[HLS] ${error.message} — restarting from the segments the server confirmed`);
         noteUploadStall(this.assetId, {
           stalledMs: error.idleMs,
-          step: error.step,
           segmentIndex: this.loop.encoding ?? 0,
           segmentsUploaded: this.confirmedCount,
           segmentCount: this.chunks.length,

@@ -35,7 +35,6 @@ it.each(["analysis", "first-segments", "upload"].map((stage, steps) => ({ stage,
 it("reports each stall once its outcome is known", () => {
   const stall = {
     stalledMs: 1,
-    step: "presigned URLs" as const,
     segmentIndex: 3,
     segmentsUploaded: 3,
     segmentCount: 9,
@@ -46,7 +45,7 @@ it("reports each stall once its outcome is known", () => {
   analytics.noteUploadedBytes("a", 10);
   analytics.trackUploadReady("a", { segments: 9, durationSec: 120 });
   expect(tracked).toMatchObject([
-    { outcome: "restarted", retryCount: 0, step: "presigned_urls", drm: true },
+    { outcome: "restarted", retryCount: 0, step: "encoding", drm: true },
     { outcome: "recovered", retryCount: 1, outcomeAfterMs: 60_000 },
     { event: "fileUploadReady", speedX: 2 },
   ]);

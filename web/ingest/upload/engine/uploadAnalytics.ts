@@ -3,7 +3,6 @@ import { MixpanelEvent } from "../../../analytics/events";
 import type { EventProperties } from "../../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../../analytics/service";
 import type { SourceMediaDescriptor } from "../../../stores/sourceMedia";
-import { stallStepClass, type UploadStep } from "./uploadWatchdog";
 
 const MAX_RECORDS = 50;
 const MAX_REASON_LENGTH = 200;
@@ -145,7 +144,6 @@ export function noteUploadStall(
   assetId: string,
   stall: {
     stalledMs: number;
-    step: UploadStep;
     segmentIndex: number;
     segmentsUploaded: number;
     segmentCount: number;
@@ -156,7 +154,7 @@ export function noteUploadStall(
   const event = {
     assetId,
     stalledMs: Math.round(stall.stalledMs),
-    step: stallStepClass(stall.step),
+    step: "encoding",
     segmentIndex: Math.max(0, stall.segmentIndex),
     segmentsUploaded: stall.segmentsUploaded,
     segmentCount: stall.segmentCount,

@@ -1,23 +1,12 @@
 const DEFAULT_STALL_MS = 180_000;
 
-/** What a run can wait for, by the first word of its step, and how analytics calls that. */
-const STEP_CLASSES = {
-  starting: "starting",
-  presigned: "presigned_urls",
-  encoding: "encoding",
-  uploading: "uploading",
-} as const;
-type FirstWord = keyof typeof STEP_CLASSES;
-export type UploadStep = FirstWord | `${FirstWord} ${string}`;
-
-export const stallStepClass = (step: UploadStep) => STEP_CLASSES[step.split(" ", 1)[0] as FirstWord];
-
+/** A segment takes too long to encode. Requests have time limits of their own. */
 export class UploadStalledError extends Error {
   override readonly name = "UploadStalledError";
 
   constructor(
     readonly idleMs: number,
-    readonly step: UploadStep,
+    readonly step: string,
   ) {
     super(`Upload stalled: no progress for ${Math.round(idleMs / 1000)} s (${step})`);
   }
@@ -46,7 +35,7 @@ export function uploadWatchdogSettings(stallMs = DEFAULT_STALL_MS): UploadWatchd
 export interface UploadWatchdogOptions extends UploadWatchdogSettings {
   /** On the clock of `performance.now`. */
   lastProgressAt(): number;
-  step(): UploadStep;
+  step(): string;
   isOver(): boolean;
   onStall(error: UploadStalledError): void;
   doc?: Pick<Document, "hidden" | "addEventListener" | "removeEventListener">;

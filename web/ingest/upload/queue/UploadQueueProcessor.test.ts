@@ -83,7 +83,7 @@ type Failure = [error: Error, confirmedSegments: number];
 const times = (count: number, error: Error): Failure[] => Array.from({ length: count }, () => [error, 0]);
 const outage = new HttpStatusError(503);
 const broken = new Error("FFmpeg remux failed");
-const stalledOn = (what: "encoding" | "uploading") => new UploadStalledError(180_000, `${what} segment 0`);
+const hung = new UploadStalledError(180_000, "encoding segment 0");
 const withoutKey = (status: number) => new DrmUploadError(undefined, { cause: testRefusal(status) });
 const signedOut = testRefusal(401, {}, {}, { method: "POST", path: "/dam/hls/plan" });
 
@@ -94,10 +94,9 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   ["gives up on a refused key", times(1, withoutKey(403)), "b@0", { status: "failed" }],
   ["waits for a key during an outage", times(2, withoutKey(503)), "a@1 a@3", {}],
   ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91", {}],
-  ["outlasts any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31", {}],
   ["outlasts a session that has ended", times(5, signedOut), "a@1 a@3 a@7 a@15 a@31", {}],
   ["waits for FFmpeg's files", times(5, new FfmpegUnavailableError("")), "a@1 a@3 a@7 a@15 a@31", {}],
-  ["leaves an encoder that always hangs", times(5, stalledOn("encoding")), "a@1 a@3 a@7 a@15 b@15", {}],
+  ["leaves an encoder that always hangs", times(5, hung), "a@1 a@3 a@7 a@15 b@15", {}],
   [
     "goes on at once if the run had stored something",
     [...times(2, outage), [outage, 1], [outage, 1]],

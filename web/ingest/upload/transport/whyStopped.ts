@@ -6,7 +6,7 @@ import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import type { Outage, Stop } from "../../../stores/uploadRules";
 import { DrmUploadError } from "../engine/UploadedRendition";
-import { stallStepClass, UploadStalledError } from "../engine/uploadWatchdog";
+import { UploadStalledError } from "../engine/uploadWatchdog";
 import { isOutage } from "./retryAsync";
 import { PlanLockedError } from "./verifyUpload";
 
@@ -30,12 +30,10 @@ export function isReadable(file: Pick<UploadFile, "slice">): Promise<boolean> {
 /** What the end of a run says about its file. The first rule that fits counts. */
 export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">): Promise<Stop> {
   if (error instanceof DrmUploadError) return mayPass(error.cause) ? "outage" : "refused";
-  const stalledStep = error instanceof UploadStalledError && stallStepClass(error.step);
-  if (isUnreadableFile(error) || (stalledStep === "encoding" && !(await isReadable(file)))) return "file";
-  const isStalledOnNetwork = stalledStep === "uploading" || stalledStep === "presigned_urls";
+  if (isUnreadableFile(error)) return "file";
+  if (error instanceof UploadStalledError && !(await isReadable(file))) return "file";
   // FFmpeg's own files come from the service. A 401 about the session may pass, too.
-  if (isOutage(error) || mayPass(error) || isStalledOnNetwork || error instanceof FfmpegUnavailableError)
-    return "outage";
+  if (isOutage(error) || mayPass(error) || error instanceof FfmpegUnavailableError) return "outage";
   const isRefused =
     error instanceof UnsupportedCodecError ||
     isSourceAnalysisError(error) ||
