@@ -4,6 +4,7 @@ import { damApi } from "../../../api/damApi";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { playbackAuthHeaders, setActivePlaybackScope } from "../../../api/playbackAuth";
 import { delay } from "../../../lib/delay";
+import { retryPress } from "../../../lib/retry";
 import { DamType, PlaybackMode } from "../../../stores/vocabulary";
 
 const CHANNEL_PROBES = 10;
@@ -68,7 +69,7 @@ async function findPreviewStream(
   signal: AbortSignal,
 ): Promise<PreviewStream> {
   for (let attempt = 0; ; attempt++) {
-    const { url, mode } = await damApi.getPreviewUrl(damType, assetId);
+    const { url, mode } = await retryPress(() => damApi.getPreviewUrl(damType, assetId), signal);
     if (!isFreshUpload || attempt >= HEAD_RETRIES || (await isServed(url, signal))) return { url, mode };
     await delay(HEAD_RETRY_MS);
     signal.throwIfAborted();

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { isDrmAssetRecord } from "../../../analytics/drmAssets";
 import { damApi } from "../../../api/damApi";
 import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { retryPress } from "../../../lib/retry";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { type SelectedDamFile, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -46,7 +47,8 @@ const previewOfStoredFile = ({ damType, assetId }: SelectedDamFile): PopoverPrev
   hasSound: true,
   attach(video, fail) {
     const lifetime = new AbortController();
-    Promise.all([damApi.getPreviewUrl(damType, assetId), import("./playStoredFile")])
+    const asked = retryPress(() => damApi.getPreviewUrl(damType, assetId), lifetime.signal);
+    Promise.all([asked, import("./playStoredFile")])
       .then(([stream, { playStoredFile }]) => playStoredFile(video, stream, lifetime.signal))
       .catch((error: unknown) => {
         console.warn("[PresentPreview] The file has no preview:", error);
