@@ -4,7 +4,7 @@ import { type BuildOptions, build, type Plugin } from "esbuild";
 import { projectRoot } from "./webBuild";
 
 interface DesktopBuildOptions {
-  /** Where `main.cjs`, `bridge.cjs` and the offline page go; below the project, so that packages resolve. */
+  /** Where `main.cjs`, `bridge.cjs` and the desktop process's own pages go; below the project, so that packages resolve. */
   outDir?: string;
   /** Replaces the module "electron" in the desktop process, where Electron's runtime is absent. */
   electronForMain?: string;
@@ -15,7 +15,8 @@ interface DesktopBuildOptions {
   plugins?: Plugin[];
 }
 
-export const DESKTOP_FILES = ["main.cjs", "bridge.cjs", "offline.html"];
+const PAGES = ["offline.html", "proxySignIn.html"];
+export const DESKTOP_FILES = ["main.cjs", "bridge.cjs", ...PAGES];
 
 /** An application that starts at this moment reads either the old file or the new one, never a part. */
 async function replaceFile(path: string, contents: Uint8Array): Promise<void> {
@@ -35,7 +36,6 @@ export async function bundle(options: BuildOptions): Promise<void> {
 /** Bundles the desktop process and its bridge script; returns the folder that holds them. */
 export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<string> {
   const outDir = options.outDir ?? join(projectRoot, "build/desktop");
-  const offlinePage = await readFile(join(projectRoot, "src/main/modules/windows/offline.html"));
   const shared = { format: "cjs", target: "es2023", logLevel: "warning" } as const;
   await Promise.all([
     bundle({
@@ -59,6 +59,11 @@ export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<s
       alias: options.electronForBridge ? { electron: options.electronForBridge } : {},
     }),
   ]);
-  await replaceFile(join(outDir, "offline.html"), offlinePage);
+  for (const page of PAGES) {
+    await replaceFile(
+      join(outDir, page),
+      await readFile(join(projectRoot, "src/main/modules/windows", page)),
+    );
+  }
   return outDir;
 }

@@ -97,6 +97,7 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
       "setScreenKeptOn",
       "setLoss",
       "setContentProtection",
+      "showLog",
       "openExternal",
       "startDamOAuth",
       "onLogout",

@@ -24,6 +24,7 @@ import { handleDeepLink, initializeDeepLinks } from "./modules/services/deepLink
 import { initializeMenu } from "./modules/services/menuBuilder";
 import { initializeVersionManager } from "./modules/updates/versionManager";
 import { createMainWindow } from "./modules/windows/mainWindow";
+import { answerProxies } from "./modules/windows/proxySignIn";
 
 // Taken over by the browser engine only before the application is ready.
 app.commandLine.appendSwitch("disable-features", DISABLED_CHROMIUM_FEATURES.join(","));
@@ -125,6 +126,7 @@ void app.whenReady().then(async () => {
   initializeDeepLinks();
   registerAllIPCHandlers();
   links.release();
+  answerProxies();
   openStartLink();
   openMainWindow();
   // Its default isn't prevented: the system waits for nobody.

@@ -242,6 +242,8 @@ export interface DesktopApi {
   getStreamingStatus(): Promise<{ isStreaming: boolean }>;
   /** Empty text for a file object that does not stand for a file the user chose; throws for anything else. */
   getPathForFile(file: File): string;
+  /** Shows the log in its folder. */
+  showLog(): void;
   getDeviceName(): Promise<string>;
   getSourcesWithThumbnails(): Promise<SourcePickerEntry[]>;
   setMainWindowCollapsed(collapsed: boolean): Promise<{ success: boolean; deferred?: boolean }>;

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { dirname } from "node:path";
 import { observer } from "../app/observer";
 
 /** An opener can run for as long as the browser that it has started. */
@@ -19,6 +20,9 @@ function openWithSystem(target: string): Promise<void> {
 }
 
 export const shell = {
+  showItemInFolder(path: string): void {
+    if (!observer.isScenario) void openWithSystem(dirname(path)).catch(() => {});
+  },
   async openExternal(url: string): Promise<void> {
     observer.report({ event: "openedExternally", url });
     if (observer.isScenario) return;

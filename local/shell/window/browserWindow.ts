@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
+import type { BrowserWindowConstructorOptions, LoadFileOptions, Rectangle } from "electron";
 import { observer } from "../app/observer";
 import { mayGoOn } from "../app/preventable";
 import { browser } from "../browser/browser";
@@ -87,8 +87,8 @@ export class BrowserWindow extends EventEmitter {
     return this.webContents.loadURL(url);
   }
 
-  loadFile(path: string): Promise<void> {
-    return this.webContents.loadFile(path);
+  loadFile(path: string, options?: LoadFileOptions): Promise<void> {
+    return this.webContents.loadFile(path, options);
   }
 
   isDestroyed(): boolean {

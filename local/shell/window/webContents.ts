@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
 import { pathToFileURL } from "node:url";
-import type { WindowOpenHandlerResponse } from "electron";
+import type { LoadFileOptions, WindowOpenHandlerResponse } from "electron";
 import { createEvent } from "../app/preventable";
 import { browser } from "../browser/browser";
 import type { PageTarget } from "../browser/chromium";
@@ -109,8 +109,8 @@ export class WebContents extends EventEmitter {
     this.run((session) => session.send("Page.reload", { ignoreCache: true }));
   }
 
-  loadFile(path: string): Promise<void> {
-    return this.loadURL(pathToFileURL(path).href);
+  loadFile(path: string, { query = {} }: LoadFileOptions = {}): Promise<void> {
+    return this.loadURL(Object.assign(pathToFileURL(path), { search: `${new URLSearchParams(query)}` }).href);
   }
 
   send(route: string, ...values: unknown[]): void {

@@ -1,4 +1,4 @@
-import { LayoutDashboard, LifeBuoy, LogOut, RefreshCw, Settings } from "lucide-react";
+import { History, LayoutDashboard, LifeBuoy, LogOut, RefreshCw, ScrollText, Settings } from "lucide-react";
 import { useEffect, useState } from "react";
 import { CHECK_FAILED_NOTICE } from "../../../src/shared/desktopUpdates";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
@@ -7,7 +7,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { openAppPath } from "../../platform/openExternally";
-import { Platform } from "../../platform/platform";
+import { getOperatingSystem, Platform } from "../../platform/platform";
 import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog";
 import { userAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -22,6 +22,7 @@ import {
 } from "../../ui/DropdownMenu";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toast";
+import { setUpdateState } from "../../updates/dialogs/updateState";
 
 /** The update dialogs show the result. */
 function checkForUpdates(): void {
@@ -85,6 +86,19 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
             <RefreshCw size={16} className="text-ink-muted" />
             Check for updates
           </DropdownMenuItem>
+          {/* macOS has both in the application's menu, which Windows doesn't show. */}
+          {getOperatingSystem() === "Windows" && (
+            <>
+              <DropdownMenuItem onSelect={() => setUpdateState({ showRollbackDialog: true })}>
+                <History size={16} className="text-ink-muted" />
+                Rollback to Previous Version...
+              </DropdownMenuItem>
+              <DropdownMenuItem onSelect={() => desktopBridge()?.showLog?.()}>
+                <ScrollText size={16} className="text-ink-muted" />
+                Show log
+              </DropdownMenuItem>
+            </>
+          )}
           {onLogout && (
             <DropdownMenuItem onSelect={onLogout}>
               <LogOut size={16} className="text-ink-muted" />

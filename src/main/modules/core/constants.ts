@@ -15,6 +15,7 @@ export const VIDEO_CODEC = "vp9";
 export const Files = {
   NATIVE_ADDON: "tessavon_quorvane.node",
   MAIN_LOG: "main-process.log",
+  FORMER_LOG: "main-process.old.log",
 } as const;
 
 /** Opened when neither the configuration file nor the environment names a start URL. */

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -16,6 +16,12 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userData, { recursive: true, force: true }));
 
+function openNew(name: string): string {
+  const path = join(userData, name);
+  writeFileSync(path, "");
+  return path;
+}
+
 async function install(folder: string): Promise<void> {
   const { initializeLogging } = await import("./initializeLogging");
   initializeLogging({ isPackaged: true, userData: folder });
@@ -26,6 +32,14 @@ test("an installed application also writes its console to the log file", async (
   console.warn("slow", new TypeError("no"));
   const lines = () => readFileSync(join(userData, Files.MAIN_LOG), "utf8");
   await vi.waitFor(() => expect(lines()).toMatch(/^\[\S+Z\] \[WARN\] slow TypeError: no$/m));
+});
+
+test("a full log becomes the former one, and a new one begins", async () => {
+  truncateSync(openNew(Files.MAIN_LOG), 11 * 2 ** 20);
+  await install(userData);
+  console.warn("after it");
+  await vi.waitFor(() => expect(readFileSync(join(userData, Files.MAIN_LOG), "utf8")).toContain("after it"));
+  expect(statSync(join(userData, Files.FORMER_LOG)).size).toBeGreaterThan(10 * 2 ** 20);
 });
 
 test("warns once when the log file can't be written", async () => {

@@ -9,9 +9,10 @@ export function getFilePath(containerName: string, fileName: string): string {
   return join(app.isPackaged ? process.resourcesPath : ROOT_DIR, containerName, fileName);
 }
 
-/** The bridge script and the offline page lie beside the bundled desktop process. */
+/** The bridge script and the pages of its own lie beside the bundled desktop process. */
 export const BRIDGE_SCRIPT = join(__dirname, "bridge.cjs");
 export const OFFLINE_PAGE = join(__dirname, "offline.html");
+export const PROXY_PAGE = join(__dirname, "proxySignIn.html");
 
 /** Keeps an unlock of the advanced mode across restarts. */
 export const advancedModeFile = (): string => join(app.getPath("userData"), "advanced-mode.json");

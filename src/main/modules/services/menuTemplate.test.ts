@@ -19,6 +19,7 @@ test("on macOS the update items work only where there are updates", () => {
   const commands = {
     checkForUpdates: () => {},
     rollBack: () => {},
+    showLog: () => {},
     automaticBackground: true,
     setAutomaticBackground: () => {},
   };

@@ -3,6 +3,7 @@ import type { MenuItemConstructorOptions } from "electron";
 export interface MenuCommands {
   checkForUpdates(): void;
   rollBack(): void;
+  showLog(): void;
   automaticBackground: boolean;
   setAutomaticBackground(on: boolean): void;
 }
@@ -46,6 +47,8 @@ export function menuTemplate(
           checked: commands?.automaticBackground ?? false,
           click: ({ checked }) => commands?.setAutomaticBackground(checked),
         },
+        separator,
+        { label: "Show Log", enabled, click: () => commands?.showLog() },
         separator,
         { label: "Services", role: "services" },
         separator,

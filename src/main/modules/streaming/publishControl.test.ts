@@ -258,3 +258,21 @@ test("the gateway's hangup during a stop does not end the engine's connection tw
   expect(calls).toEqual([...running, ...ended]);
   expect(told).toEqual(["user_stop"]);
 });
+
+test.each([
+  ["after its packets have arrived", ["webrtcup", "hangup"], "Janus session was terminated"],
+  ["whose packets never arrive", ["hangup"], expect.stringContaining("Your network may block video")],
+])("the gateway ends a publish %s: its presenter is told why", async (_which, events, message) => {
+  const send = vi.fn();
+  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
+  await control.start(payload());
+  const sender = gateway.requests.findLast(({ handle_id }) => handle_id)?.handle_id;
+  gateway.script = ({ janus }) =>
+    janus === "keepalive"
+      ? events.map((event) => ({ janus: event, sender, transaction: undefined }))
+      : undefined;
+  await expect
+    .poll(() => send.mock.calls.find(([name]) => name === bridgeEvents.janusConnectionLost)?.[1])
+    .toEqual({ reason: "hangup", message });
+  Windows.setMainWindow(null);
+});

@@ -13,6 +13,7 @@ import type { StartRequest } from "./startPayload";
 import { HANGUP_TEXT, StreamingBridge } from "./streamingBridge";
 
 const log = createLogger("JanusHandlers");
+const BLOCKED_VIDEO_TEXT = "Your network may block video. Ask your IT team.";
 
 const DEFAULT_ROOM_ID = "1234567890";
 const STEP_TIMEOUT_MS = 5_000;
@@ -130,7 +131,11 @@ export class PublishSession {
     const { telemetry } = this.deps;
     bridge.on("error", (error) => log.error("StreamingBridge error:", error));
     bridge.on("offerSent", () => telemetry.publishOfferSent());
-    bridge.on("webrtcup", () => telemetry.publishWebrtcUp());
+    let hasReachedGateway = false;
+    bridge.on("webrtcup", () => {
+      hasReachedGateway = true;
+      telemetry.publishWebrtcUp();
+    });
     bridge.on("publishingStarted", ({ roomId }) => log.info(`Publishing started in room ${roomId}`));
     bridge.on("publishingStopped", () => log.info("Publishing stopped"));
     bridge.on("publisherReady", ({ roomId }) => this.announce(roomId, engine));
@@ -143,7 +148,8 @@ export class PublishSession {
       log.warn("Janus session hung up, notifying renderer");
       telemetry.publishFailed({ code: "janus_hangup", message: HANGUP_TEXT });
       telemetry.endPublishAttempt("janus_hangup");
-      tellConnectionLost("hangup", "Janus session was terminated");
+      // The gateway gives up on a publisher whose packets never arrive.
+      tellConnectionLost("hangup", hasReachedGateway ? "Janus session was terminated" : BLOCKED_VIDEO_TEXT);
     });
     bridge.on("disconnected", () => {
       if (this.isEnding) {

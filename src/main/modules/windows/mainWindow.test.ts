@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { AppState, NativeState } from "../core/state";
 import { createMainWindow } from "./mainWindow";
 
@@ -13,41 +13,69 @@ vi.mock("electron", () => ({
       session: { setDisplayMediaRequestHandler: () => {} },
       setWebRTCIPHandlingPolicy: () => {},
       setWindowOpenHandler: () => {},
+      getURL: () => "file:///offline.html",
     });
-    loadURL = async () => {};
+    loadURL = vi.fn(async () => {});
     loadFile = vi.fn(async () => {});
-    /** Each case gets a window of its own. */
-    isDestroyed = () => true;
+    isDestroyed = () => false;
     isVisible = () => true;
     isMinimized = () => true;
   },
 }));
+
+function openWindow() {
+  vi.useFakeTimers();
+  for (const kind of ["log", "info", "warn", "error"] as const) vi.spyOn(console, kind).mockReturnValue();
+  const config = { isPackaged: true, version: "1.0.0", userData: "", startUrl: START_URL, raw: {} };
+  AppState.setConfig(config);
+  const window = createMainWindow(config);
+  onTestFinished(() => {
+    window.emit("closed");
+    vi.useRealTimers();
+  });
+  return window;
+}
 
 test.each([
   [START_URL, 403, false],
   [START_URL, 502, true],
   ["https://signin.example.com/", 502, false],
 ])("%s with status %i is replaced by the offline page: %s", (url, status, isReplaced) => {
-  for (const kind of ["log", "info", "warn"] as const) vi.spyOn(console, kind).mockReturnValue();
-  const config = { isPackaged: true, version: "1.0.0", userData: "", startUrl: START_URL, raw: {} };
-  AppState.setConfig(config);
-  const window = createMainWindow(config);
+  const window = openWindow();
   window.webContents.emit("did-navigate", {}, url, status, "");
   expect(vi.mocked(window.loadFile).mock.calls).toHaveLength(isReplaced ? 1 : 0);
 });
 
+test("names the address and the error without the query, and tries a server again twice", () => {
+  const window = openWindow();
+  const fail = () =>
+    window.webContents.emit("did-navigate", {}, `${START_URL}?code=secret`, 502, "Bad Gateway");
+  const loads = () => vi.mocked(window.loadURL).mock.calls.length;
+  fail();
+  const query = { reason: "server", address: START_URL, error: "502 Bad Gateway" };
+  expect(vi.mocked(window.loadFile).mock.lastCall?.[1]).toEqual({ query });
+  for (const expected of [2, 3, 3]) {
+    vi.advanceTimersByTime(60_000);
+    expect(loads()).toBe(expected);
+    fail();
+  }
+});
+
+test("copies what the page warns of into the log, without the secrets of URLs", () => {
+  const window = openWindow();
+  const say = (level: string, message: string) =>
+    window.webContents.emit("console-message", { level, message });
+  say("info", "hello");
+  say("warning", "GET https://a.example/b?token=secret failed (is it there?)");
+  const lines = vi.mocked(console.warn).mock.calls.map(([line]) => String(line));
+  expect(lines.at(-1)).toContain("[Page] GET https://a.example/b failed (is it there?)");
+  expect(lines.join()).not.toContain("hello");
+});
+
 test("the preview is hung up while the window is minimised, or not used for five minutes", () => {
-  vi.useFakeTimers();
-  for (const kind of ["log", "info", "warn"] as const) vi.spyOn(console, kind).mockReturnValue();
   const disconnectLocalClient = vi.fn();
   NativeState.setAddonV2({ disconnectLocalClient });
-  const window = createMainWindow({
-    isPackaged: true,
-    version: "1",
-    userData: "",
-    startUrl: START_URL,
-    raw: {},
-  });
+  const window = openWindow();
   const dropsAfter = (event: string, ms: number) => {
     disconnectLocalClient.mockClear();
     window.emit(event as "blur");
@@ -58,5 +86,4 @@ test("the preview is hung up while the window is minimised, or not used for five
   expect(dropsAfter("blur", 299_000)).toBe(0);
   expect(dropsAfter("focus", 1_000_000)).toBe(0);
   expect(dropsAfter("blur", 300_000)).toBe(1);
-  vi.useRealTimers();
 });

@@ -8,18 +8,24 @@ import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/paths";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { getStartUrl } from "../core/startUrl";
 import { AppState, Windows } from "../core/state";
-import { withoutSecrets } from "../core/withoutSecrets";
+import { withoutSecrets, withoutUrlSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
 import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
 
 const log = createLogger("MainWindow");
+const pageLog = createLogger("Page");
+const PAGE_MESSAGE_LIMIT = 2_000;
 const { width, height, collapsedWidth } = WindowDimensions.MAIN;
 /** An aborted load, which ordinary navigation causes. */
 const ERR_ABORTED = -3;
+const ERR_INTERNET_DISCONNECTED = -106;
 /** A page that dies again so soon would go on doing so. */
 const CRASH_AGAIN_MS = 10_000;
+
+/** A server that is being renewed is back within seconds. */
+const SERVER_RETRY_DELAYS_MS = [3_000, 10_000];
 
 let offlineRetryInstalled = false;
 
@@ -86,8 +92,18 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   return window;
 }
 
-function showOfflinePage(window: BrowserWindow): void {
-  window.loadFile(OFFLINE_PAGE).catch((error) => log.error("Failed to show the offline page:", error));
+interface LoadFailure {
+  /** Chooses the page's text. */
+  reason: "network" | "disconnected" | "server" | "crash";
+  /** Support and IT ask for both. */
+  address: string;
+  error: string;
+}
+
+function showOfflinePage(window: BrowserWindow, { reason, address, error }: LoadFailure): void {
+  window
+    .loadFile(OFFLINE_PAGE, { query: { reason, address, error } })
+    .catch((failure) => log.error("Failed to show the offline page:", failure));
 }
 
 function followPage(window: BrowserWindow, config: AppConfig, startUrl: string): void {
@@ -99,22 +115,48 @@ function followPage(window: BrowserWindow, config: AppConfig, startUrl: string):
     const isRepeated = Date.now() - crashedAt < CRASH_AGAIN_MS;
     crashedAt = Date.now();
     // Either page ends what the dead one presented.
-    if (isRepeated) showOfflinePage(window);
-    else window.loadURL(startUrl).catch(() => {});
+    if (isRepeated) {
+      const address = withoutSecrets(startUrl);
+      showOfflinePage(window, { reason: "crash", address, error: `${reason} (${exitCode})` });
+    } else window.loadURL(startUrl).catch(() => {});
   });
-  const replaceFailedPage = (url: string, code: number, description: string): void => {
+  const replaceFailedPage = (url: string, reason: LoadFailure["reason"], error: string): void => {
     const address = withoutSecrets(url);
-    log.warn(`Main window failed to load "${address}" (${code} ${description}), showing offline page`);
-    showOfflinePage(window);
+    log.warn(`Main window failed to load "${address}" (${error}), showing offline page`);
+    showOfflinePage(window, { reason, address, error });
+  };
+  let serverFailures = 0;
+  const retryLater = () => {
+    const delayMs = SERVER_RETRY_DELAYS_MS[serverFailures];
+    serverFailures += 1;
+    if (delayMs === undefined) return;
+    setTimeout(() => {
+      // Unless somebody has pressed "Try again".
+      if (window.isDestroyed() || !webContents.getURL().startsWith("file:")) return;
+      window.loadURL(startUrl).catch(() => {});
+    }, delayMs);
   };
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ERR_ABORTED || url.startsWith("file:")) return;
-    replaceFailedPage(url, code, description);
+    const reason = code === ERR_INTERNET_DISCONNECTED ? "disconnected" : "network";
+    replaceFailedPage(url, reason, `${description || "Error"} (${code})`);
   });
   // A web server's error page counts as loaded, and has neither a title bar nor a retry. With a 4xx status, a
   // firewall may ask whether to go on, and some servers send the application itself.
   webContents.on("did-navigate", (_event, url, status, statusText) => {
-    if (status >= 500 && isTrustedUrl(url, startUrl)) replaceFailedPage(url, status, statusText);
+    if (url.startsWith("file:") || !isTrustedUrl(url, startUrl)) return;
+    if (status < 500) {
+      serverFailures = 0;
+      return;
+    }
+    replaceFailedPage(url, "server", `${status} ${statusText}`.trim());
+    retryLater();
+  });
+  // Support gets one file for both.
+  webContents.on("console-message", ({ level, message }) => {
+    const text = withoutUrlSecrets(message).slice(0, PAGE_MESSAGE_LIMIT);
+    if (level === "error") pageLog.error(text);
+    else if (level === "warning") pageLog.warn(text);
   });
   webContents.on("did-finish-load", () => {
     if (!config.appName || window.isDestroyed()) return;

@@ -9,6 +9,7 @@ import { setUser } from "../../core/sentry";
 import { AppState } from "../../core/state";
 import { getNativeAddon } from "../../native/addonLoader";
 import { handleOpenExternal } from "../../services/openExternal";
+import { showLog } from "../../services/showLog";
 import { AppIcons } from "../../sources/appIcons";
 import { AppNames } from "../../sources/appNames";
 import { SourcePicker } from "../../sources/sourcePicker";
@@ -92,6 +93,7 @@ export function registerSystemHandlers() {
   });
   const notices = handleNotices({
     openExternal: (_event, url: unknown) => void handleOpenExternal(url),
+    showLog: () => showLog(),
     setScreenKeptOn: (_event, isKept: unknown) => setScreenKeptOn(isKept === true),
     setContentProtection: (_event, isProtected: unknown) =>
       usableMainWindow()?.setContentProtection(isProtected === true),
