@@ -79,9 +79,9 @@ export default scenario("console", async (harness) => {
   harness.step("what cannot be presented says why");
   await button("Go back").click();
   await writeFile(switches, `{"premiere":true,"blocked":["Recorder"]}`);
-  await page.getByText("An open program forbids capturing the screen").waitFor();
+  await page.getByText("Close Recorder to share your screen").waitFor();
   await writeFile(switches, `{"premiere":true}`);
-  await page.getByText("An open program forbids capturing the screen").waitFor({ state: "detached" });
+  await page.getByText("Close Recorder to share your screen").waitFor({ state: "detached" });
   await button("Present your screen").click();
   await button("Storyboard").click();
   await button("Select").click();

@@ -73,7 +73,7 @@ const MEETING_CLIENT: HostCapabilities = {
 /** What each host can do. Code asks for what it needs, and not which host it is in. */
 export const HOST_CAPABILITIES: Record<Platform, HostCapabilities> = {
   web: BROWSER,
-  desktop: BROWSER,
+  desktop: { ...BROWSER, hasBrowserSettings: false },
   zoom: {
     ...MEETING_CLIENT,
     hasLibrary: true,

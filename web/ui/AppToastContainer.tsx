@@ -25,6 +25,7 @@ function followReader(host: HTMLElement): () => void {
   const listening = new AbortController();
   const follow = () => {
     const reader = findReader();
+    if (reader === host.dataset.reader) return;
     // Browsers compute no styles in a hidden page. Without this, the time that began before would end with the first
     // frame after the return.
     host.getBoundingClientRect();

@@ -1,3 +1,4 @@
+import { hostCapabilities } from "../platform/platform";
 import { Button } from "./Button";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import { GraphicsAccelerationSteps } from "./GraphicsAccelerationSteps";
@@ -18,25 +19,31 @@ export function GraphicsAccelerationDialog({
 }: GraphicsAccelerationDialogProps) {
   const { copied, copyMeetingLink } = useCopyMeetingLink();
   const close = () => onOpenChange(false);
+  const canTurnOn = hostCapabilities().hasBrowserSettings;
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-md">
         <DialogHeader>
-          <DialogTitle>Turn on graphics acceleration to present</DialogTitle>
+          <DialogTitle>
+            {canTurnOn ? "Turn on graphics acceleration to present" : "No graphics acceleration here"}
+          </DialogTitle>
           <DialogDescription>
-            This session requires content protection, and it can't be enabled while graphics acceleration is
-            turned off in Chrome.
+            {canTurnOn
+              ? "This session requires content protection, and it can't be enabled while graphics acceleration is turned off in Chrome."
+              : "This session requires content protection, and that needs graphics acceleration, which this app doesn't get here. That is usual over a remote desktop. Present from another computer."}
           </DialogDescription>
         </DialogHeader>
-        <GraphicsAccelerationSteps
-          title="To turn it on"
-          lastStep={
-            showMeetingLink ? "Rejoin with the same link and start presenting." : "Start presenting again."
-          }
-        />
+        {canTurnOn && (
+          <GraphicsAccelerationSteps
+            title="To turn it on"
+            lastStep={
+              showMeetingLink ? "Rejoin with the same link and start presenting." : "Start presenting again."
+            }
+          />
+        )}
         <DialogFooter>
-          {showMeetingLink ? (
+          {showMeetingLink && canTurnOn ? (
             <>
               <Button variant="outline" onClick={close}>
                 Cancel

@@ -14,7 +14,7 @@ export function ScreenPermissionDialog({ onClose }: { onClose: () => void }) {
   return (
     <NoticeDialog
       title="Enable screen recording"
-      body="Tessavon Quorvane needs permission to record your screen. Grant access to this app in your Privacy & Security settings."
+      body="Tessavon Quorvane needs permission to record your screen. Grant access to this app in your Privacy & Security settings. If it is allowed already, quit Quorvane and open it again. If the switch is locked, ask your IT team."
       widthPx={400}
       onClose={onClose}
     >

@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
-import { appNotFoundMessage } from "./appNotFoundMessage";
+import { appNotFoundMessage, PREMIERE_UNAVAILABLE } from "./appNotFoundMessage";
 
 it.each([
   ["source_list_failed", undefined, /restart Quorvane/],
+  [PREMIERE_UNAVAILABLE, undefined, /Open Premiere Pro/],
   ["select_source_refused", { isWindow: false }, /was closed/],
   ["select_source_refused", { isWindow: true }, /full-screen/],
   ["id_not_in_list", { isCloaked: true, isMinimized: true }, /virtual desktop/],

@@ -2,10 +2,14 @@ import type { CaptureWindowState } from "./dialogs";
 
 export const WINDOW_CLOSED_TEXT = "This window was closed. Pick a different window to present.";
 
+/** The page's own reason, beside the engine's. */
+export const PREMIERE_UNAVAILABLE = "premiere_unavailable";
+
 export function appNotFoundMessage(reason: string, state?: CaptureWindowState): string {
   if (reason === "capturer_create_failed" || reason === "source_list_failed") {
     return "We couldn't access your open windows. Please try again, or restart Quorvane.";
   }
+  if (reason === PREMIERE_UNAVAILABLE) return "Open Premiere Pro and turn on its Quorvane output.";
   if (reason === "select_source_refused" && state?.isWindow === false) {
     return WINDOW_CLOSED_TEXT;
   }

@@ -18,12 +18,15 @@ function handleShareFailure(error: unknown): void {
 }
 
 async function startTeamsPlugin(signal: AbortSignal): Promise<void> {
-  const { initializeTeams, readTeamsContext, shareToStage } = await import("../../platform/teamsSdk");
+  const { initializeTeams, isStageUnknown, readTeamsContext, shareToStage } = await import(
+    "../../platform/teamsSdk"
+  );
   await withTimeout(initializeTeams(), INIT_TIMEOUT_MS, "SDK init");
   const context = await readTeamsContext().catch((error: unknown) => {
     console.error("[TeamsPlugin] Error getting context:", error);
   });
-  if (context?.frame !== "sidePanel" || signal.aborted) return;
+  // Sharing what is there already would load it anew for everybody.
+  if (context?.frame !== "sidePanel" || signal.aborted || (await isStageUnknown())) return;
   await shareToStage(`https://${window.location.hostname}/teams`).catch(handleShareFailure);
 }
 

@@ -9,7 +9,7 @@ import { combinePipePhases } from "../../sources/controls/combinePipePhases";
 import { PresentingFrom } from "../../sources/controls/PresentingFrom";
 import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
-import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { streamingLoadingAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -21,6 +21,7 @@ import { perFileStreamModesAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
+import { isEngineAwaitedAtom } from "../preview/engineReadiness";
 import { useStartPresenting } from "./useStartPresenting";
 
 /** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
@@ -48,7 +49,7 @@ function stop(): void {
 }
 
 export function StreamFooter() {
-  const { initialized } = useAtomValue(streamingStatusAtom);
+  const isEngineAwaited = useAtomValue(isEngineAwaitedAtom);
   const loading = useAtomValue(streamingLoadingAtom);
   const isLive = useAtomValue(isPresentingAtom);
   const hasSource = useAtomValue(isSelectionPresentableAtom);
@@ -88,7 +89,7 @@ export function StreamFooter() {
           isPicking ||
           isStarting ||
           busyPhase === "switching" ||
-          (!isLive && !(initialized && hasSource && isProtectionKnown))
+          (!isLive && (isEngineAwaited || !hasSource || !isProtectionKnown))
         }
         onClick={isLive ? stop : () => void start()}
       />

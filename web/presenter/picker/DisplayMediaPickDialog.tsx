@@ -10,7 +10,7 @@ import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows, listedAnew, type PickerEntry } from "./capturableWindows";
 import { relistOnFocus } from "./relistOnFocus";
-import { GoesLiveNote, LoadingWindowsNote, WindowGrid, WindowTile } from "./WindowTile";
+import { GoesLiveNote, LoadingWindowsNote, MissingWindowNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
 
@@ -124,6 +124,7 @@ function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null;
         ) : (
           <p className="grid h-40 place-items-center text-ink-muted">No screens or windows available</p>
         )}
+        <MissingWindowNote />
         <div className="flex items-center justify-between text-body-sm font-medium">
           Share with system audio
           <Toggle

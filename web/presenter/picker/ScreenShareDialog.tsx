@@ -7,7 +7,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import type { DesktopWindowEntry, WindowGroup } from "./capturableWindows";
 import { ScreenShareSelector } from "./ScreenShareSelector";
 import { useCapturableWindows } from "./useCapturableWindows";
-import { GoesLiveNote } from "./WindowTile";
+import { GoesLiveNote, MissingWindowNote } from "./WindowTile";
 
 interface ScreenShareDialogProps {
   onSelect: (window: DesktopWindowEntry) => void;
@@ -39,6 +39,7 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
           openApp={openApp}
           onOpenApp={setOpenApp}
         />
+        <MissingWindowNote />
         <GoesLiveNote />
         <DialogFooter>
           {openApp && (

@@ -80,6 +80,16 @@ export function WindowTile({
   );
 }
 
+/** The desktop app leaves some programs out, and the systems list neither windows in full screen nor minimised ones. */
+export function MissingWindowNote() {
+  return (
+    <p className="text-body-xs text-ink-muted">
+      Is a window missing? Take it out of full screen, or restore it, and come back. Editing, grading and 3D
+      programs can't be picked here. Menus and dialogs are windows of their own.
+    </p>
+  );
+}
+
 /** While something is presented, a choice takes its place without another press of Start. */
 export function GoesLiveNote() {
   const isReplaced = useAtomValue(isReplaceableAtom);

@@ -6,6 +6,7 @@ import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
+import { PREMIERE_UNAVAILABLE } from "../../ui/appNotFoundMessage";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { type DesktopWindowEntry, reportedWindow, windowNumberOf } from "./capturableWindows";
 import { askForScreenPermission } from "./screenPermission";
@@ -50,7 +51,10 @@ export async function selectWindow(window: DesktopWindowEntry): Promise<void> {
 /** The editor's output. */
 export async function selectPremiere(): Promise<boolean> {
   const answer = await streaming.selectSource({ type: "premiere" });
-  if (!answer.success) explainRefusal(answer, "Premiere Pro");
+  if (!answer.success) {
+    const reason = answer.reason?.endsWith("_failed") ? answer.reason : PREMIERE_UNAVAILABLE;
+    explainRefusal({ ...answer, reason }, "Premiere Pro");
+  }
   return answer.success;
 }
 

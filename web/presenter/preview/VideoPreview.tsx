@@ -3,7 +3,7 @@ import { captureHasAudioAtom } from "../../publishing/whip/screenshareState";
 import { CaptureSound } from "../../sources/controls/CaptureSound";
 import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
-import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { isStreamingLoadingAtom } from "../../stores/activityState";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -12,6 +12,7 @@ import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/str
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
 import { useEnginePreview } from "./engine/useEnginePreview";
+import { useEngineReadiness } from "./engineReadiness";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
 import { previewOverlayState, previewSourceKey } from "./previewRules";
@@ -37,7 +38,7 @@ const IS_TURNED: Record<SelectedPipeline, boolean> = {
 /** What the presenter is about to show, with the playbar under it. */
 export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPreviewProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
-  const { initialized: isEngineReady = false } = useAtomValue(streamingStatusAtom);
+  const engine = useEngineReadiness();
   const isLive = useAtomValue(isPresentationShownAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
   const shown = useAtomValue(shownSourceAtom);
@@ -86,9 +87,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
           (source.replacement ?? (
             <>
               {!isOverlayHidden && (
-                <PreviewOverlay
-                  state={previewOverlayState(source.overlay, { isLive, isLoading, isEngineReady })}
-                />
+                <PreviewOverlay state={previewOverlayState(source.overlay, { isLive, isLoading, engine })} />
               )}
               <PreviewWatermark videoRef={videoRef} />
             </>

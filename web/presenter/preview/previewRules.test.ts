@@ -14,7 +14,7 @@ type Facts = PreviewFacts & { loopback: LoopbackFacts; enginePreview?: string };
 const SHOWN: Facts = {
   isLive: false,
   isLoading: false,
-  isEngineReady: true,
+  engine: "ready",
   enginePreview: "connected",
   loopback: CONNECTED,
 };
@@ -24,7 +24,8 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ["an error also while live", { isLive: true, loopback: { ...WAITING, error: "No engine" } }, "No engine"],
   ["live before loading", { isLive: true, isLoading: true, loopback: WAITING }, "off"],
   ["a start over the running picture", { isLoading: true }, "Loading…"],
-  ["an engine that is not ready", { isEngineReady: false, enginePreview: undefined }, "Initializing…"],
+  ["an engine that is not ready", { engine: "awaited", enginePreview: undefined }, "Initializing…"],
+  ["an engine that never comes", { engine: "missing" }, expect.stringContaining("virus scanner")],
   [
     "a preview that the engine does not serve",
     { enginePreview: "disconnected", loopback: { ...WAITING, connection: "disconnected" } },
@@ -49,7 +50,7 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
 ])("shows %s", (_rule, facts, shown) => {
   const all = { ...SHOWN, ...facts };
   const state = previewOverlayState(loopbackOverlayState(all.loopback, all.enginePreview), all);
-  expect("text" in state ? state.text : state.kind === "off" ? "off" : undefined).toBe(shown);
+  expect("text" in state ? state.text : state.kind === "off" ? "off" : undefined).toEqual(shown);
 });
 
 it.each<[source: SelectedSource | null, isHdr: boolean, key: string]>([

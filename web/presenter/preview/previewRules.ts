@@ -1,10 +1,14 @@
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
+import type { EngineReadiness } from "./engineReadiness";
 
 export type PreviewOverlayState =
   | { kind: "none" | "off" | "buffering" }
   | { kind: "error" | "preparing"; text: string }
   /** Lets the video show through. */
   | { kind: "stalled"; text?: string };
+
+const ENGINE_MISSING_TEXT =
+  "A part of the app is missing. Restart it. If that doesn't help, ask your IT team whether a virus scanner has removed a file, or install the app again.";
 
 export const NO_OVERLAY: PreviewOverlayState = { kind: "none" };
 export const preparing = (text: string): PreviewOverlayState => ({ kind: "preparing", text });
@@ -13,7 +17,7 @@ export interface PreviewFacts {
   isLive: boolean;
   /** A start, stop or switch is under way. */
   isLoading: boolean;
-  isEngineReady: boolean;
+  engine: EngineReadiness;
 }
 
 /** What lies over the preview, given what its source asks for. What the presenter must know comes first. */
@@ -22,7 +26,8 @@ export function previewOverlayState(own: PreviewOverlayState, facts: PreviewFact
   if (facts.isLive) return { kind: "off" };
   if (own.kind === "buffering") return own;
   if (facts.isLoading) return preparing("Loading…");
-  return facts.isEngineReady ? own : preparing("Initializing…");
+  if (facts.engine === "missing") return { kind: "error", text: ENGINE_MISSING_TEXT };
+  return facts.engine === "ready" ? own : preparing("Initializing…");
 }
 
 export interface LoopbackFacts {

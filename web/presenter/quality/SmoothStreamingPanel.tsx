@@ -33,7 +33,7 @@ const REALTIME_QUALITY_STATES: Readonly<Record<string, DeliveryStatus | undefine
   cpu: {
     label: "CPU issue",
     tone: "warning",
-    note: "Resolution and frame rate will be adjusted to match your network conditions",
+    note: "Your computer is busy, so the quality is lower. Close other programs to improve it",
   },
   bandwidth: {
     label: "Network issue",

@@ -13,12 +13,28 @@ import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 const HIDDEN: OptionState = { status: "hidden" };
 const disabled = (reason: string): OptionState => ({ status: "disabled", reason });
 
+/** The engine's entries have no fixed form. */
+function programNames(entries: readonly unknown[]): string {
+  const names = entries.map((entry) => {
+    const { name, processName, appName } = Object(entry) as Record<string, unknown>;
+    const text = [entry, appName, name, processName].find((value) => typeof value === "string");
+    return String(text ?? "")
+      .replace(/^.*[\\/]/, "")
+      .replace(/\.(exe|app)$/i, "");
+  });
+  return [...new Set(names)].filter(Boolean).join(" and ");
+}
+
 /** What keeps the engine from capturing at the moment, whatever may be presented. */
 function useCaptureObstacle(): OptionState | null {
-  const isBlocked = useAtomValue(screenAccessStateAtom).screen.blocked;
+  const { blocked, blockedProcesses } = useAtomValue(screenAccessStateAtom).screen;
   // The page also opens in a browser.
   if (!desktopBridge()) return disabled("Open the desktop app to present");
-  return isBlocked ? disabled("An open program forbids capturing the screen") : null;
+  if (!blocked) return null;
+  const names = programNames(blockedProcesses);
+  return disabled(
+    names ? `Close ${names} to share your screen` : "An open program forbids capturing the screen",
+  );
 }
 
 interface SourceOptions extends Record<"file" | "screenshare" | "premiere", OptionState> {

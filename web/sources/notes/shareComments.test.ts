@@ -10,8 +10,10 @@ import { shareComments } from "./shareComments";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
-async function startSharing() {
-  vi.spyOn(annotationsApi, "getSourceAnnotations").mockResolvedValue({ annotations: [], untimed: 0 });
+async function startSharing(failures = 0) {
+  const read = vi.spyOn(annotationsApi, "getSourceAnnotations");
+  for (let failure = 0; failure < failures; failure += 1) read.mockRejectedValueOnce(new Error("signed out"));
+  read.mockResolvedValue({ annotations: [], untimed: 0 });
   const emitWithAck = vi.fn(async () => ({ ok: true }));
   const socket = Object.assign(new EventEmitter(), { connected: true, timeout: () => ({ emitWithAck }) });
   connectWebSocket("iris");
@@ -23,6 +25,7 @@ async function startSharing() {
     { provider: "flowpt", assetId: "v1", streamName: "Reel" },
     sharing.signal,
   );
+  for (let failure = 0; failure < failures; failure += 1) await vi.advanceTimersByTimeAsync(15_000);
   await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(1));
   return { socket, emitWithAck, sharing };
 }
@@ -43,4 +46,13 @@ it("takes the comments from the room also when it ends during an outage", async 
   socket.connected = false;
   sharing.abort();
   expect(clear).toHaveBeenCalledWith({ roomId: "7" });
+});
+
+it("tells once that the comments can't be loaded, and goes on trying", async () => {
+  vi.useFakeTimers();
+  const fail = vi.spyOn(toast, "error").mockReturnValue(undefined as never);
+  const { sharing } = await startSharing(3);
+  sharing.abort();
+  vi.useRealTimers();
+  expect(fail).toHaveBeenCalledOnce();
 });

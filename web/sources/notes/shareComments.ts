@@ -40,6 +40,7 @@ export function shareComments(
   const imageFailures = new Map<string, number>();
   let published: string | null = null;
   let hasAnnounced = false;
+  let hasFailed = false;
   let isRunning = false;
   let isDueAgain = false;
 
@@ -62,7 +63,10 @@ export function shareComments(
     } catch (error) {
       const text = requestErrorText(error);
       console.warn(`[SourceAnnotations] could not read ${name} comments: ${text}`);
-      if (!hasAnnounced && !signal.aborted) toast.error(`Could not load ${name} comments`, text);
+      // It is tried again and again.
+      if (!hasAnnounced && !hasFailed && !signal.aborted)
+        toast.error(`Could not load ${name} comments`, text);
+      hasFailed = true;
       return;
     }
     if (signal.aborted) return;

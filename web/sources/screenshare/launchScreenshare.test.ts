@@ -5,12 +5,17 @@ import { testRefusal } from "../../api/testRefusal";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { sharedStore } from "../../stores/sharedStore";
+import { toast } from "../../ui/toast";
 import { detachedMeetingIdAtom } from "../presenting/detachedPipeline";
 import { launched } from "./launchedWindow";
 import { launchBufferedShare } from "./launchScreenshare";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
-vi.mock("../../platform/teamsSdk", () => ({ openTeamsWindow: async () => {} }));
+const teams = vi.hoisted(() => ({ openTeamsWindow: async () => {} }));
+vi.mock("../../platform/teamsSdk", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("../../platform/teamsSdk")>()),
+  openTeamsWindow: () => teams.openTeamsWindow(),
+}));
 
 it("closes the former window through the service too: Teams' frame shares no broadcast channel with it", async () => {
   vi.useFakeTimers();
@@ -44,4 +49,22 @@ it("gives the window its sign-in code also when the service was away for a momen
   await vi.advanceTimersByTimeAsync(1_000);
   await launch;
   expect(blank.location.href).toContain("authcode=once");
+});
+
+it.each([
+  ["Meet's page", "/google-meet/meeting/m1", "", 1],
+  ["Teams", "/teams/meeting/m1", "FailedToOpenWindow", 1],
+  ["nobody: its person has closed it in Teams", "/teams/meeting/m1", "CancelledByUser", 0],
+])("tells that the browser has blocked the window of %s", async (_client, path, reason, notices) => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal("navigator", { mediaDevices: {}, userAgent: "" });
+  window.history.replaceState(null, "", path);
+  launched.state = "closed";
+  vi.spyOn(authApi, "generateAuthCode").mockResolvedValue({ code: "once" });
+  vi.spyOn(window, "open").mockReturnValue(null);
+  teams.openTeamsWindow = () => Promise.reject(new Error(reason));
+  const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
+  warn.mockClear();
+  await launchBufferedShare({ x: 0, y: 0 });
+  expect(warn).toHaveBeenCalledTimes(notices);
 });

@@ -126,6 +126,13 @@ async function launchZoomScreenshare(): Promise<void> {
   }
 }
 
+const showWindowBlocked = () =>
+  toast.warning(
+    "Your browser has blocked the window",
+    "Allow pop-ups for this page, then press “Add screenshare” again.",
+    { group: "screenshare-window-blocked" },
+  );
+
 /** The last capture worked in the page itself. */
 let capturesInMeet = false;
 
@@ -151,7 +158,7 @@ async function launchMeetScreenshare(at: ScreenPoint): Promise<void> {
   capturesInMeet = false;
   if (blank && !blank.closed) blank.location.href = await url;
   else launched.handle = window.open(await url, SCREENSHARE_POPUP_NAME, SCREENSHARE_POPUP_FEATURES);
-  if (!launched.handle) console.warn("[screenshare-meet] The browser blocked the window");
+  if (!launched.handle) showWindowBlocked();
 }
 
 /** Settles when the window that Teams has opened closes. */
@@ -166,10 +173,13 @@ async function launchTeamsScreenshare(at: ScreenPoint): Promise<void> {
     teamsWindow = null;
   }
   registerPopup();
-  const { openTeamsWindow } = await import("../../platform/teamsSdk");
+  const { isTeamsCancellation, openTeamsWindow } = await import("../../platform/teamsSdk");
   const url = await popupUrl(Platform.TEAMS, at);
   const size = { width: SCREENSHARE_POPUP_WIDTH, height: SCREENSHARE_POPUP_HEIGHT };
-  const opened = openTeamsWindow(url, size).catch(() => {});
+  const opened = openTeamsWindow(url, size).catch((error: unknown) => {
+    // It has also ended like this once somebody has closed it.
+    if (!isTeamsCancellation(error)) showWindowBlocked();
+  });
   teamsWindow = opened;
   if (teamsReopening === launch) teamsReopening = null;
   await opened;

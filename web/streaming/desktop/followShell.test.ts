@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
+import { heldRoomAtom } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import {
@@ -50,7 +51,7 @@ function fakeShell() {
       leave = listener;
       return nothing;
     },
-    screen: { checkPermission: async () => true },
+    screen: { checkPermission: vi.fn(async () => true) },
     streaming: {
       getStatus: async () => null,
       checkBlockedProcesses: async () => null,
@@ -141,5 +142,19 @@ it("a gateway that was lost during a stop ends that publish's record, and not th
   shell.leave();
   expect(takeLivePublish("webrtc")).toBeNull();
   expect(endLostPublish).not.toHaveBeenCalled();
+  end();
+});
+
+it("asks for the screen permission again and again only while something is presented", async () => {
+  sharedStore.set(heldRoomAtom, null);
+  const { bridge } = fakeShell();
+  const end = followShell(bridge, options);
+  await vi.advanceTimersByTimeAsync(60_000);
+  const { checkPermission } = bridge.screen;
+  expect(checkPermission).toHaveBeenCalledTimes(1);
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "engine" });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(checkPermission).toHaveBeenCalledTimes(13);
+  sharedStore.set(heldRoomAtom, null);
   end();
 });

@@ -12,16 +12,18 @@ import { readNetworkStats } from "./viewerNetworkStats";
 
 const SAMPLES = {
   good: { packetLoss: 0, rtt: 40, jitter: 5 },
+  far: { packetLoss: 0, rtt: 500, jitter: 5 },
   lossy: { packetLoss: 0.04, rtt: 40, jitter: 5 },
-  slow: { packetLoss: 0, rtt: 500, jitter: 5 },
+  uneven: { packetLoss: 0, rtt: 40, jitter: 100 },
 };
 
 test.each<[string, (keyof typeof SAMPLES)[], string[]]>([
   ["three in a row", ["good", "lossy", "lossy", "lossy", "lossy"], ["Network Quality Degraded"]],
-  ["never three alike", ["slow", "slow", "lossy", "slow", "slow", "good"], []],
+  ["a long way alone is no fault", ["far", "far", "far", "far"], []],
+  ["never three alike", ["uneven", "uneven", "lossy", "uneven", "uneven", "good"], []],
   [
     "getting better is no news",
-    ["slow", "slow", "slow", "lossy", "lossy", "lossy"],
+    ["uneven", "uneven", "uneven", "lossy", "lossy", "lossy"],
     ["Poor Network Quality"],
   ],
 ])("the viewer is warned of a lasting change for the worse: %s", (_what, samples, notices) => {
