@@ -92,7 +92,7 @@ export function Stage({
   useEffect(() => (hasPicture ? keepScreenOn() : undefined), [hasPicture]);
   const { needsTap, playOnTap } = useIOSTapToPlay({
     videoRef,
-    isLoading: state === "loading",
+    isLoading: state === "loading" && source.hasVideo !== false,
     resetKey: sourceKey,
     shouldRemainPaused: source.isPaused,
   });
