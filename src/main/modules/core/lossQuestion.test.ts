@@ -1,8 +1,10 @@
 import { dialog } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { focusMainWindow } from "./focusMainWindow";
 import { confirmLoss, noteShutdown, setLoss } from "./lossQuestion";
 
 vi.mock("electron", () => ({ dialog: { showMessageBox: vi.fn() } }));
+vi.mock("./focusMainWindow", () => ({ focusMainWindow: vi.fn() }));
 vi.mock("./sendToMainWindow", () => ({ usableMainWindow: () => ({}) }));
 
 const UPLOAD = { isLive: false, quitText: "This cancels an upload that is at 62%.", reloadText: null };
@@ -21,6 +23,7 @@ test("asks only about what the action ends, and once at a time", async () => {
   showMessageBox.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   const first = confirmLoss("Quit");
   expect(await confirmLoss("Quit")).toBe(false);
+  expect(focusMainWindow, "which may be minimised, and its question with it").toHaveBeenCalledTimes(2);
   answer({ response: 0 });
   expect(await first).toBe(true);
   expect(showMessageBox).toHaveBeenCalledOnce();

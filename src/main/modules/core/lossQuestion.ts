@@ -1,5 +1,6 @@
 import { dialog } from "electron";
 import type { DesktopLoss } from "../../../shared/desktopApi";
+import { focusMainWindow } from "./focusMainWindow";
 import { usableMainWindow } from "./sendToMainWindow";
 
 /** The system's shutdown asks all programs to quit, and an open question would stop it. */
@@ -23,6 +24,8 @@ export async function confirmLoss(action: "Quit" | "Reload"): Promise<boolean> {
   const text = action === "Quit" ? loss?.quitText : loss?.reloadText;
   const window = usableMainWindow();
   if (!text || !window || Date.now() - shutdownAt < SHUTDOWN_MS) return true;
+  // The question is attached to it, and can't be seen while the window is minimised or hidden.
+  focusMainWindow();
   if (isAsking) return false;
   isAsking = true;
   try {
