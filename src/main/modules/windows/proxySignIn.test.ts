@@ -1,10 +1,10 @@
 import type { EventEmitter } from "node:events";
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { answerProxies } from "./proxySignIn";
 
 const electron = vi.hoisted(() => ({
   app: undefined as unknown as EventEmitter,
-  windows: [] as { close(): void; submit(account: object): void }[],
+  windows: [] as { options: { modal?: boolean }; close(): void; submit(account: object): void }[],
 }));
 
 vi.mock("electron", async () => {
@@ -19,12 +19,28 @@ vi.mock("electron", async () => {
       isDestroyed = () => false;
       destroy = () => {};
       close = () => this.emit("closed");
-      constructor() {
+      constructor(readonly options: object) {
         super();
         electron.windows.push(this);
       }
     },
   };
+});
+
+vi.mock("../core/sendToMainWindow", () => ({ usableMainWindow: () => ({}) }));
+
+beforeEach(() => {
+  electron.app.removeAllListeners();
+  electron.windows.length = 0;
+});
+
+test.each([
+  ["win32", true],
+  ["darwin", false],
+] as const)("on %s the question blocks the main window: %s", (platform, isModal) => {
+  answerProxies(platform);
+  electron.app.emit("login", { preventDefault() {} }, {}, {}, { isProxy: true }, () => {});
+  expect(electron.windows[0]?.options.modal).toBe(isModal);
 });
 
 test("a proxy's question is asked once for all requests, and a web server's is left alone", async () => {

@@ -11,11 +11,12 @@ interface Account {
 }
 
 /** Returns null when the person closes the window. */
-async function askForAccount(proxy: string): Promise<Account | null> {
+async function askForAccount(proxy: string, platform: NodeJS.Platform): Promise<Account | null> {
   const parent = usableMainWindow() ?? undefined;
   const window = new BrowserWindow({
     parent,
-    modal: parent !== undefined,
+    // On macOS, a modal window is a sheet, and has no button that closes it.
+    modal: parent !== undefined && platform !== "darwin",
     width: 400,
     height: 340,
     resizable: false,
@@ -42,14 +43,15 @@ async function askForAccount(proxy: string): Promise<Account | null> {
  * A company's proxy may ask for a name and password. Windows computers in a domain sign in by themselves; without an
  * answer, all others could not load a single page. A wrong answer makes the proxy ask again.
  */
-export function answerProxies(): void {
+export function answerProxies(platform: NodeJS.Platform = process.platform): void {
   /** A page sends many requests at once. */
   const questions = new Map<string, Promise<Account | null>>();
   app.on("login", (event, _contents, _request, { isProxy, host, port }, respond) => {
     if (!isProxy) return;
     event.preventDefault();
     const proxy = `${host}:${port}`;
-    const question = questions.get(proxy) ?? askForAccount(proxy).finally(() => questions.delete(proxy));
+    const question =
+      questions.get(proxy) ?? askForAccount(proxy, platform).finally(() => questions.delete(proxy));
     questions.set(proxy, question);
     void question.then((account) => (account ? respond(account.name, account.password) : respond()));
   });
