@@ -5,12 +5,11 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { toast } from "../../ui/toast";
 import { addDroppedFile } from "./fileAddOptions";
 
 it("buffers a file that was dropped before the saved buffer modes have arrived", async () => {
   window.desktopAPI = { getPathForFile: () => "/films/reel.mp4" } as unknown as DesktopApi;
-  const queue = vi.spyOn(uploadQueue, "addFilesToQueue").mockResolvedValue([]);
+  const queue = vi.spyOn(uploadQueue, "addFilesToQueue").mockReturnValue([]);
   const file = new File(["film"], "reel.mp4");
   const added = addDroppedFile(file);
   sharedStore.set(protectionSyncedAtom, true);
@@ -18,9 +17,4 @@ it("buffers a file that was dropped before the saved buffer modes have arrived",
   sharedStore.set(areBufferModesKnownAtom, true);
   await added;
   expect(queue.mock.calls).toEqual([[[file], "/films/reel.mp4", false]]);
-
-  uploadQueue.addToQueue({ source: "local", fileName: "reel.mp4" });
-  const notice = vi.spyOn(toast, "info");
-  await addDroppedFile(new File(["film"], "Reel.mp4"));
-  expect([queue.mock.calls.length, notice.mock.calls], "a listed one is ignored").toEqual([1, []]);
 });

@@ -4,7 +4,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { KeptRows, type KeptRowsProps } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
-import { isDuplicateLocalFile, type LocalFileRow, localFileRowsAtom } from "./localFileRows";
+import { type LocalFileRow, localFileRowsAtom } from "./localFileRows";
 import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
 import { useLocalFileSelect } from "./useLocalFileSelect";
 
@@ -18,6 +18,7 @@ export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
           item={item}
           active={isCurrent}
           onSelect={select}
+          onRetry={select}
           onRemove={remove}
           statusDot={
             isCurrent && isPublishing && item.source === "local" ? <PublisherQualityDot /> : undefined
@@ -34,10 +35,7 @@ export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
  * @public
  */
 export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
-  const { openFilePicker } = useLocalFileSelect({
-    source: pickerSource,
-    isDuplicateFile: isDuplicateLocalFile,
-  });
+  const { openFilePicker } = useLocalFileSelect({ source: pickerSource });
   return {
     rows: useAtomValue(localFileRowsAtom),
     isLoadingFiles: useAtomValue(isLoadingLocalFilesAtom),

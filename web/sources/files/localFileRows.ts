@@ -29,6 +29,7 @@ import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
 import { readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
+import { retryUpload } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
 export interface LocalFileRow {
@@ -84,19 +85,6 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   ];
 });
 
-/** Under the forensic watermark only real-time entries count: a stored file must be added again to be presented. */
-export function isDuplicateLocalFile(fileName: string): boolean {
-  const isForensic = sharedStore.get(forensicActiveAtom);
-  const listed = [
-    ...(isForensic ? [] : sharedStore.get(readyLocalFilesAtom).map(({ name }) => name)),
-    ...sharedStore
-      .get(uploadQueueAtom)
-      .filter(({ source, uploadDeferred }) => source === DamType.LOCAL && (!isForensic || uploadDeferred))
-      .map((item) => item.fileName),
-  ];
-  return listed.some((name) => isSameName(name, fileName));
-}
-
 function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boolean): LocalFileRow {
   const { fileName: name, thumbnailUrl, vttUrl, duration, fileSize } = entry;
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
@@ -127,6 +115,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
     },
     isCurrent,
     select() {
+      if (entry.status === "failed") return void retryUpload(entry);
       if (!isRealTime && !pressUpload(entry.id)) return;
       if (isCurrent && (keepOnAir() || isRealTime)) return;
       if (!isRealTime)

@@ -12,7 +12,8 @@ import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/pre
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { damSourceOf, selectDamFile } from "./damFileSelection";
-import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
+import { localFileRowsAtom } from "./localFileRows";
+import { findLocalFile } from "./pickedFile";
 import {
   forgetLocalFiles,
   loadLocalFiles,
@@ -50,7 +51,7 @@ it("lists one file for each name: the newest, or the selected one", () => {
   expect(listed()).toEqual(["new", "other"]);
   select("old");
   expect(listed()).toEqual(["old", "other"]);
-  expect(isDuplicateLocalFile("TAKE 1.MOV")).toBe(true);
+  expect(findLocalFile("TAKE 1.MOV", false)).toBeDefined();
 });
 
 it("shows a picture that was made after the service had listed the file", () => {
@@ -111,7 +112,8 @@ it("lets a film be added again that was deleted elsewhere during an outage, but 
     return stored;
   });
   await refreshLocalFiles();
-  expect(["Lost.mov", "Fresh.mov"].map(isDuplicateLocalFile)).toEqual([false, true]);
+  const isListed = ["Lost.mov", "Fresh.mov"].map((name) => findLocalFile(name, false) !== undefined);
+  expect(isListed).toEqual([false, true]);
 });
 
 it("removes every copy of a name, and lists again the one that stays", async () => {

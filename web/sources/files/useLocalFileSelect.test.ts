@@ -1,20 +1,79 @@
-import { expect, it, vi } from "vitest";
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { userFileBufferModeAtom } from "../../policy/bufferState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { addLocalFiles } from "./useLocalFileSelect";
+import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
+import { dialogRegistryAtom } from "../../ui/dialogs";
+import { toast } from "../../ui/toast";
+import { localFileRecordsAtom } from "./storedLocalFiles";
+import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
-it("queues one of two files with the same name that are picked together", async () => {
-  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
-  const files = ["master.mov", "Master.mov", "trailer.mov"].map((name) => new File([], name));
-  await addLocalFiles(files, { isDuplicateFile: () => false });
-  const queued = sharedStore.get(uploadQueueAtom).map(({ fileName }) => fileName);
-  expect(queued).toEqual(["master.mov", "trailer.mov"]);
+const film = (name: string, lastModified = 1, content = "x") =>
+  new File([content], name, { type: "video/mp4", lastModified });
+const queue = () => sharedStore.get(uploadQueueAtom);
+const files = () => queue().map(({ file }) => file);
+const selectedId = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
+const question = () => sharedStore.get(dialogRegistryAtom).confirm;
+
+beforeEach(() => {
+  vi.spyOn(damApi, "checkFileExists").mockReturnValue(new Promise(() => {}));
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  sharedStore.set(userFileBufferModeAtom, "s3");
+  sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(localFileRecordsAtom, []);
+  sharedStore.set(selectedSourceAtom, null);
+  setPublisherRoomId(null);
 });
 
-it("lists all films at once, whatever the service does", async () => {
-  vi.spyOn(damApi, "checkFileExists").mockReturnValue(new Promise(() => {}));
-  sharedStore.set(uploadQueueAtom, []);
-  await addLocalFiles([new File([], "a.mov"), new File([], "b.mov")], {});
-  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(2);
+it("lists all films at once, whatever the service does, and a file that is picked twice once", async () => {
+  const picked = [film("a.mov"), film("b.mov"), film("A.mov")];
+  await addLocalFiles(picked, {});
+  expect(queue().map(({ fileName }) => fileName)).toEqual(["a.mov", "b.mov"]);
+});
+
+it("lets an upload go on with the file that is picked again, and puts nothing on air by that", async () => {
+  await addLocalFiles([film("a.mov")], {});
+  const [{ id = "" } = {}] = queue();
+  uploadQueue.tell(id, { type: "stopped", why: "file" });
+  const again = film("a.mov");
+  await addLocalFiles([again], {});
+  expect(queue()).toMatchObject([{ id, file: again, waitsFor: undefined, pressedAt: expect.any(Number) }]);
+});
+
+it("asks before another version takes a film's place, and its selection", async () => {
+  const [former, newer] = [film("a.mov"), film("a.mov", 2)];
+  await addLocalFiles([former], {});
+  const formerId = selectedId();
+  await addLocalFiles([newer, film("b.mov")], {});
+  expect([files().slice(0, 1), queue().length]).toEqual([[former], 2]);
+  expect(question()).toMatchObject({ title: "Replace a.mov?", body: "To keep both, rename one of them." });
+  await question()?.onConfirm();
+  expect(files()).toContain(newer);
+  expect(files()).not.toContain(former);
+  expect([selectedId() === formerId, selectedId()]).toEqual([false, queue().at(-1)?.id]);
+});
+
+it("leaves alone what is on air", async () => {
+  const hears = vi.spyOn(toast, "info").mockReturnValue();
+  const stored = { s3Key: "a", name: "a.mov", size: 1, uploadedAt: 1, isPrepared: true };
+  sharedStore.set(localFileRecordsAtom, [stored]);
+  const damFile = { assetId: "a", name: "a.mov", damType: "local" } as const;
+  setPublisherRoomId("1", { type: "dam", damFile });
+  await addLocalFiles([film("a.mov", 2, "longer")], {});
+  expect(queue()).toEqual([]);
+  expect(hears.mock.calls[0]?.[0]).toBe("a.mov is on air. Stop presenting to replace it.");
+});
+
+it("uploads a failed film anew after a press on its row, once for a double-click", async () => {
+  await addLocalFiles([film("a.mov")], {});
+  const [{ id = "" } = {}] = queue();
+  uploadQueue.tell(id, { type: "stopped", why: "refused", error: "No video" });
+  const [failed] = queue();
+  if (failed) await Promise.all([retryUpload(failed), retryUpload(failed)]);
+  expect(queue().map((item) => [item.status, item.id === id])).toEqual([["queued", false]]);
 });

@@ -3,7 +3,8 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { ACCEPTED_VIDEO_TYPES, isVideoFileName, normalizeName } from "../../lib/fileNames";
+import { isReadable } from "../../ingest/upload/transport/whyStopped";
+import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { FileBufferMode } from "../../policy/bufferModes";
@@ -13,12 +14,14 @@ import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import type { UploadQueueItem } from "../../stores/uploadQueueState";
 import { DamType, type SourceType, StreamMode } from "../../stores/vocabulary";
 import { offerSource } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { showUnsupportedFile } from "../../streaming/store/streamNotices";
+import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { findLocalFile, type ListedEntry, type PickedFile, sortPickedFiles } from "./pickedFile";
 
 export interface LocalFileSelectOptions {
   /** Names the picker in analytics. */
@@ -28,7 +31,8 @@ export interface LocalFileSelectOptions {
   onFilesSelected?(files: File[], firstPath?: string): void;
   /** Called once the accepted files are queued. */
   onFilesAdded?(files: File[], firstPath?: string): void;
-  isDuplicateFile?(fileName: string): boolean;
+  /** The entry of this name in the caller's list, if that is another one than the list of local files. */
+  findListed?(fileName: string, isForRealTime: boolean): ListedEntry | undefined;
 }
 
 /** The one file picker behind every action that adds a video. */
@@ -98,49 +102,37 @@ function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
 
 const pathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
 
-/** Takes picked or dropped files. Those that are no videos, or are listed already, get a message. Never fails. */
+/** Lists picked or dropped files. One that is listed already goes on, or takes the place of its former version. */
 export async function addLocalFiles(chosen: readonly File[], options: LocalFileSelectOptions): Promise<void> {
-  const files = chosen.filter(({ name }) => {
-    if (!isVideoFileName(name)) {
-      showUnsupportedFile(name);
-      return false;
-    }
-    if (!options.isDuplicateFile?.(name)) return true;
-    showDuplicate(name);
-    return false;
-  });
+  for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
+  const files = chosen.filter(({ name }) => isVideoFileName(name));
   const [first] = files;
   if (!first) return;
-  if (options.onFilesSelected) return options.onFilesSelected(files, pathOf(first));
+  const { onFilesSelected, findListed = findLocalFile } = options;
+  if (onFilesSelected && !options.findListed) return onFilesSelected(files, pathOf(first));
   // Nothing may be stored in this mode. The channels' queue shows its own messages.
-  if (sharedStore.get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE) return addMediaPackageFiles(files);
-  // What is queued is found again by its name, which two files of different folders can share.
-  const names = new Set<string>();
-  for (const [index, file] of files.entries()) {
-    const name = normalizeName(file.name);
-    try {
-      if (names.has(name)) showDuplicate(file.name);
-      else await queueFile(file, pathOf(file));
-    } catch (error) {
-      console.error("[useLocalFileSelect] Failed to add the file:", error);
-      return showFileNotAdded(file.name, files.length - index - 1);
-    }
-    names.add(name);
-  }
-  options.onFilesAdded?.(files, pathOf(first));
+  if (!onFilesSelected && sharedStore.get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE)
+    return addMediaPackageFiles(files);
+  const picked = files.map((file) => ({ file, path: pathOf(file) }));
+  const find = (name: string) => findListed(name, isForRealTime(pathOf(first) !== undefined));
+  await sortPickedFiles(picked, find, async (added) => {
+    const [{ path } = {}] = added;
+    const handles = added.map(({ file }) => file);
+    if (onFilesSelected) return onFilesSelected(handles, path);
+    await queueFiles(added);
+    options.onFilesAdded?.(handles, path);
+  });
 }
 
-const showDuplicate = (name: string) =>
-  toast.info(`"${name}" is already in your file list. Remove the existing entry to re-add it.`, {
-    group: "duplicate-file",
-  });
+/** For a press on a failed row: as if its file were picked again. */
+export async function retryUpload({ file, fileName }: UploadQueueItem): Promise<void> {
+  // A reload has lost the file, or it was changed since.
+  if (file instanceof File && (await isReadable(file))) await addLocalFiles([file], { source: "retry" });
+  else askToReAddFile(fileName);
+}
 
-/** `others` were picked with it, and not added either. */
-export const showFileNotAdded = (name: string, others = 0) =>
-  toast.error(
-    `Couldn't add "${name}"${others > 0 ? ` and ${others} more` : ""}`,
-    "Check your connection and try again.",
-  );
+export const showFileNotAdded = (name: string) =>
+  toast.error(`Couldn't add "${name}"`, "Check your connection and try again.");
 
 const isForRealTime = (hasLocalPath: boolean) =>
   shouldStreamViaWebRTC({
@@ -149,17 +141,19 @@ const isForRealTime = (hasLocalPath: boolean) =>
     isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
   });
 
-/** Queues a file for real-time or buffered delivery, and selects it when nothing is selected. */
-async function queueFile(file: File, filePath: string | undefined): Promise<void> {
-  const { name } = file;
-  const isRealTime = isForRealTime(filePath !== undefined);
-  if (filePath) streamingStoreActions.setFilePath(name, filePath);
-  streamingStoreActions.setPerFileStreamMode(name, isRealTime ? StreamMode.WebRTC : StreamMode.DAM);
-  const [queued] = await uploadQueue.addFilesToQueue([file], filePath, isRealTime);
-  if (!queued) return;
-  if (!isRealTime) {
-    offerSource({ type: "dam", damFile: { assetId: queued.id, name, damType: DamType.LOCAL } });
-  } else if (filePath && !sharedStore.get(selectedSourceAtom) && !sharedStore.get(drmActiveAtom)) {
-    await streaming.selectSource({ type: "file", filePath });
+/** Queues files for real-time or buffered delivery, and selects the first when nothing is selected. */
+async function queueFiles(files: readonly PickedFile[]): Promise<void> {
+  const queued = files.flatMap(({ file, path }) => {
+    const isRealTime = isForRealTime(path !== undefined);
+    if (path) streamingStoreActions.setFilePath(file.name, path);
+    streamingStoreActions.setPerFileStreamMode(file.name, isRealTime ? StreamMode.WebRTC : StreamMode.DAM);
+    return uploadQueue.addFilesToQueue([file], path, isRealTime).map((one) => ({ ...one, path, isRealTime }));
+  });
+  for (const { id: assetId, file, path: filePath, isRealTime } of queued) {
+    if (!isRealTime) {
+      offerSource({ type: "dam", damFile: { assetId, name: file.name, damType: DamType.LOCAL } });
+    } else if (filePath && !sharedStore.get(selectedSourceAtom) && !sharedStore.get(drmActiveAtom)) {
+      await streaming.selectSource({ type: "file", filePath });
+    }
   }
 }

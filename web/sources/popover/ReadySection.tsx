@@ -45,7 +45,6 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
 
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, ROW_IDENTITY);
   const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id };
-  const rows = items.nowPlaying ? [items.nowPlaying, ...items.ready] : items.ready;
 
   const select = (item: ReadyItem) => {
     closeSidePanel();
@@ -106,7 +105,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
       {!isPresenting && addedRows}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <Entry key={index} hasContent={hasContent} rows={rows} />
+        <Entry key={index} hasContent={hasContent} />
       ))}
       {isPresenting && addedRows}
     </section>

@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { expect, it, onTestFinished, vi } from "vitest";
-import { damApi } from "../../api/damApi";
 import { meetingApi } from "../../api/meetingApi";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
@@ -13,42 +12,24 @@ import { DamType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
 import { addBrowserFiles, bufferBrowserFile, selectBrowserFile } from "./browserFiles";
 
-it.each([false, true])("uploads a file instead, but ends no presentation of it (%s)", async (isStarted) => {
+it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
   const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
-  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  sharedStore.set(uploadQueueAtom, []);
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   browserFileList.select(entry?.id ?? null);
-  const buffered = bufferBrowserFile(entry?.id ?? "");
-  if (isStarted) browserFileList.presentSelected();
-  await buffered;
-  expect(stop).toHaveBeenCalledTimes(isStarted ? 0 : 1);
-  expect(sharedStore.get(localFileListAtom).files).toHaveLength(isStarted ? 1 : 0);
+  if (isPresented) browserFileList.presentSelected();
+  await bufferBrowserFile(entry?.id ?? "");
+  expect(stop).toHaveBeenCalledTimes(isPresented ? 0 : 1);
+  expect(sharedStore.get(localFileListAtom).files).toHaveLength(isPresented ? 1 : 0);
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(isPresented ? 0 : 1);
   browserFileList.clear();
 });
 
 it("uploads a file once for a double-click", async () => {
-  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
   sharedStore.set(uploadQueueAtom, []);
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   await Promise.all([bufferBrowserFile(entry?.id ?? ""), bufferBrowserFile(entry?.id ?? "")]);
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
-});
-
-it.each([
-  ["is taken off the list once its upload is complete", "completed", 1],
-  ["is uploaded again once its upload has failed", "failed", 2],
-] as const)("a file that was presented while it was queued %s", async (_what, status, uploads) => {
-  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
-  sharedStore.set(uploadQueueAtom, []);
-  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
-  const buffered = bufferBrowserFile(entry?.id ?? "");
-  browserFileList.setPresenting(entry?.id ?? null);
-  await buffered;
-  browserFileList.setPresenting(null);
-  sharedStore.set(uploadQueueAtom, (queue) => queue.map((item) => ({ ...item, status })));
-  await bufferBrowserFile(entry?.id ?? "");
-  expect(sharedStore.get(localFileListAtom).files).toEqual([]);
-  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(uploads);
 });
 
 it("adding a file leaves a share that is starting alone", () => {

@@ -1,4 +1,5 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { normalizeName } from "../../lib/fileNames";
 import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
 import { extractPoster } from "../../media/thumbnails/poster";
@@ -10,7 +11,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
-import { showFileNotAdded } from "../files/useLocalFileSelect";
+import { findLocalFile, type ListedEntry, sortPickedFiles } from "../files/pickedFile";
 import { isSomethingChosenAtom, presentInstead } from "./presenting";
 
 /*
@@ -59,19 +60,38 @@ export function removeBrowserFile(id: string): void {
   browserFileList.remove(id);
 }
 
+/** The entry of this name in the list of files that the browser plays. */
+export function findBrowserFile(fileName: string): ListedEntry | undefined {
+  const { files, selectedId, presentingId } = sharedStore.get(localFileListAtom);
+  const entry = files.find(({ name }) => normalizeName(name) === normalizeName(fileName));
+  if (!entry) return undefined;
+  const { id, file } = entry;
+  return {
+    name: file.name,
+    size: file.size,
+    modifiedAt: file.lastModified,
+    isOnAir: id === presentingId,
+    isUseless: false,
+    adopt() {
+      if (id !== selectedId) selectBrowserFile(id);
+    },
+    replace: () => removeBrowserFile(id),
+  };
+}
+
 /** Uploads the file instead: viewers then load it from storage, where a seek is exact however rare its key frames. */
-export async function bufferBrowserFile(id: string): Promise<void> {
+export function bufferBrowserFile(id: string): Promise<void> {
   const entry = findFile(id);
   const isPresented = () => id === sharedStore.get(localFileListAtom).presentingId;
-  if (!entry || isPresented()) return;
-  try {
-    streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
-    const [queued] = await uploadQueue.addFilesToQueue([entry.file]);
-    // While the service is still busy with an earlier copy, the entry is all that the presenter has. And if it was started
-    // meanwhile, removing it would end the presentation.
-    if (queued && !isPresented()) removeBrowserFile(id);
-  } catch (error) {
-    console.error("[browserFiles] Failed to buffer the file:", error);
-    showFileNotAdded(entry.name);
-  }
+  if (!entry || isPresented()) return Promise.resolve();
+  return sortPickedFiles(
+    [{ file: entry.file }],
+    (name) => findLocalFile(name, false),
+    async () => {
+      streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
+      uploadQueue.addFilesToQueue([entry.file]);
+      // Its removal would end a presentation that was started meanwhile.
+      if (!isPresented()) removeBrowserFile(id);
+    },
+  );
 }

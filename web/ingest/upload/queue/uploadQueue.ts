@@ -103,14 +103,13 @@ async function addPoster(id: string, file: File): Promise<void> {
   else uploadQueue.updateItem(id, { thumbnailUrl });
 }
 
-/** Returns the files with their items' ids, also those that were queued already. */
-async function addFilesToQueue(
+/** Returns the files with their items' ids, also those that an earlier press has added. */
+function addFilesToQueue(
   files: readonly File[],
   localFilePath?: string,
   isDeferred = false,
-): Promise<{ id: string; file: File }[]> {
+): { id: string; file: File }[] {
   return files.map((file) => {
-    // An earlier press has added it.
     const queued = sharedStore
       .get(uploadQueueAtom)
       .find((item) => item.file === file && item.status !== "failed");

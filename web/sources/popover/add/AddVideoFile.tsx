@@ -1,11 +1,10 @@
-import { normalizeName } from "../../../lib/fileNames";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileOptionState } from "../../../policy/fileOption";
 import { useFileBufferMode } from "../../../policy/useBufferModes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
 import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { useLocalFileSelect } from "../../files/useLocalFileSelect";
-import { addBrowserFiles } from "../../presenting/browserFiles";
+import { addBrowserFiles, findBrowserFile } from "../../presenting/browserFiles";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { videoFileOption } from "../../rows/sourceOptions";
 import { closeSidePanel } from "../panels/sidePanel";
@@ -16,12 +15,11 @@ const TAKE_FILES: Partial<Record<FileBufferMode, (files: readonly File[]) => voi
   [FileBufferMode.MANUAL]: addBrowserFiles,
 };
 
-export function AddVideoFile({ hasContent, rows }: AddEntryProps) {
+export function AddVideoFile({ hasContent }: AddEntryProps) {
   const takeFiles = TAKE_FILES[useFileBufferMode().mode];
   const { openFilePicker } = useLocalFileSelect({
     source: "meeting-room-add-video",
-    ...(takeFiles && { onFilesSelected: takeFiles }),
-    isDuplicateFile: (name) => rows.some((row) => normalizeName(row.name) === normalizeName(name)),
+    ...(takeFiles && { onFilesSelected: takeFiles, findListed: findBrowserFile }),
   });
   return (
     <SourceOptionRow

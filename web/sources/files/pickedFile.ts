@@ -1,0 +1,121 @@
+import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { normalizeName } from "../../lib/fileNames";
+import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { presentedSourceAtom } from "../../stores/presentation";
+import { fileNameOf } from "../../stores/selectedSource";
+import { sharedStore } from "../../stores/sharedStore";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { type FileAnswer, type ListedFile, whichFile } from "../../stores/uploadRules";
+import { DamType } from "../../stores/vocabulary";
+import { deselectSource, isFileWithKey } from "../../streaming/sources";
+import { DialogKind, dialogs } from "../../ui/dialogs";
+import { toast } from "../../ui/toast";
+import { readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
+
+/** An entry of a file list, and what to do when its file is picked again. */
+export interface ListedEntry extends ListedFile {
+  /** The same file: only its handle is new. */
+  adopt(file: File): void;
+  /** Makes place for another file, which is then chosen if this one was. */
+  replace(): void;
+}
+
+/** The entry of this name: one in the queue, else a stored file. */
+export function findLocalFile(fileName: string, isForRealTime: boolean): ListedEntry | undefined {
+  const name = normalizeName(fileName);
+  const isDrmOn = sharedStore.get(drmActiveAtom);
+  // What is stored can't carry this watermark, and isn't listed then.
+  const isForensic = sharedStore.get(forensicActiveAtom);
+  const isOnAir = (key: string) => isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), key);
+
+  const item = sharedStore
+    .get(uploadQueueAtom)
+    .find((one) => one.source === DamType.LOCAL && normalizeName(one.fileName) === name);
+  if (item && (item.uploadDeferred || !isForensic)) {
+    const { id, file, fileSize, localFilePath: path, useDrm, status, uploadDeferred = false } = item;
+    const live = sharedStore.get(presentedSourceAtom);
+    return {
+      name,
+      size: file?.size ?? fileSize,
+      modifiedAt: file instanceof File ? file.lastModified : undefined,
+      path,
+      isOnAir: uploadDeferred
+        ? live?.type === "file" && normalizeName(fileNameOf(live) ?? "") === name
+        : isOnAir(assetIdOf(item)),
+      isUseless: status === "failed" || (isDrmOn && useDrm === false) || (uploadDeferred && !isForRealTime),
+      adopt(picked) {
+        // The former one may be of a drive that was away.
+        uploadQueue.updateItem(id, { file: picked });
+        uploadQueue.press(id);
+      },
+      replace() {
+        deselectSource((source) => normalizeName(fileNameOf(source) ?? "") === name);
+        void uploadQueue.discardUpload(item);
+      },
+    };
+  }
+  const stored = sharedStore.get(readyLocalFilesAtom).find((one) => normalizeName(one.name) === name);
+  if (!stored || isForensic) return undefined;
+  return {
+    name,
+    size: stored.size,
+    path: stored.localFilePath ?? undefined,
+    isOnAir: isOnAir(stored.s3Key),
+    isUseless: isDrmOn && stored.drmProtected === false,
+    adopt() {},
+    replace() {
+      deselectSource(isFileWithKey(stored.s3Key));
+      void removeLocalFile(stored);
+    },
+  };
+}
+
+export interface PickedFile {
+  file: File;
+  /** Known to the desktop app. */
+  path?: string;
+}
+
+/**
+ * Hands on the picked files that are to be added: at once those that are new or take the place of an entry, and after a
+ * question those that may be other files of the same names.
+ */
+export async function sortPickedFiles(
+  picked: readonly PickedFile[],
+  find: (name: string) => ListedEntry | undefined,
+  add: (files: PickedFile[]) => Promise<unknown>,
+): Promise<void> {
+  const nameOf = ({ file }: PickedFile) => normalizeName(file.name);
+  const isFirst = (one: PickedFile) => picked.find((other) => nameOf(other) === nameOf(one)) === one;
+  const answered = picked.filter(isFirst).map((one) => {
+    const { name, size, lastModified: modifiedAt } = one.file;
+    const entry = find(name);
+    return { ...one, entry, answer: whichFile({ name, size, modifiedAt, path: one.path }, entry) };
+  });
+  const those = (...answers: FileAnswer[]) => answered.filter(({ answer }) => answers.includes(answer));
+  const replace = (ones: typeof answered) => {
+    for (const { entry } of ones) entry?.replace();
+    return add(ones);
+  };
+  for (const { entry, file } of those("known")) entry?.adopt(file);
+  for (const { file } of those("onAir")) {
+    toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });
+  }
+  await replace(those("new", "newer"));
+  // Dropped from two folders: by now the first one is listed.
+  const others = picked.filter((one) => !isFirst(one));
+  if (others.length > 0) return sortPickedFiles(others, find, add);
+  const unclear = those("unclear");
+  const [first] = unclear;
+  if (!first) return;
+  dialogs.open(DialogKind.Confirm, {
+    title: `Replace ${unclear.length > 1 ? `${unclear.length} files` : first.file.name}?`,
+    body:
+      unclear.length > 1
+        ? `${unclear.map(({ file }) => file.name).join(", ")}. To keep both versions, rename one of each.`
+        : "To keep both, rename one of them.",
+    confirmLabel: "Replace",
+    onConfirm: async () => void (await replace(unclear)),
+  });
+}
