@@ -113,6 +113,7 @@ export default scenario("upload-trouble", async (harness) => {
   const removed = await uploads.untilPlayable(removedPath);
   assert.ok(ffmpegWorkers(uploads) > 1);
   await uploads.button(`Remove ${basename(removedPath)}`).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
   await until("the workers have ended", () => ffmpegWorkers(uploads) === 0);
   const sent = await uploads.sentSegments(removed);
   await control.stopFailingBucket();

@@ -15,6 +15,7 @@ import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "..
 import { DamType } from "../stores/vocabulary";
 import { setPublisherRoomId, setSelectedSource } from "../streaming/store/presentationSetters";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
+import { dialogRegistryAtom, dialogs } from "../ui/dialogs";
 import { removeChannelFile } from "./channels/channelFiles";
 import { disconnectProvider } from "./cloud/connection/useDAMProviderAuth";
 import { removePreparedFile } from "./cloud/preparation/cloudPreparation";
@@ -68,10 +69,12 @@ beforeEach(() => {
 });
 
 const cancelUpload = () => {
-  const item = { id: "a", source: DamType.LOCAL, fileName: "a.mp4", status: "processing" };
+  const item = { id: "a", source: DamType.LOCAL, fileName: "a.mp4", status: "processing", progress: 62 };
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(uploadQueueAtom, [item as UploadQueueItem]);
   sharedStore.get(localFileRowsAtom)[0]?.remove?.();
+  void sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  dialogs.close("confirm");
 };
 
 it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: boolean]>([

@@ -25,10 +25,11 @@ import { streaming } from "../../streaming/streaming";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 import { uploadRow } from "../rows/uploadRow";
+import { confirmRemoval } from "./confirmRemoval";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
-import { readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
+import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
 import { retryUpload } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
@@ -131,7 +132,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
       const filePath = sharedStore.get(filePathsAtom).get(name);
       if (filePath) void guardRealtimeSwitch(() => streaming.selectSource({ type: "file", filePath }));
     },
-    remove: isPresented ? undefined : () => void cancelEntry(entry),
+    remove: isPresented ? undefined : () => confirmRemoval(entry, cancelEntry),
   };
 }
 
@@ -166,7 +167,7 @@ function storedFileToRow(
     ...(!isActive && {
       remove() {
         mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: name });
-        void removeLocalFile(file);
+        removeWithUndo(file);
       },
     }),
   };

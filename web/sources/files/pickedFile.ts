@@ -11,7 +11,7 @@ import { DamType } from "../../stores/vocabulary";
 import { deselectSource, isFileWithKey } from "../../streaming/sources";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
-import { readyLocalFilesAtom, removeLocalFile } from "./storedLocalFiles";
+import { removeLocalFile, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 /** An entry of a file list, and what to do when its file is picked again. */
 export interface ListedEntry extends ListedFile {
@@ -55,7 +55,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
       },
     };
   }
-  const stored = sharedStore.get(readyLocalFilesAtom).find((one) => normalizeName(one.name) === name);
+  const stored = sharedStore.get(storedLocalFilesAtom).find((one) => normalizeName(one.name) === name);
   if (!stored || isForensic) return undefined;
   return {
     name,
@@ -63,7 +63,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     path: stored.localFilePath ?? undefined,
     isOnAir: isOnAir(stored.s3Key),
     isUseless: isDrmOn && stored.drmProtected === false,
-    adopt() {},
+    adopt: () => restoreRemoved(stored.name),
     replace() {
       deselectSource(isFileWithKey(stored.s3Key));
       void removeLocalFile(stored);

@@ -21,6 +21,7 @@ import {
   readyLocalFilesAtom,
   refreshLocalFiles,
   removeLocalFile,
+  removeWithUndo,
   selectedLocalAssetIdAtom,
   sweepExpiredFiles,
 } from "./storedLocalFiles";
@@ -126,6 +127,21 @@ it("removes every copy of a name, and lists again the one that stays", async () 
     ["new", "other"],
   ]);
   expect(showError).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ["stays if that is undone", true, ["new", "other"]],
+  ["is deleted once nobody can undo that", false, ["new"]],
+])("a file that is removed leaves the list at once, and %s", async (_then, isUndone, left) => {
+  const notice = vi.spyOn(toast, "action").mockReturnValue();
+  removeWithUndo({ s3Key: "other", name: "Other.mov" });
+  expect([listed(), stored.length]).toEqual([["new"], 4]);
+  const { actions, onClose } = notice.mock.calls[0]?.[1] ?? {};
+  // As the notice does it.
+  onClose?.();
+  if (isUndone) actions?.[0]?.onClick();
+  await vi.waitFor(() => expect(stored).toHaveLength(isUndone ? 4 : 3));
+  expect(listed()).toEqual(left);
 });
 
 it("deletes a file after its day, and withdraws it from the selection, but no unfinished upload", async () => {

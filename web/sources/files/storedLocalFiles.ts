@@ -20,6 +20,8 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
+const UNDO_MS = 8_000;
+
 const TAG = "[useLocalFileList]";
 
 /** The user's uploads, as the service last listed them for this workspace. */
@@ -32,8 +34,11 @@ export const selectedLocalAssetIdAtom = atom((get) => {
   return file?.damType === DamType.LOCAL ? file.assetId : null;
 });
 
+/** Normalized names of files that were removed a moment ago: "Undo" lists them again. */
+export const removedNamesAtom = atom<ReadonlySet<string>>(new Set<string>());
+
 /** One file for each name, newest first. The copy that is selected or presented wins over a newer one. */
-export const readyLocalFilesAtom = atom((get) => {
+export const storedLocalFilesAtom = atom((get) => {
   const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
   const isCurrent = ({ s3Key }: LocalFileRecord) => current.some((key) => isSameStorageKey(key, s3Key));
   const prepared = get(localFileRecordsAtom).filter(({ isPrepared }) => isPrepared);
@@ -43,6 +48,11 @@ export const readyLocalFilesAtom = atom((get) => {
     if (!kept || (isCurrent(file) && !isCurrent(kept))) byName.set(normalizeName(file.name), file);
   }
   return [...byName.values()];
+});
+
+export const readyLocalFilesAtom = atom((get) => {
+  const removed = get(removedNamesAtom);
+  return get(storedLocalFilesAtom).filter(({ name }) => !removed.has(normalizeName(name)));
 });
 
 /** Stream names. A fetch that was under way must not bring these back. */
@@ -120,6 +130,31 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
   if (keys.length === 0) return;
   explainWithdrawal(isFileWith((key) => keys.some((one) => isSameStorageKey(key, one))));
   await deleteFiles(keys);
+}
+
+export const restoreRemoved = (fileName: string): void =>
+  sharedStore.set(
+    removedNamesAtom,
+    (names) => new Set([...names].filter((name) => name !== normalizeName(fileName))),
+  );
+
+/** Takes a file off the lists at once, and off the service once "Undo" is gone. If the page goes first, the file stays. */
+export function removeWithUndo(file: Pick<LocalFileRecord, "s3Key" | "name">): void {
+  const name = normalizeName(file.name);
+  sharedStore.set(removedNamesAtom, (names) => new Set([...names, name]));
+  deselectSource(isFileWithKey(file.s3Key));
+  toast.action(`${file.name} removed`, {
+    actions: [{ label: "Undo", onClick: () => restoreRemoved(file.name) }],
+    autoClose: UNDO_MS,
+    group: `removed-file:${name}`,
+    async onClose() {
+      // A press on "Undo" closes the notice before it counts.
+      await Promise.resolve();
+      if (!sharedStore.get(removedNamesAtom).has(name)) return;
+      void removeLocalFile(file);
+      restoreRemoved(file.name);
+    },
+  });
 }
 
 /** Deletes a file together with every older copy of its name. */

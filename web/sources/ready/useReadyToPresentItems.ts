@@ -58,7 +58,8 @@ export function useReadyToPresentItems() {
       if (item.selectable) await listOf(item)?.select(item);
     },
     async remove(item: ReadyItem): Promise<void> {
-      await withdrawFile(item.id);
+      // A local file may stay after a question.
+      if (item.source !== "local") await withdrawFile(item.id);
       await listOf(item)?.remove(item);
     },
     retry(item: ReadyItem): void {

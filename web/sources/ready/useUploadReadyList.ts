@@ -1,10 +1,13 @@
 import { useMemo } from "react";
 import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
+import { normalizeName } from "../../lib/fileNames";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
+import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
-import { removeLocalFile } from "../files/storedLocalFiles";
+import { removedNamesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
@@ -26,6 +29,7 @@ export function useUploadReadyList(): ReadyList {
   usePreparedLocalFilesSeed();
   const uploads = useAtomValue(uploadRowsAtom);
   const history = useAtomValue(uploadHistoryAtom);
+  const removed = useAtomValue(removedNamesAtom);
   return useMemo(
     () => ({
       sources: ["local"],
@@ -33,7 +37,7 @@ export function useUploadReadyList(): ReadyList {
         ...uploads,
         // An entry without a key whose queue item is gone was never finished.
         ...history.filter((entry) => isLocal(entry) && entry.s3Key).map(preparedFileToReadyItem),
-      ],
+      ].filter(({ name }) => !removed.has(normalizeName(name))),
       select: ({ id, name, thumbnailUrl, drmProtected }) =>
         selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl, drmProtected }),
       remove,
@@ -42,14 +46,18 @@ export function useUploadReadyList(): ReadyList {
         if (upload) void retryUpload(upload);
       },
     }),
-    [uploads, history],
+    [uploads, history, removed],
   );
 }
 
-function remove(row: ReadyItem): Promise<unknown> {
+async function remove(row: ReadyItem): Promise<void> {
   const upload = findUpload(row);
-  const isUnfinished = upload !== undefined && upload.status !== "completed";
-  return isUnfinished
-    ? uploadQueue.discardUpload(upload)
-    : removeLocalFile({ s3Key: row.id, name: row.name });
+  if (!upload || upload.status === "completed") {
+    removeWithUndo({ s3Key: row.id, name: row.name });
+    return;
+  }
+  confirmRemoval(upload, async (item) => {
+    await withdrawFile(row.id);
+    await uploadQueue.discardUpload(item);
+  });
 }
