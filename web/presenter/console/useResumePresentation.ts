@@ -4,6 +4,7 @@ import {
   reportOrphanedLivePublishes,
   resumeLivePublish,
 } from "../../analytics/livePublishes";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
@@ -60,7 +61,9 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   if (hasTriedResume) return;
   hasTriedResume = true;
   const isComplete = await checkDamAssetCompleted(assetId, damType);
-  const upload = isComplete ? null : await resumeBufferedUploadItem(assetId, damType);
+  // All uploads of the page before are listed again by now, unless the workspace isn't known yet.
+  const listed = uploadQueue.getItemById(assetId);
+  const upload = isComplete ? null : (listed ?? (await resumeBufferedUploadItem(assetId, damType)));
   // Something else may have been started meanwhile, which `stopOrphan` would end.
   if (!ownSeat.isLeftover(listedPresentation(own))) return;
   // Nobody could finish or stop what the room shows.
@@ -71,7 +74,7 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
   resumeSource(own.roomId, { type: "dam", damFile });
   resumeWatermark();
-  if (upload) sharedStore.set(upsertUploadItemAtom, upload);
+  if (upload && !uploadQueue.getItemById(assetId)) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, own.roomId));
 }
 

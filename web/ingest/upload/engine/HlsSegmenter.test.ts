@@ -217,7 +217,7 @@ it("keeps one read grant and its resume record over all runs, also while the ser
   await start(picked);
   vi.mocked(damApi.planHLSUpload).mockRejectedValueOnce(new Error("down"));
   await start(picked);
-  expect(readBufferedUploadResume()).toMatchObject({ assetId: "a", segments: "0", totalChunks: 10 });
+  expect(readBufferedUploadResume("a")).toMatchObject({ segments: "0", totalChunks: 10 });
   respond = () => 200;
   await start(picked);
   expect([files.grantRead.mock.calls.length, files.revokeRead.mock.calls, stored.size]).toEqual([

@@ -19,6 +19,8 @@ import { streamingStoreActions } from "../../../streaming/store/streamingStoreAc
 import { toast } from "../../../ui/toast";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
 import { endStallTracking } from "../engine/uploadAnalytics";
+import { keepUploadRecords } from "../resume/keepUploadRecords";
+import { ReadGrant } from "../resume/ReadGrant";
 import { outageOf, whyStopped } from "../transport/whyStopped";
 import { followMissingFiles, isBusyElsewhere } from "./missingFiles";
 import { stayAwakeForUploads } from "./stayAwakeForUploads";
@@ -46,7 +48,7 @@ export class UploadQueueProcessor {
   private engine: UploadEngine | undefined;
   private running: { id: string; file: UploadFile } | undefined;
   private listed = new Set<string>();
-  /** Segments by upload, when its last run failed. */
+  /** Of the uploads that have begun: their segments when the last run failed. */
   private readonly confirmed = new Map<string, number>();
   /** Runs in a row that stored nothing. */
   private failures = 0;
@@ -66,6 +68,7 @@ export class UploadQueueProcessor {
       onEachConnection(this.wake),
       followMissingFiles(),
       stayAwakeForUploads(),
+      keepUploadRecords(),
     ];
     window.addEventListener("online", this.wake, { signal: ending.signal });
     window.addEventListener("offline", () => noteOutage("network"), { signal: ending.signal });
@@ -109,7 +112,7 @@ export class UploadQueueProcessor {
     if (this.running !== running) return;
     this.endRun();
     const hasStored = confirmedSegments > (this.confirmed.get(id) ?? 0);
-    this.confirmed.set(id, confirmedSegments);
+    if (hasStored) this.confirmed.set(id, confirmedSegments);
     this.failures = hasStored ? 0 : this.failures + 1;
     console.warn(`[UploadQueue] a run has stopped (${why}):`, error);
     if (why === "refused") {
@@ -150,6 +153,7 @@ export class UploadQueueProcessor {
       this.confirmed.delete(id);
       endStallTracking(id, "failed");
       this.engine?.cleanup(id);
+      ReadGrant.find(id)?.releaseReadGrant();
     }
   }
 
@@ -159,7 +163,8 @@ export class UploadQueueProcessor {
     this.running = running;
     // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
     // wait for FFmpeg's files.
-    if (item.progress === 0 && !resume) {
+    const hasBegun = this.confirmed.has(id) || (resume?.segments.length ?? 0) > 0;
+    if (!hasBegun) {
       const isBusy = await isBusyElsewhere(fileName).catch((error) => this.onError(error, 0));
       if (this.running !== running) return;
       if (isBusy) {
@@ -167,6 +172,7 @@ export class UploadQueueProcessor {
         return uploadQueue.tell(id, { type: "stopped", why: "page" });
       }
     }
+    if (!hasBegun) this.confirmed.set(id, 0);
     uploadQueue.updateItem(id, { useDrm: drmEnabled });
     await this.engine?.start(file, id, resume, { drmEnabled });
     // Neither complete nor failed: the engine was stopped from outside.

@@ -4,6 +4,9 @@ import { mayPass } from "../../../lib/retry";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueState";
+import { ReadGrant } from "../resume/ReadGrant";
+import { createRangeFile } from "../resume/resumeBufferedUploadItem";
+import { isSameGrantedFile } from "../resume/resumeRecord";
 import { isReadable } from "../transport/whyStopped";
 import { uploadQueue } from "./uploadQueue";
 
@@ -58,18 +61,22 @@ export async function isBusyElsewhere(fileName: string): Promise<boolean> {
   }
 }
 
-async function lookFor({ id, file, fileName, waitsFor, resume }: UploadQueueItem): Promise<void> {
+async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promise<void> {
   if (waitsFor === "page") {
     if (!(await isBusyElsewhere(fileName).catch(() => true))) uploadQueue.tell(id, { type: "found" });
     return;
   }
-  const known = resume?.source;
-  const found =
-    known &&
-    (await desktopBridge()
-      ?.files.stat(known.path)
-      .catch(() => null));
-  if (found && (found.size !== known.size || found.mtimeMs !== known.mtimeMs))
+  if (!file) return;
+  const known = ReadGrant.find(id)?.source;
+  const files = desktopBridge()?.files;
+  const found = known && (await files?.stat(known.path).catch(() => null));
+  if (found && !isSameGrantedFile(known, found))
     return uploadQueue.tell(id, { type: "stopped", why: "refused", error: CHANGED_TEXT });
-  if (file && (await isReadable(file))) uploadQueue.tell(id, { type: "found" });
+  if (!(await isReadable(file))) {
+    if (!found || !files) return;
+    // The drive is back, but the browser doesn't take its file for the same one.
+    const { name, type } = file;
+    uploadQueue.updateItem(id, { file: createRangeFile({ ...known, name, type }, files) });
+  }
+  uploadQueue.tell(id, { type: "found" });
 }

@@ -1,45 +1,68 @@
 import type { GrantedFile } from "../../../../src/shared/desktopApi";
 import { desktopBridge } from "../../../platform/desktopBridge";
+import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import {
   type BufferedUploadResumeRecord,
   clearBufferedUploadResume,
+  readUploadRecords,
+  uploadOwnerAtom,
   writeBufferedUploadResume,
 } from "./resumeRecord";
 
-type Progress = Omit<
+type Facts = Omit<
   BufferedUploadResumeRecord,
-  "v" | "assetId" | "fileName" | "fileType" | keyof GrantedFile
+  "v" | "assetId" | "fileName" | "fileType" | "owner" | keyof GrantedFile
 >;
+
+const grants = new Map<string, ReadGrant>();
 
 /**
  * What lets an upload survive a reload of the desktop page: the shell's permission to read the file, and
- * the stored record of its progress. Both last over all runs of the upload. In a browser it does nothing.
+ * the stored record of its progress. Both last from the pick to the end of the upload. In a browser it does nothing.
  */
 export class ReadGrant {
-  private progress: Progress | undefined;
+  private facts: Facts | undefined;
   private isRequested = false;
   private isReleased = false;
 
-  constructor(
+  private constructor(
     private readonly assetId: string,
     private readonly file: UploadFile,
     /** The grant from before the reload, for a resumed upload. */
     private info?: GrantedFile,
   ) {}
 
+  /** Returns the grant of this upload. Another file for it, such as one that was picked again, gets a new one. */
+  static of(assetId: string, file: UploadFile, info?: GrantedFile): ReadGrant {
+    const known = grants.get(assetId);
+    if (known?.file === file) return known;
+    const grant = new ReadGrant(assetId, file, info ?? (file instanceof File ? undefined : known?.info));
+    grant.facts = known?.facts;
+    grants.set(assetId, grant);
+    return grant;
+  }
+
+  static find(assetId: string): ReadGrant | undefined {
+    return grants.get(assetId);
+  }
+
+  /** The file as it was when it was picked. */
+  get source(): GrantedFile | undefined {
+    return this.info;
+  }
+
   /** Asks the shell, once, for a grant on a freshly picked file. */
   async request(): Promise<void> {
     const files = desktopBridge()?.files;
     if (this.isRequested || this.info || !files || !(this.file instanceof File)) return;
     this.isRequested = true;
-    clearBufferedUploadResume();
     try {
       const info = await files.grantRead(this.file);
       if (!info) return;
-      if (this.isReleased) return revokeReadGrant(info.path);
       this.info = info;
-      if (this.progress) this.persistResumeRecord(this.progress);
+      if (this.isReleased) this.revoke();
+      else this.persist();
     } catch (error) {
       // The next run asks again.
       this.isRequested = false;
@@ -47,31 +70,39 @@ export class ReadGrant {
     }
   }
 
-  persistResumeRecord(progress: Progress): void {
-    this.progress = progress;
-    if (!this.info) return;
-    const { assetId, file } = this;
+  persistResumeRecord(facts: Partial<Facts>): void {
+    const unplanned = { pdtAnchorEpochMs: Date.now(), totalChunks: 0, anchor: 0, segments: "", thumbs: "" };
+    this.facts = { ...unplanned, ...this.facts, ...facts };
+    this.persist();
+  }
+
+  releaseReadGrant(): void {
+    this.isReleased = true;
+    if (grants.get(this.assetId) === this) grants.delete(this.assetId);
+    clearBufferedUploadResume(this.assetId);
+    this.revoke();
+  }
+
+  private persist(): void {
+    const { assetId, file, info, facts } = this;
+    if (!info || !facts || this.isReleased) return;
     writeBufferedUploadResume({
       v: 1,
       assetId,
       fileName: file.name,
       fileType: file.type,
-      ...this.info,
-      ...progress,
+      owner: sharedStore.get(uploadOwnerAtom) ?? undefined,
+      ...info,
+      ...facts,
     });
   }
 
-  releaseReadGrant(): void {
-    this.isReleased = true;
-    if (!this.info) return;
-    clearBufferedUploadResume(this.assetId);
-    revokeReadGrant(this.info.path);
-    this.info = undefined;
+  private revoke(): void {
+    const path = this.info?.path;
+    // Two uploads can be of one file.
+    if (!path || readUploadRecords().some((record) => record.path === path)) return;
+    desktopBridge()
+      ?.files.revokeRead(path)
+      .catch((error) => console.warn("[HLS] file read grant revoke failed:", error));
   }
-}
-
-function revokeReadGrant(path: string): void {
-  desktopBridge()
-    ?.files.revokeRead(path)
-    .catch((error) => console.warn("[HLS] file read grant revoke failed:", error));
 }

@@ -13,13 +13,13 @@ const CONTENT = Uint8Array.from({ length: 200 }, (_, index) => index);
 
 const resume = (change: object = {}, stat = async (): Promise<GrantedFile | null> => SOURCE) =>
   resumeBufferedUploadItem("a_b", "local", {
-    storage: { read: () => JSON.stringify({ ...RECORD, ...change }), write() {} },
+    storage: { read: () => JSON.stringify([{ ...RECORD, ...change }]), write() {} },
     files: { stat, readRange: async (_path, start, end) => CONTENT.subarray(start, end) },
   });
 
 it.each<[string, object, (GrantedFile | null)?]>([
   ["no-state", { v: 2 }],
-  ["other-asset", { assetId: "c" }],
+  ["no-state", { assetId: "c" }],
   ["not-planned", { totalChunks: 0 }],
   ["nothing-uploaded", { totalChunks: 10 }],
   ["source file missing or changed", {}, null],
@@ -52,7 +52,7 @@ it("reads a large file in pieces that the desktop process can send", async () =>
     new Uint8Array(end - start).fill(1 + start / LARGEST_READ_BYTES),
   );
   const item = await resumeBufferedUploadItem("a_b", "local", {
-    storage: { read: () => JSON.stringify({ ...RECORD, size }), write() {} },
+    storage: { read: () => JSON.stringify([{ ...RECORD, size }]), write() {} },
     files: { stat: async () => source, readRange },
   });
   const bytes = new Uint8Array((await item?.file?.slice(0, size).arrayBuffer()) ?? []);

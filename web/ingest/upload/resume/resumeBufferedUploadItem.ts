@@ -1,4 +1,4 @@
-import type { DesktopApi } from "../../../../src/shared/desktopApi";
+import type { DesktopApi, GrantedFile } from "../../../../src/shared/desktopApi";
 import { errorMessage } from "../../../lib/errorMessage";
 import type { PageStorage } from "../../../platform/browserStorage";
 import { desktopBridge } from "../../../platform/desktopBridge";
@@ -6,6 +6,7 @@ import type { UploadQueueItem } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { FileRangeFile, type ReadRange } from "./FileRangeFile";
 import {
+  type BufferedUploadResumeRecord,
   checkResumeEligibility,
   isSameGrantedFile,
   readBufferedUploadResume,
@@ -20,6 +21,53 @@ interface ResumeDeps {
   storage?: PageStorage;
 }
 
+/** Reads a picked file by way of the desktop shell: a reload has lost its handle, or the handle is of no use any more. */
+export function createRangeFile(
+  { name, type, path, size, mtimeMs }: GrantedFile & { name: string; type: string },
+  files: Pick<DesktopApi["files"], "stat" | "readRange">,
+): FileRangeFile {
+  return new FileRangeFile({
+    async read(start, end) {
+      const bytes = readInPieces((from, to) => files.readRange(path, from, to), start, end);
+      await bytes.catch(() => {});
+      // As the browser does for a picked file: its upload must not go on with parts of another version.
+      if (!isSameGrantedFile({ size, mtimeMs }, await files.stat(path)))
+        throw new DOMException("The file was changed or moved", "NotReadableError");
+      return bytes;
+    },
+    size,
+    type: type || "video/mp4",
+    path,
+    name,
+    lastModified: Math.trunc(mtimeMs),
+  });
+}
+
+/** The queue item of a recorded upload. */
+export function uploadItemOf(
+  record: BufferedUploadResumeRecord,
+  files: Pick<DesktopApi["files"], "stat" | "readRange">,
+): UploadQueueItem {
+  const resume = resumeStateFromRecord(record);
+  const { assetId: id, fileName, fileType, path, size, mtimeMs, duration, error = null } = record;
+  return {
+    id,
+    source: DamType.LOCAL,
+    fileName,
+    file: createRangeFile({ name: fileName, type: fileType, path, size, mtimeMs }, files),
+    status: record.status ?? "queued",
+    progress: Math.round((resume.segments.length / (resume.totalChunks || 1)) * 100),
+    s3Key: null,
+    error,
+    addedAt: Date.now(),
+    fileSize: size,
+    localFilePath: path,
+    duration,
+    useDrm: record.drm,
+    resume,
+  };
+}
+
 /** Rebuilds the queue item of an upload that a reload interrupted. Returns null if it can't be resumed. */
 export async function resumeBufferedUploadItem(
   assetId: string,
@@ -31,44 +79,17 @@ export async function resumeBufferedUploadItem(
     console.info(`[BufferedUploadResume] not resuming ${assetId}: ${reason}`);
     return null;
   };
-  const verdict = checkResumeEligibility(assetId, readBufferedUploadResume(storage), files !== undefined);
+  const verdict = checkResumeEligibility(readBufferedUploadResume(assetId, storage), files !== undefined);
   if (!verdict.ok) return refuse(verdict.reason);
   const record = verdict.state;
   try {
     const stat = (await files?.stat(record.path)) ?? null;
     if (!files || !isSameGrantedFile(record, stat)) return refuse("source file missing or changed");
+    return { ...uploadItemOf(record, files), id: assetId };
   } catch (error) {
     console.warn("[BufferedUploadResume] stat failed:", errorMessage(error));
     return null;
   }
-  return {
-    id: assetId,
-    source: DamType.LOCAL,
-    fileName: record.fileName,
-    file: new FileRangeFile({
-      async read(start, end) {
-        const bytes = readInPieces((from, to) => files.readRange(record.path, from, to), start, end);
-        await bytes.catch(() => {});
-        // As the browser does for a picked file: its upload must not go on with parts of another version.
-        if (!isSameGrantedFile(record, await files.stat(record.path)))
-          throw new DOMException("The file was changed or moved", "NotReadableError");
-        return bytes;
-      },
-      size: record.size,
-      type: record.fileType || "video/mp4",
-      path: record.path,
-      name: record.fileName,
-      lastModified: record.mtimeMs,
-    }),
-    status: "queued",
-    progress: 0,
-    s3Key: null,
-    error: null,
-    addedAt: Date.now(),
-    fileSize: record.size,
-    useDrm: record.drm,
-    resume: resumeStateFromRecord(record),
-  };
 }
 
 async function readInPieces(read: ReadRange, start: number, end: number): ReturnType<ReadRange> {

@@ -4,7 +4,10 @@ import { streamNameFromFile } from "../../../lib/fileNames";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
 import { optional } from "../../../lib/schemaFields";
 import { type PageStorage, tabStorage } from "../../../platform/browserStorage";
+import { currentUserIdAtom } from "../../../stores/identityState";
+import { atom } from "../../../stores/sharedStore";
 import type { ResumeState } from "../../../stores/uploadQueueState";
+import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../../stores/workspaceState";
 
 const STORAGE_KEY = "publisher-buffered-upload";
 
@@ -24,54 +27,76 @@ const BufferedUploadResumeRecord = z.object({
   thumbs: z.string(),
   thumbRes: optional(z.object({ width: z.number(), height: z.number() })),
   drm: optional(z.boolean()),
+  /** As in the queue; absent while it is unknown. */
+  status: optional(z.enum(["queued", "processing", "failed"])),
+  error: optional(z.string()),
+  duration: optional(z.number()),
+  /** Whose upload it is, and in which workspace. */
+  owner: optional(z.string()),
 });
 export type BufferedUploadResumeRecord = z.infer<typeof BufferedUploadResumeRecord>;
+
+/** The person and the workspace of this page. */
+export const uploadOwnerAtom = atom((get) => {
+  const userId = get(currentUserIdAtom);
+  return userId && get(isWorkspaceKnownAtom) ? `${userId} ${get(currentOrganizationIdAtom) ?? ""}` : null;
+});
 
 /** How far an upload has come: what a later run for the same file starts from. */
 export type UploadProgress = Omit<ResumeState, "source">;
 
 export type ResumeEligibility =
   | { ok: true; state: BufferedUploadResumeRecord }
-  | { ok: false; reason: "no-file-access" | "no-state" | "other-asset" | "not-planned" | "nothing-uploaded" };
+  | { ok: false; reason: "no-file-access" | "no-state" | "not-planned" | "nothing-uploaded" };
 
 const isSameAsset = (one: string, other: string) => streamNameFromFile(one) === streamNameFromFile(other);
 
-export function readBufferedUploadResume(
-  storage: PageStorage = tabStorage,
-): BufferedUploadResumeRecord | null {
+/** The unfinished uploads of this page, in the order of its list. */
+export function readUploadRecords(storage: PageStorage = tabStorage): BufferedUploadResumeRecord[] {
   try {
-    return BufferedUploadResumeRecord.parse(JSON.parse(storage.read(STORAGE_KEY) ?? ""));
+    return z.array(BufferedUploadResumeRecord).parse(JSON.parse(storage.read(STORAGE_KEY) ?? ""));
   } catch {
-    return null;
+    return [];
   }
+}
+
+export function readBufferedUploadResume(
+  assetId: string,
+  storage?: PageStorage,
+): BufferedUploadResumeRecord | null {
+  return readUploadRecords(storage).find((record) => isSameAsset(record.assetId, assetId)) ?? null;
+}
+
+export function writeUploadRecords(records: readonly BufferedUploadResumeRecord[]): void {
+  tabStorage.write(STORAGE_KEY, records.length > 0 ? JSON.stringify(records) : null);
 }
 
 export function writeBufferedUploadResume(record: BufferedUploadResumeRecord): void {
-  tabStorage.write(STORAGE_KEY, JSON.stringify(record));
+  const records = readUploadRecords();
+  const index = records.findIndex(({ assetId }) => assetId === record.assetId);
+  writeUploadRecords(index < 0 ? [...records, record] : records.with(index, record));
 }
 
-/** With an asset id, removes the record only if it belongs to that asset. */
-export function clearBufferedUploadResume(assetId?: string): void {
-  if (assetId === undefined || isSameAsset(readBufferedUploadResume()?.assetId ?? "", assetId)) {
-    tabStorage.write(STORAGE_KEY, null);
-  }
-}
+export const clearBufferedUploadResume = (assetId: string): void =>
+  writeUploadRecords(readUploadRecords().filter((record) => !isSameAsset(record.assetId, assetId)));
 
 export function checkResumeEligibility(
-  assetId: string,
   record: BufferedUploadResumeRecord | null,
   hasFileAccess: boolean,
 ): ResumeEligibility {
   if (!hasFileAccess) return { ok: false, reason: "no-file-access" };
   if (!record) return { ok: false, reason: "no-state" };
-  if (!isSameAsset(record.assetId, assetId)) return { ok: false, reason: "other-asset" };
   if (record.totalChunks <= 0) return { ok: false, reason: "not-planned" };
   if (resumeStateFromRecord(record).segments.length === 0) return { ok: false, reason: "nothing-uploaded" };
   return { ok: true, state: record };
 }
 
-export function isSameGrantedFile(record: BufferedUploadResumeRecord, stat: GrantedFile | null): boolean {
-  return stat?.size === record.size && stat.mtimeMs === record.mtimeMs;
+/** Network drives differ in how exactly they tell a date. */
+export function isSameGrantedFile(
+  known: Pick<GrantedFile, "size" | "mtimeMs">,
+  stat: GrantedFile | null,
+): boolean {
+  return stat?.size === known.size && Math.trunc(stat.mtimeMs) === Math.trunc(known.mtimeMs);
 }
 
 export function resumeStateFromRecord(record: BufferedUploadResumeRecord): ResumeState {

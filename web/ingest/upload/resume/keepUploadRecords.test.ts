@@ -1,0 +1,58 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import type { DesktopApi } from "../../../../src/shared/desktopApi";
+import { userCell } from "../../../stores/identityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
+import { uploadQueue } from "../queue/uploadQueue";
+import { keepUploadRecords } from "./keepUploadRecords";
+import { ReadGrant } from "./ReadGrant";
+import { readUploadRecords } from "./resumeRecord";
+
+const revokeRead = vi.fn(async () => true);
+const grantRead = vi.fn(async ({ name }: File) => ({ path: `/${name}`, size: 1, mtimeMs: 1 }));
+const signIn = (id: string) => sharedStore.set(userCell, { id, email: "" });
+const add = (fileName: string) =>
+  uploadQueue.addToQueue({ source: "local", fileName, file: new File(["x"], fileName) });
+const listed = () =>
+  sharedStore.get(uploadQueueAtom).map(({ fileName, status, error }) => [fileName, status, error]);
+
+it("lists a person's uploads again after a reload, failed ones with their reason, and nobody else's", async () => {
+  vi.stubGlobal("desktopAPI", { files: { grantRead, revokeRead } } as unknown as DesktopApi);
+  sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
+  signIn("iris");
+  const end = keepUploadRecords();
+  const [, bad] = [add("a.mov"), add("bad.mov")];
+  uploadQueue.tell(bad, { type: "stopped", why: "refused", error: "No video" });
+  await vi.waitFor(() => expect(readUploadRecords()).toHaveLength(2));
+  end();
+  const expected = [
+    ["a.mov", "queued", null],
+    ["bad.mov", "failed", "No video"],
+  ];
+
+  sharedStore.set(uploadQueueAtom, []);
+  keepUploadRecords()();
+  expect(listed()).toEqual(expected);
+
+  sharedStore.set(uploadQueueAtom, []);
+  signIn("noel");
+  keepUploadRecords()();
+  expect([listed(), readUploadRecords()]).toEqual([[], []]);
+  vi.unstubAllGlobals();
+});
+
+it("keeps a file readable until the last upload of it has ended", async () => {
+  vi.stubGlobal("desktopAPI", { files: { grantRead, revokeRead } } as unknown as DesktopApi);
+  const grants = ["1", "2"].map((id) => ReadGrant.of(id, new File(["x"], "same.mov")));
+  for (const grant of grants) {
+    grant.persistResumeRecord({});
+    await grant.request();
+  }
+  grants[0]?.releaseReadGrant();
+  expect(revokeRead).not.toHaveBeenCalled();
+  grants[1]?.releaseReadGrant();
+  expect(revokeRead).toHaveBeenCalledWith("/same.mov");
+  vi.unstubAllGlobals();
+});
