@@ -16,6 +16,7 @@ ipcRenderer.invoke("streaming.stopJanusPublishing" satisfies BridgeRequest).catc
 ipcRenderer.send("setScreenKeptOn" satisfies BridgeNotice, false);
 ipcRenderer.send("setLoss" satisfies BridgeNotice, null);
 ipcRenderer.send("setContentProtection" satisfies BridgeNotice, false);
+ipcRenderer.send("setUploading" satisfies BridgeNotice, false);
 // Only the console narrows the window, and users can't widen it: a sign-in page after it would stay narrow.
 ipcRenderer.invoke("setMainWindowCollapsed" satisfies BridgeRequest, false).catch(() => {});
 

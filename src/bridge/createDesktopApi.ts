@@ -98,6 +98,7 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
       "setLoss",
       "setContentProtection",
       "showLog",
+      "setUploading",
       "openExternal",
       "startDamOAuth",
       "onLogout",

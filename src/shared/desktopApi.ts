@@ -253,6 +253,8 @@ export interface DesktopApi {
   setContentProtection(isProtected: boolean): void;
   /** At each change. A new page begins with null. */
   setLoss(loss: DesktopLoss | null): void;
+  /** Keeps the computer awake. */
+  setUploading(isUploading: boolean): void;
 
   checkForUpdates(): Promise<UpdateInfo | null>;
   downloadUpdate(version: string): Promise<{ success: boolean; message: string }>;

@@ -1,10 +1,17 @@
 import { powerSaveBlocker } from "electron";
 
-let blocker: number | undefined;
+type Kind = Parameters<typeof powerSaveBlocker.start>[0];
+
+function createBlocker(kind: Kind): (isNeeded: boolean) => void {
+  let id: number | undefined;
+  return (isNeeded) => {
+    if (isNeeded === (id !== undefined)) return;
+    if (id !== undefined) powerSaveBlocker.stop(id);
+    id = isNeeded ? powerSaveBlocker.start(kind) : undefined;
+  };
+}
 
 /** While something is presented: a captured window has no picture on a screen that sleeps. */
-export function setScreenKeptOn(isKept: boolean): void {
-  if (isKept === (blocker !== undefined)) return;
-  if (blocker !== undefined) powerSaveBlocker.stop(blocker);
-  blocker = isKept ? powerSaveBlocker.start("prevent-display-sleep") : undefined;
-}
+export const setScreenKeptOn = createBlocker("prevent-display-sleep");
+/** While files are being uploaded: the screen may go dark, the computer must not sleep. */
+export const setUploading = createBlocker("prevent-app-suspension");

@@ -212,6 +212,19 @@ it("says in the page's title how far the upload is", async () => {
   expect(document.title).toBe("Console");
 });
 
+it("keeps the computer awake while something is stored", async () => {
+  const setUploading = vi.fn();
+  vi.stubGlobal("desktopAPI", { setUploading });
+  const id = await add("a.mp4");
+  await secondsPass(590);
+  uploadQueue.tell(id, { type: "stored", progress: 1 });
+  await secondsPass(590);
+  expect(setUploading).toHaveBeenLastCalledWith(true);
+  await secondsPass(20);
+  expect(setUploading).toHaveBeenLastCalledWith(false);
+  vi.unstubAllGlobals();
+});
+
 it("doesn't restart an upload that was removed during its rest", async () => {
   const id = await add("a");
   await processor.onError(outage, 0);

@@ -16,7 +16,7 @@ import { SourcePicker } from "../../sources/sourcePicker";
 import { WindowApps } from "../../sources/windowApps";
 import { computeDeviceName } from "../../system/deviceName";
 import { showLiveBadge } from "../../system/liveBadge";
-import { setScreenKeptOn } from "../../system/screenKeptOn";
+import { setScreenKeptOn, setUploading } from "../../system/screenKeptOn";
 import { ScreenPermission } from "../../system/screenPermission";
 import { isWindowsScreenRecordingAllowed } from "../../system/windowsConsent";
 import { collapseMainWindow } from "../../windows/collapseMainWindow";
@@ -101,6 +101,7 @@ export function registerSystemHandlers() {
       setLoss(told);
       showLiveBadge(told?.isLive === true);
     },
+    setUploading: (_event, isUploading: unknown) => setUploading(isUploading === true),
   });
   log.info("System handlers registered");
   return { ...requests, ...notices };
