@@ -44,7 +44,7 @@ function openSources() {
     forcePublisherKeyframe: async () => true,
   });
   /** Selects a source as the engine will describe it; returns what that caused. */
-  const select = (next: EngineSourceVideo): unknown[] => {
+  const select = async (next: EngineSourceVideo): Promise<unknown[]> => {
     seen = [];
     const taken = () => {
       source = next;
@@ -53,43 +53,43 @@ function openSources() {
     Object.assign(engine, { selectScreenSource: taken, selectWindowSource: taken, selectFileSource: taken });
     if (next.type === "screen") sources.selectScreenSource(1);
     else if (next.type === "window") sources.selectWindowSource(1);
-    else sources.selectFileSource(import.meta.filename);
+    else await sources.selectFileSource(import.meta.filename);
     return seen;
   };
   return { bitrate, sources, select };
 }
 
-test("viewers hear of every other source, and of its colours when those change", () => {
+test("viewers hear of every other source, and of its colours when those change", async () => {
   const { sources, select } = openSources();
   const hlg = { type: "file", colorTransfer: "arib-std-b67", hdrPeakNits: 900 } as const;
   const pq = { type: "file", colorTransfer: "smpte2084", hdrPeakNits: 1000 } as const;
-  expect(select({ type: "window" })).toEqual(["switch-source window"]);
-  expect(select(hlg)).toEqual(["publisher-source-update hlg", "switch-source file"]);
-  expect(select(pq)).toEqual(["publisher-source-update pq 1000", "switch-source file"]);
-  expect(select(pq)).toEqual(["switch-source file"]);
-  expect(select({ type: "screen" })).toEqual(["publisher-source-update", "switch-source screen"]);
+  expect(await select({ type: "window" })).toEqual(["switch-source window"]);
+  expect(await select(hlg)).toEqual(["publisher-source-update hlg", "switch-source file"]);
+  expect(await select(pq)).toEqual(["publisher-source-update pq 1000", "switch-source file"]);
+  expect(await select(pq)).toEqual(["switch-source file"]);
+  expect(await select({ type: "screen" })).toEqual(["publisher-source-update", "switch-source screen"]);
 
-  select(hlg);
+  await select(hlg);
   engine.clearSource = () => true;
   sources.clearSource();
-  expect(select(hlg)).toContain("publisher-source-update hlg");
+  expect(await select(hlg)).toContain("publisher-source-update hlg");
 });
 
-test("the internal screenshare bitrate holds for windows and screens only", () => {
+test("the internal screenshare bitrate holds for windows and screens only", async () => {
   const { bitrate, select } = openSources();
-  select({ type: "window" });
+  await select({ type: "window" });
   seen = [];
   bitrate.setOverride(8_000_000);
   bitrate.setVideoBitrate(3_000_000);
   expect(seen).toEqual([8_000_000, 8_000_000]);
-  expect(select({ type: "file" })).toContain(3_000_000);
-  expect(select({ type: "screen" })).toContain(8_000_000);
+  expect(await select({ type: "file" })).toContain(3_000_000);
+  expect(await select({ type: "screen" })).toContain(8_000_000);
   seen = [];
   bitrate.setOverride(20_000_001);
   expect(seen).toEqual([3_000_000]);
 });
 
-test("a file has its sound after a window without any, and beside one that is refused", () => {
+test("a file has its sound after a window without any, and beside one that is refused", async () => {
   const { sources, select } = openSources();
   let isAudible = true;
   engine.setAudioEnabled = (enabled) => {
@@ -97,9 +97,9 @@ test("a file has its sound after a window without any, and beside one that is re
     return true;
   };
   isAudible = false;
-  select({ type: "window" });
+  await select({ type: "window" });
   expect(isAudible).toBe(false);
-  select({ type: "file" });
+  await select({ type: "file" });
   expect(isAudible).toBe(true);
   isAudible = false;
   engine.selectWindowSource = () => false;
@@ -111,14 +111,14 @@ test("a file has its sound after a window without any, and beside one that is re
   expect(isAudible).toBe(true);
 });
 
-test("a file is shown from its first frame", () => {
+test("a file is shown from its first frame", async () => {
   const positions: number[] = [];
   engine.seekTo = (seconds) => positions.push(seconds) > 0;
-  openSources().select({ type: "file", playback: { startTime: 0.5 } });
+  await openSources().select({ type: "file", playback: { startTime: 0.5 } });
   expect(positions).toEqual([0.5]);
 });
 
-test("a crash report about a file that can't be opened doesn't name it", () => {
+test("a crash report about a file that can't be opened doesn't name it", async () => {
   const reports: unknown[] = [];
   const report = (facts: unknown) => reports.push(facts instanceof Error ? facts.message : facts);
   const scope = { setLevel() {}, setTags: report, setUser() {}, setExtras: report };
@@ -132,7 +132,7 @@ test("a crash report about a file that can't be opened doesn't name it", () => {
   engine.selectFileSource = (path) => {
     throw new Error(`${path}: no decoder for ${basename(path)}`);
   };
-  openSources().sources.selectFileSource(import.meta.filename);
+  await openSources().sources.selectFileSource(import.meta.filename);
   expect(reports).toContain("the file: no decoder for the file");
   expect(reports).toContainEqual(expect.objectContaining({ extension: ".ts" }));
   expect(JSON.stringify(reports)).not.toContain("captureControl");

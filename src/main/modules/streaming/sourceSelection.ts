@@ -1,10 +1,10 @@
-import { existsSync } from "node:fs";
 import { basename, extname } from "node:path";
 import type { NativeCallResult, SelectWindowResult } from "../../../shared/desktopApi";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
+import { canReadFile } from "./canReadFile";
 import type { ScreenshareBitrate } from "./screenshareBitrate";
 import type { SourceAnnouncer } from "./sourceAnnouncer";
 
@@ -27,9 +27,13 @@ export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindow
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
 export class SourceSelection {
+  /** The file that was selected last, unless something else was selected since. */
+  private awaitedFile: string | undefined;
+
   constructor(private readonly deps: SourceSelectionDeps) {}
 
   selectScreenSource(displayId = 0): NativeCallResult {
+    this.awaitedFile = undefined;
     log.info("Selecting screen source:", displayId);
     const answer = callEngine(this.deps.getEngine(), "selectScreenSource", { displayId });
     if (answer.success) this.followUp("selectScreenSource");
@@ -38,6 +42,7 @@ export class SourceSelection {
   }
 
   selectWindowSource(windowId: number): SelectWindowResult {
+    this.awaitedFile = undefined;
     log.info("Selecting window source:", windowId);
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectWindowSource");
@@ -54,13 +59,17 @@ export class SourceSelection {
     }
   }
 
-  selectFileSource(filePath: string): NativeCallResult {
+  async selectFileSource(filePath: string): Promise<NativeCallResult> {
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectFileSource");
     if (missing) return missing;
-    if (!filePath || !existsSync(filePath)) {
-      log.warn("File not found:", filePath);
-      return { success: false, error: `File not found: ${filePath}` };
+    this.awaitedFile = filePath;
+    // The engine opens it on this process's only thread.
+    const isReadable = await canReadFile(filePath);
+    if (this.awaitedFile !== filePath) return { success: false, error: "Another source was selected." };
+    if (!isReadable) {
+      log.warn("A file can't be read:", extname(filePath));
+      return { success: false, error: `File not found: ${basename(filePath)}` };
     }
     try {
       const answer: unknown = engine?.selectFileSource?.(filePath);
@@ -79,6 +88,7 @@ export class SourceSelection {
   }
 
   selectPremiereSource(): NativeCallResult {
+    this.awaitedFile = undefined;
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectPremiereSource");
     if (missing) return missing;
@@ -95,6 +105,7 @@ export class SourceSelection {
   }
 
   clearSource(): NativeCallResult {
+    this.awaitedFile = undefined;
     log.info("Clearing source");
     const engine = this.deps.getEngine();
     if (engine?.clearSource) this.deps.announcer.forgetColor();
