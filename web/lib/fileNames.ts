@@ -3,7 +3,7 @@ const VIDEO_FILE_NAME = /\.(3g2|3gp|avi|flv|mkv|mov|mp4|m4v|mxf|webm|wmv)$/i;
 
 /** What a file chooser offers. */
 export const ACCEPTED_VIDEO_TYPES =
-  "video/mp4,video/quicktime,video/avi,video/x-matroska,video/webm,.mov,.mkv";
+  "video/mp4,video/quicktime,video/avi,video/x-matroska,video/webm,.mov,.mkv,.mxf";
 
 export function isVideoFileName(name: string): boolean {
   return VIDEO_FILE_NAME.test(name);

@@ -258,6 +258,14 @@ it("never starts the window that the engine still holds in place of a missing fi
   expect(log).toEqual(["error: File not found", "error: Failed to toggle stream: File not found"]);
 });
 
+it("opens a file anew at each start, where the preview stands: it may have been exported again", async () => {
+  const { selectSource, toggleStreaming, engine, engineSource, openings } = createTestStreaming();
+  await selectSource(FILE);
+  await engine.seekTo?.(12);
+  await toggleStreaming();
+  expect([openings(), engineSource().playback?.currentTime]).toEqual([2, 12]);
+});
+
 it("keeps a missing file selected while the engine goes on reporting the window from before", async () => {
   const { selectSource, report } = createTestStreaming();
   await selectSource(WINDOW);

@@ -67,6 +67,7 @@ export function createTestStreaming({
     return show();
   };
   const clearEngine = () => show({ type: "none" });
+  let openings = 0;
   const engine: Partial<DesktopApi["streaming"]> = {
     getStatus: async () => status(),
     clearSource: clearEngine,
@@ -84,6 +85,7 @@ export function createTestStreaming({
       if (filePath.endsWith("gone.mp4")) return { success: false, error: "File not found" };
       if (filePath.endsWith("damaged.mp4")) return { success: false };
       isAudible = true;
+      openings += 1;
       return select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } });
     },
     pausePlayback: async () => ({ success: true }),
@@ -123,5 +125,9 @@ export function createTestStreaming({
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });
-  return { ...streaming, held, log, locks, audibleWindows, report, clearEngine, engineSource: () => video };
+  return {
+    ...{ ...streaming, engine, held, log, locks, audibleWindows, report, clearEngine },
+    engineSource: () => video,
+    openings: () => openings,
+  };
 }

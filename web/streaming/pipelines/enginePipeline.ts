@@ -155,13 +155,19 @@ const holdsFile = (video: EngineSourceVideo | undefined, filePath: string) =>
   Number.isFinite(video.playback?.currentTime) &&
   (video.filePath ?? filePath) === filePath;
 
-/** Makes sure that the engine shows this file, paused: the room starts where the preview stands. */
+/**
+ * Makes the engine show this file, paused: the room starts where the preview stands. The engine opens it anew, as it may
+ * have been exported again since it was selected.
+ */
 async function holdFile(engine: Engine, filePath: string, isRestart: boolean): Promise<void> {
-  if (!isRestart && !holdsFile((await engine.getStatus())?.source?.video, filePath)) {
+  if (!isRestart) {
+    const video = (await engine.getStatus())?.source?.video;
+    const position = holdsFile(video, filePath) ? video?.playback?.currentTime : undefined;
     const { success, error } = await engine.selectFileSource(filePath);
     if (!success) {
       throw new StreamingError(error || "Failed to select file source", StreamingErrorCode.INVALID_STATE);
     }
+    if (position) await engine.seekTo(position);
   }
   if (sharedStore.get(playbackStateAtom)?.isPlaying) await engine.pausePlayback();
 }
