@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
 import { atom, useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
+import { mergeClassNames } from "../ui/mergeClassNames";
 import { useOnDemand } from "../ui/onDemand";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
@@ -89,7 +90,14 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   }
   if (room.error) return <ConnectionErrorScreen />;
   return (
-    <main className="relative h-dvh overflow-hidden bg-stage" style={pressTargets(phase, drawing.isDrawing)}>
+    <main
+      className={mergeClassNames(
+        "relative h-dvh overflow-hidden bg-stage",
+        // Also over a hidden button, which has a pointer of its own.
+        phase === "hidden" && !drawing.isDrawing && "cursor-none **:cursor-none!",
+      )}
+      style={pressTargets(phase, drawing.isDrawing)}
+    >
       <MainVideo
         meetingId={meetingId}
         client={activeClient}

@@ -116,3 +116,33 @@ it("takes presses only after the touch that brought them back", () => {
   mouse("pointerdown", 1);
   expect(after(0), "the mouse").toBe("shown");
 });
+
+it("lets a mouse that rests on the control it has pressed press that one again", () => {
+  const [pause, step] = [0, 1].map(() => document.body.appendChild(document.createElement("button")));
+  const mouseOn = (target: Element | undefined, type: string, buttons = 0) =>
+    act(() =>
+      target?.dispatchEvent(new PointerEvent(type, { pointerType: "mouse", buttons, bubbles: true })),
+    );
+  const click = (target?: Element) => {
+    mouseOn(target, "pointerdown", 1);
+    mouseOn(target, "pointerup");
+  };
+  const taking = () => [pause, step].map((button) => button?.style.pointerEvents);
+
+  click(pause);
+  expect(after(3000)).toBe("hidden");
+  expect(taking()).toEqual(["auto", ""]);
+  click(pause);
+  expect(after(3000)).toBe("hidden");
+  expect(taking(), "each time").toEqual(["auto", ""]);
+
+  mouseOn(document.body, "pointermove");
+  expect(after(3000)).toBe("hidden");
+  expect(taking(), "the mouse has left it").toEqual(["", ""]);
+
+  mouseOn(step, "pointermove");
+  expect(after(3000)).toBe("hidden");
+  expect(taking(), "it has only come to rest there").toEqual(["", ""]);
+  pause?.remove();
+  step?.remove();
+});

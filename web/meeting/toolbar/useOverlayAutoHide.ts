@@ -3,6 +3,25 @@ import { CLICK_AFTER_TOUCH_MS } from "../../ui/useTapHandlers";
 import type { ControlsPhase } from "./pressTargets";
 
 const POINTER_SIGNS = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
+/** Buttons, and the parts of a slider. */
+const CONTROL = "button, [data-orientation]";
+
+/**
+ * Hidden controls take no presses, except for the one on which the mouse has rested since it pressed it: who paused there
+ * and wants to go on, or the reverse, must not first have to bring the button back.
+ */
+function createRestingPress() {
+  let control: HTMLElement | null = null;
+  return {
+    follow(type: string, target: EventTarget | null) {
+      const pointed = target instanceof Element ? target.closest<HTMLElement>(CONTROL) : null;
+      if (control === pointed) return;
+      control?.style.removeProperty("pointer-events");
+      control = type === "pointerdown" ? pointed : null;
+    },
+    keep: () => control?.style.setProperty("pointer-events", "auto"),
+  };
+}
 
 /** Decides when the controls over the video are visible, and from when on they take presses. */
 export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000) {
@@ -22,11 +41,14 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
     let movesByKeyboard = false;
     /** A dragged slider or a held button must not vanish under the pointer. */
     const held = new Set<number>();
+    const restingPress = createRestingPress();
 
     const hide = () => {
       // Who moves through the controls by keyboard must see where they are.
       const isFocused = movesByKeyboard && document.activeElement !== document.body;
-      if (!isKept.current && !isFocused) setPhase("hidden");
+      if (isKept.current || isFocused) return;
+      restingPress.keep();
+      setPhase("hidden");
     };
     const keepAwhile = () => {
       clearTimeout(hiding);
@@ -38,8 +60,9 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
     };
     const endWaking = () => setPhase((now) => (now === "waking" ? "shown" : now));
 
-    const notePointer = ({ type, pointerType, pointerId, buttons }: PointerEvent) => {
+    const notePointer = ({ type, target, pointerType, pointerId, buttons }: PointerEvent) => {
       movesByKeyboard = false;
+      if (pointerType === "mouse") restingPress.follow(type, target);
       if (buttons === 1) held.add(pointerId);
       else held.delete(pointerId);
       const isTouch = pointerType === "touch" || pointerType === "pen";
