@@ -76,6 +76,7 @@ export function changeDelivery(choice: DeliveryChoice, apply: () => void): void 
     title: "Stop buffering?",
     body: `${loss} Continue?`,
     confirmLabel: "Continue",
+    variant: "destructive",
     onConfirm: async () => applyDelivery(choice, apply),
   });
 }

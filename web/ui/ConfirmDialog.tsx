@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { type KeyboardEvent, useRef } from "react";
 import { Button } from "./Button";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import type { ConfirmDialogConfig } from "./dialogs";
@@ -8,9 +8,16 @@ interface ConfirmDialogProps {
   onClose: () => void;
 }
 
+/** The key that led to the question is often still down, and would answer it unread. */
+function ignoreHeldPress(event: KeyboardEvent): void {
+  if (event.repeat && (event.key === "Enter" || event.key === " ")) event.preventDefault();
+}
+
 export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
   // A double click, or the dismissal that follows a confirm, must not answer twice.
   const answered = useRef<ConfirmDialogConfig | null>(null);
+  const confirmButton = useRef<HTMLButtonElement>(null);
+  const isDestructive = config.variant === "destructive";
 
   function answer(): boolean {
     if (answered.current === config) return false;
@@ -33,7 +40,15 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
 
   return (
     <Dialog open onOpenChange={(open) => !open && cancel()}>
-      <DialogContent className="max-w-md">
+      <DialogContent
+        className="max-w-md"
+        onOpenAutoFocus={(event) => {
+          if (isDestructive) return;
+          event.preventDefault();
+          confirmButton.current?.focus();
+        }}
+        onKeyDown={ignoreHeldPress}
+      >
         <DialogHeader>
           <DialogTitle>{config.title}</DialogTitle>
           <DialogDescription asChild>
@@ -45,7 +60,8 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
             {config.cancelLabel ?? "Cancel"}
           </Button>
           <Button
-            variant={config.variant === "destructive" ? "destructive" : "primary"}
+            ref={confirmButton}
+            variant={isDestructive ? "destructive" : "primary"}
             onClick={() => void confirm()}
           >
             {config.confirmLabel ?? "Continue"}

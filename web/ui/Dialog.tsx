@@ -3,7 +3,7 @@ import { Dialog as DialogPrimitive } from "radix-ui";
 import { type ComponentProps, useRef } from "react";
 import { Button } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
-import { guardOutsideInteraction } from "./refocusGuard";
+import { guardOutsideInteraction, keepNewFocus } from "./refocusGuard";
 import { revealTabStop } from "./revealTabStop";
 
 export const Dialog = DialogPrimitive.Root;
@@ -65,6 +65,7 @@ export function DialogContent({
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
+          keepNewFocus(event);
           // By itself the focus goes back to a DialogTrigger only, and is lost for dialogs without one.
           if (event.defaultPrevented || !(opener.current instanceof HTMLElement)) return;
           event.preventDefault();

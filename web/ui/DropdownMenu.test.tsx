@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { DropdownMenu as Menu } from "radix-ui";
+import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { DropdownMenu, DropdownMenuItem, DropdownMenuTrigger } from "./DropdownMenu";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./DropdownMenu";
 import { stubResizeObserver } from "./testResizeObserver";
 
 it("chooses an item once for a double click, whose second click comes while the menu fades out", async () => {
@@ -24,4 +25,57 @@ it("chooses an item once for a double click, whose second click comes while the 
   item.click();
   expect(onSelect).toHaveBeenCalledOnce();
   root.unmount();
+});
+
+const menu = () => document.querySelector("[role=menu]");
+
+async function renderMenu() {
+  stubResizeObserver();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  await act(async () =>
+    root.render(
+      <>
+        <DropdownMenu>
+          <DropdownMenuTrigger>Account</DropdownMenuTrigger>
+          <DropdownMenuContent>
+            <DropdownMenuItem>Settings</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+        <input />
+      </>,
+    ),
+  );
+  const trigger = host.querySelector("button") as HTMLButtonElement;
+  const pointerDown = (pointerType: string) =>
+    act(async () => {
+      trigger.dispatchEvent(
+        new PointerEvent("pointerdown", { pointerType, bubbles: true, cancelable: true }),
+      );
+    });
+  return { host, trigger, pointerDown, end: () => act(async () => root.unmount()) };
+}
+
+it("opens with a finger's tap, and not under one that scrolls", async () => {
+  const { trigger, pointerDown, end } = await renderMenu();
+  await pointerDown("touch");
+  expect(menu()).toBeNull();
+  await act(async () => trigger.click());
+  expect(menu()).not.toBeNull();
+  await pointerDown("touch");
+  await act(async () => trigger.click());
+  expect(menu(), "the next tap closes it").toBeNull();
+  await end();
+});
+
+it.each([true, false])("gives the focus back unless something else has it: %s", async (isTaken) => {
+  const { host, trigger, pointerDown, end } = await renderMenu();
+  await pointerDown("mouse");
+  await act(async () => document.querySelector<HTMLElement>("[role=menuitem]")?.click());
+  const field = host.querySelector("input");
+  if (isTaken) field?.focus();
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(document.activeElement).toBe(isTaken ? field : trigger);
+  await end();
 });

@@ -1,7 +1,9 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import { DropdownMenu as Menu } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, createContext, useContext, useRef, useState } from "react";
 import { mergeClassNames } from "./mergeClassNames";
+import { keepNewFocus } from "./refocusGuard";
+import { clickOnTouchEnd } from "./useTapHandlers";
 
 const PANEL =
   "z-floating min-w-32 overflow-y-auto overflow-x-hidden rounded-lg bg-popover p-1 text-ink shadow-popover outline-none data-[state=open]:animate-appear data-[state=closed]:animate-vanish";
@@ -15,8 +17,48 @@ interface Inset {
   inset?: boolean;
 }
 
-export const DropdownMenu = Menu.Root;
-export const DropdownMenuTrigger = Menu.Trigger;
+const OpenMenu = createContext(() => {});
+
+export function DropdownMenu({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  ...rest
+}: ComponentProps<typeof Menu.Root>) {
+  const [isOpen, setOpen] = useState(defaultOpen);
+  const change = (next: boolean) => {
+    setOpen(next);
+    onOpenChange?.(next);
+  };
+  return (
+    <OpenMenu value={() => change(true)}>
+      <Menu.Root open={open ?? isOpen} onOpenChange={change} {...rest} />
+    </OpenMenu>
+  );
+}
+
+/** Opens with the tap. By itself it would as soon as a finger lies on it, also one that scrolls the page. */
+export function DropdownMenuTrigger(props: Omit<ComponentProps<typeof Menu.Trigger>, "onPointerDown">) {
+  const open = useContext(OpenMenu);
+  const opensWithClick = useRef(false);
+  return (
+    <Menu.Trigger
+      {...props}
+      onPointerDown={(event) => {
+        const isClosed = event.currentTarget.getAttribute("aria-expanded") !== "true";
+        opensWithClick.current = event.pointerType !== "mouse" && isClosed;
+        if (opensWithClick.current) event.preventDefault();
+      }}
+      onTouchEnd={clickOnTouchEnd}
+      onClick={(event) => {
+        props.onClick?.(event);
+        if (opensWithClick.current) open();
+        opensWithClick.current = false;
+      }}
+    />
+  );
+}
+
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuSub = Menu.Sub;
 
@@ -35,6 +77,7 @@ export function DropdownMenuContent({
           "max-h-(--radix-dropdown-menu-content-available-height)",
           className,
         )}
+        onCloseAutoFocus={keepNewFocus}
         {...rest}
       />
     </Menu.Portal>

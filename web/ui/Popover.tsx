@@ -1,7 +1,7 @@
 import { Popover as PopoverPrimitive } from "radix-ui";
 import { type ComponentProps, createContext, useContext, useId } from "react";
 import { mergeClassNames } from "./mergeClassNames";
-import { guardOutsideInteraction } from "./refocusGuard";
+import { guardOutsideInteraction, keepNewFocus } from "./refocusGuard";
 import { revealTabStop } from "./revealTabStop";
 
 /** The trigger names the popover, unless that has a name of its own. */
@@ -44,6 +44,7 @@ export function PopoverContent({
         )}
         onKeyUp={revealTabStop}
         onInteractOutside={guardOutsideInteraction(onInteractOutside)}
+        onCloseAutoFocus={keepNewFocus}
         {...rest}
       />
     </PopoverPrimitive.Portal>

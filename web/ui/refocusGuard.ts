@@ -48,3 +48,11 @@ export function guardOutsideInteraction<Event extends OutsideInteraction>(
     else onInteractOutside?.(event);
   };
 }
+
+/**
+ * What fades out gives the focus back only once it has gone. Something else may have been opened by then, and would close
+ * or lose its place in the text.
+ */
+export function keepNewFocus(event: Event): void {
+  if (document.activeElement && document.activeElement !== document.body) event.preventDefault();
+}

@@ -47,6 +47,7 @@ export async function guardStartRealtime(
     title: "Stop buffering?",
     body: `${CANCELS_BUFFERING_TEXT} Continue?`,
     confirmLabel: "Continue",
+    variant: "destructive",
     onCancel,
     async onConfirm() {
       // Read now: an upload may have finished while the dialog was open.

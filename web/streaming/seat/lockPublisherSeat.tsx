@@ -58,6 +58,7 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
           title: "Another workspace is streaming",
           body: confirmBody(conflict.currentWorkspaceSlug),
           confirmLabel: "Stop and start here",
+          variant: "destructive",
           onConfirm: resolve,
           onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
         });
