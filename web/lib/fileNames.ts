@@ -33,7 +33,8 @@ export interface TruncatableName {
 export function splitFileNameForTruncation(fileName: string): TruncatableName {
   const dot = fileName.lastIndexOf(".");
   if (dot < 0) return { truncatable: fileName, suffix: "" };
-  const base = fileName.slice(0, dot);
+  // By characters, as half an emoji is a broken sign.
+  const base = Array.from(fileName.slice(0, dot));
   if (base.length <= 4) return { truncatable: "", suffix: fileName };
-  return { truncatable: base.slice(0, -4), suffix: base.slice(-4) + fileName.slice(dot) };
+  return { truncatable: base.slice(0, -4).join(""), suffix: base.slice(-4).join("") + fileName.slice(dot) };
 }

@@ -39,5 +39,6 @@ test.each<[written: unknown, expected: unknown]>([
   [streamNameFromFile("/Users/me/My  Clip.MOV"), "My_Clip"],
   [streamNameFromFile("/Users/me/.mov"), "/Users/me/.mov"],
   [splitFileNameForTruncation("holiday_video.mp4"), { truncatable: "holiday_v", suffix: "ideo.mp4" }],
+  [splitFileNameForTruncation("take🎬123.mp4"), { truncatable: "take", suffix: "🎬123.mp4" }],
   [splitFileNameForTruncation("clip.mp4"), { truncatable: "", suffix: "clip.mp4" }],
 ])("%j", (written, expected) => expect(written).toEqual(expected));

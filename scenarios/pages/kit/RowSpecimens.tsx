@@ -4,6 +4,7 @@ import { STORAGE_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { Avatar } from "../../../web/ui/Avatar";
 import { Badge } from "../../../web/ui/Badge";
 import { DrmBadge } from "../../../web/ui/DrmBadge";
+import { FileName } from "../../../web/ui/FileName";
 import { IconButton } from "../../../web/ui/IconButton";
 import { ListRow, ListTile } from "../../../web/ui/ListRow";
 import { ProviderIcon } from "../../../web/ui/ProviderIcon";
@@ -14,6 +15,12 @@ import { Line, Specimen } from "./Specimen";
 const STILL = (colour: string) => (
   <span className="size-full rounded-sm" style={{ background: colour }} aria-hidden />
 );
+
+const LONG_NAMES = [
+  "NIGHTFALL_EP103_SC042_SH0180_comp_v012_Rec709.mov",
+  "NIGHTFALL_EP103_SC042_SH0180_comp_v013_Rec709_2048x1152_24fps_graded_final.mov",
+  "مراجعة الإعلان النهائي للعميل الجديد ٢٠٢٦ النسخة الثالثة.mov",
+];
 
 function Remove({ name }: { name: string }) {
   return (
@@ -35,11 +42,19 @@ export function RowSpecimens({ report }: { report: (text: string) => void }) {
         <ListRow
           current={current === "Long_Shore_R4_v12.mov"}
           tile={<ListTile corner={<Zap size={10} />}>{STILL("#5b6b78")}</ListTile>}
-          name="Long_Shore_R4_v12.mov"
+          name={<FileName name="Long_Shore_R4_v12.mov" />}
           more="Now playing"
           onSelect={choose("Long_Shore_R4_v12.mov")}
           actions={<Remove name="Long_Shore_R4_v12.mov" />}
         />
+        {LONG_NAMES.map((name) => (
+          <ListRow
+            key={name}
+            tile={<ListTile>{STILL("#31363d")}</ListTile>}
+            name={<FileName name={name} />}
+            more="Ready"
+          />
+        ))}
         <ListRow
           tile={<ListTile veil={<Spinner size={16} />}>{STILL("#7d5a3c")}</ListTile>}
           name={<span className="text-ink-muted">Dune_Study_v03.mov</span>}

@@ -1,4 +1,5 @@
 import type { MirisAsset } from "../../api/mirisApi";
+import { FileName } from "../../ui/FileName";
 import { ListRow, ListTile } from "../../ui/ListRow";
 
 const PRESENTABLE_STATES = ["ready", "streamable"];
@@ -22,7 +23,7 @@ export function MirisAssetRow({ asset, selected, disabled = false, onSelect }: M
           {thumbnail ? <img src={thumbnail} alt="" className="size-full object-cover" /> : "3D"}
         </ListTile>
       }
-      name={name}
+      name={<FileName name={name} />}
       more={`${state || "unknown"}${isPublished === false ? " · unpublished" : ""}`}
       current={selected}
       disabled={disabled || !isMirisAssetPresentable(asset)}

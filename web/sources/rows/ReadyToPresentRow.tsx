@@ -140,9 +140,9 @@ function SecondLine({ item, retryable }: { item: ReadyItem; retryable: boolean }
       )}
       {kind !== "failure" && item.isDrm && <DrmBadge />}
       {kind === "state" && item.warning && <ColourWarningBadge detail={item.warning} />}
-      {kind === "state" && item.missingEndSec && <MissingEndBadge seconds={item.missingEndSec} />}
-      {kind === "state" && item.status === "ready" && item.keyframeGapSec && hasKeyframeWarning(item) && (
-        <SeekingWarningBadge keyframeGapSec={item.keyframeGapSec} />
+      {kind === "state" && item.missingEndSec ? <MissingEndBadge seconds={item.missingEndSec} /> : null}
+      {kind === "state" && item.status === "ready" && hasKeyframeWarning(item) && (
+        <SeekingWarningBadge keyframeGapSec={item.keyframeGapSec ?? 0} />
       )}
     </span>
   );

@@ -32,7 +32,7 @@ export function DamFolderRow({ item, onOpen }: FolderProps) {
           <Folder size={16} aria-hidden />
         </ListTile>
       }
-      name={<span title={item.name}>{item.name}</span>}
+      name={<FileName name={item.name} />}
       more={folderCounts(item)}
       onSelect={() => onOpen(item)}
       className={ROW}
@@ -54,9 +54,7 @@ export function DamFolderTile({ item, onOpen }: FolderProps) {
         <Folder size={24} strokeWidth={1.5} aria-hidden />
       </span>
       <span className="w-full">
-        <span className="block truncate text-body-sm font-medium" title={item.name}>
-          {item.name}
-        </span>
+        <FileName name={item.name} className="text-body-sm font-medium" />
         <span className="block truncate text-body-xs text-ink-muted">{folderCounts(item)}</span>
       </span>
     </button>
