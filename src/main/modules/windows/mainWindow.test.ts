@@ -6,6 +6,9 @@ import { createMainWindow } from "./mainWindow";
 const START_URL = "https://app.example.com/desktop";
 
 vi.mock("electron", () => ({
+  screen: Object.assign(new EventEmitter(), {
+    getDisplayMatching: () => ({ workArea: { y: 0, height: 1080 } }),
+  }),
   app: { getAppPath: () => "" },
   ipcMain: new EventEmitter(),
   BrowserWindow: class extends EventEmitter {
@@ -20,6 +23,8 @@ vi.mock("electron", () => ({
     isDestroyed = () => false;
     isVisible = () => true;
     isMinimized = () => true;
+    isFullScreen = () => false;
+    getBounds = () => ({ height: 694 });
   },
 }));
 

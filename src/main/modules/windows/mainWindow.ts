@@ -12,6 +12,7 @@ import { withoutSecrets, withoutUrlSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
 import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
+import { keepFittedToScreen } from "./fitToScreen";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
 
 const log = createLogger("MainWindow");
@@ -54,7 +55,6 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
     width,
     height,
     minWidth: collapsedWidth,
-    minHeight: height,
     maxWidth: width,
     maxHeight: height,
     resizable: false,
@@ -82,6 +82,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   Windows.setMainWindow(window);
   followPage(window, config, startUrl);
   followWindow(window);
+  keepFittedToScreen(window);
   installOfflineRetry();
 
   log.info("Loading URL:", startUrl);
