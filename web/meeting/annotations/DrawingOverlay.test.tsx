@@ -118,7 +118,7 @@ it("draws a finger's next line, however soon it follows", async () => {
   root.unmount();
 });
 
-it("sends a text with Enter, but not with the Enter that accepts an input method's suggestion", async () => {
+it("sends a text with Enter, but not half of it, nor with the Enter that accepts an input method's suggestion", async () => {
   const { page, root, point } = await openStage("text");
   point("pointerdown");
   const field = await vi.waitUntil(() => page.querySelector("input"));
@@ -131,6 +131,11 @@ it("sends a text with Enter, but not with the Enter that accepts an input method
   // As in Safari, which has ended the composition by then.
   pressEnter(229);
   expect(send).not.toHaveBeenCalled();
+
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  expect(send, "the writer looks something up in another program").not.toHaveBeenCalled();
+  hasFocus.mockRestore();
   pressEnter(13);
   expect(send).toHaveBeenCalledWith(expect.objectContaining({ text: "暗い" }));
   root.unmount();

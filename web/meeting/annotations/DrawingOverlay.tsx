@@ -220,7 +220,8 @@ function TextField({ text: { anchor, value }, picture, color, onChange, onClose 
         textShadow: `0 0 ${annotationStrokeWidth(size)}px ${outlineColorOf(color)}`,
       }}
       onChange={(event) => onChange(event.target.value)}
-      onBlur={() => onClose(true)}
+      // Whoever looks something up in another program goes on typing afterwards.
+      onBlur={() => document.hasFocus() && onClose(true)}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (isComposing(event)) return;

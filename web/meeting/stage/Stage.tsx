@@ -6,6 +6,7 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import type { WatchBlockReason } from "../../stores/streamRefusals";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
+import { showInterruptedText } from "../annotations/showInterruptedText";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
 import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
@@ -111,6 +112,10 @@ export function Stage({
     onLocalStroke(stroke);
     return stroke;
   };
+  const interrupt = (draft: StrokeDraft) => {
+    keepInterrupted(draft);
+    if (draft.text) showInterruptedText(draft.text);
+  };
   const clearDrawings = useCallback(() => {
     cancelPending();
     handleClearAll();
@@ -154,7 +159,7 @@ export function Stage({
               tool={drawTool}
               color={strokeColor}
               onStrokeComplete={completeStroke}
-              onMarkInterrupted={keepInterrupted}
+              onMarkInterrupted={interrupt}
               onTextEditingChange={holdCommit}
               onLineDrawingChange={holdForLine}
             />
