@@ -16,7 +16,10 @@ import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
 
-/** Shows a presentation to everybody. It lies in the middle of a tile, which is a Tailwind `group`. */
+/**
+ * Shows a presentation to everybody. It lies in the corner of a tile, which is a Tailwind `group`: whoever only wants to
+ * watch presses the eye in its middle.
+ */
 export function PinButton({ roomId }: { roomId: string }) {
   const { socket } = useParticipantsMessages();
   const { userId: pinnedBy } = useMeetingIdentity();
@@ -40,7 +43,7 @@ export function PinButton({ roomId }: { roomId: string }) {
       <IconButton
         label="Pin stream for all participants"
         size="lg"
-        className="absolute top-1/2 left-1/2 -translate-1/2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 any-pointer-coarse:opacity-100"
+        className="absolute right-2 bottom-2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 any-pointer-coarse:opacity-100"
         onClick={() => (isPinConfirmationDismissed() ? pin() : setAsking(true))}
       >
         {isPinning ? <Spinner size={20} aria-hidden /> : <Pin size={20} strokeWidth={1.75} />}

@@ -90,7 +90,9 @@ function Tile({
         <Badge
           className={mergeClassNames("shrink bg-neutral-1 text-ink", isDimmed ? "opacity-50" : "opacity-80")}
         >
-          <span className="max-w-45 truncate">{userName}</span>
+          <span translate="no" className="max-w-45 truncate">
+            {userName}
+          </span>
         </Badge>
         {isPinned && !isLoading && (
           <Badge className="bg-live text-on-live">
