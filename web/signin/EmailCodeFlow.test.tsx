@@ -4,12 +4,13 @@ import { createMemoryRouter, RouterProvider } from "react-router";
 import { expect, it, vi } from "vitest";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 
+const signInWithEmailCode = vi.hoisted(() => vi.fn(async () => "/home"));
 vi.mock("./emailSignIn", async (load) => ({
   ...(await load<typeof import("./emailSignIn")>()),
-  signInWithEmailCode: async () => "/home",
+  signInWithEmailCode,
 }));
 
-it("leaves no sign-in page behind, to which the browser's Back would lead", async () => {
+it("takes the digits of all scripts, and leaves no sign-in page behind, to which the browser's Back would lead", async () => {
   const flow = <EmailCodeFlow initialEmail="ada@acme.example" onBack={vi.fn()} />;
   const router = createMemoryRouter(
     [
@@ -22,9 +23,10 @@ it("leaves no sign-in page behind, to which the browser's Back would lead", asyn
   const root = createRoot(page);
   root.render(<RouterProvider router={router} />);
   const box = await vi.waitUntil(() => page.querySelector("input"));
-  box.value = "123456";
+  box.value = "1２３٤٥६";
   box.dispatchEvent(new Event("input", { bubbles: true }));
   await vi.waitFor(() => expect(router.state.location.pathname).toBe("/home"));
+  expect(signInWithEmailCode).toHaveBeenCalledWith("ada@acme.example", "123456");
   await router.navigate(-1);
   expect(router.state.location.pathname).toBe("/mail");
   root.unmount();

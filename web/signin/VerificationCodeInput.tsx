@@ -16,6 +16,17 @@ const INVALID_CODE_TEXT = "Invalid or expired code. Please try again.";
 const LENGTH = 6;
 const EMPTY: readonly string[] = Array<string>(LENGTH).fill("");
 
+const DIGIT = /\p{Nd}/u;
+
+/** Keyboards for Japanese or Arabic have digits of their own. Each script's stand in a row, from zero on. */
+const toAsciiDigits = (text: string) =>
+  text.replace(/\p{Nd}/gu, (digit) => {
+    const code = digit.codePointAt(0) ?? 0;
+    let zero = code;
+    while (DIGIT.test(String.fromCodePoint(zero - 1))) zero -= 1;
+    return String((code - zero) % 10);
+  });
+
 export function VerificationCodeInput({ email, onSuccess, onResend }: VerificationCodeInputProps) {
   const boxes = useRef<(HTMLInputElement | null)[]>([]);
   const isRunning = useRef(false);
@@ -70,14 +81,14 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
 
   /** The new digit counts, wherever in a filled box the cursor stood. A browser that knows the code enters it whole. */
   const enter = (index: number, event: InputEvent<HTMLInputElement>) => {
-    const text = event.nativeEvent.data ?? event.currentTarget.value;
+    const text = toAsciiDigits(event.nativeEvent.data ?? event.currentTarget.value);
     if (text.length === LENGTH) fill(text);
     else type(index, text);
   };
 
   const paste = (event: ClipboardEvent) => {
     event.preventDefault();
-    fill(event.clipboardData.getData("text"));
+    fill(toAsciiDigits(event.clipboardData.getData("text")));
   };
 
   const erase = (event: KeyboardEvent, index: number) => {

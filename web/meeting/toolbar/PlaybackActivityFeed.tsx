@@ -78,7 +78,9 @@ function Pill({
     >
       <Avatar name={actorName} colorKey={actorId} size={24} />
       <span className="flex min-w-0">
-        <span className="truncate">{actorName}</span>
+        <span translate="no" className="truncate">
+          {actorName}
+        </span>
         <span className="whitespace-pre">{text}</span>
       </span>
       {Icon && (

@@ -85,10 +85,16 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
         <DropdownMenuContent side="top" align="end" collisionPadding={16} className="w-[200px]">
           <DropdownMenuLabel className="leading-4">
             <span className="flex items-center gap-1.5 text-body-md font-medium text-ink">
-              <span className="truncate">{name}</span>
+              <span translate="no" className="truncate">
+                {name}
+              </span>
               {isGuest && <Badge variant="secondary">guest</Badge>}
             </span>
-            {!isGuest && identity?.email && <span className="block truncate">{identity.email}</span>}
+            {!isGuest && identity?.email && (
+              <span translate="no" className="block truncate">
+                {identity.email}
+              </span>
+            )}
           </DropdownMenuLabel>
           <DropdownMenuSeparator />
           {!isGuest && canPublishAnywhere(workspaces) && (

@@ -60,10 +60,12 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
             {isSupportLoading ? <Spinner size={16} /> : user?.name ? undefined : ""}
           </Avatar>
           {/* On a shared computer somebody else may still be signed in: what is presented goes to their meeting. */}
-          <span className="max-w-28 min-w-0 truncate">{user?.name}</span>
+          <span translate="no" className="max-w-28 min-w-0 truncate">
+            {user?.name}
+          </span>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" sideOffset={8} className="z-menu w-56">
-          <DropdownMenuLabel className="leading-4">
+          <DropdownMenuLabel translate="no" className="leading-4">
             <span className="block truncate text-body-md font-medium text-ink">{user?.name || "User"}</span>
             {user?.email && <span className="block truncate">{user.email}</span>}
           </DropdownMenuLabel>

@@ -29,7 +29,9 @@ export const AwaitingParticipantItem = memo(function AwaitingParticipantItem({
   return (
     <li className="flex min-h-[46px] items-center gap-3 px-1.5 py-1">
       <Avatar name={name} colorKey={id} />
-      <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
+      <span translate="no" className="min-w-0 flex-1 truncate font-medium">
+        {name}
+      </span>
       <Badge variant="secondary">{isGuest ? "guest" : "sso"}</Badge>
       {isZoomHost && (
         <IconButton label="Send app invitation" size="sm" disabled={isInviting} onClick={invite}>

@@ -43,7 +43,7 @@ export const ParticipantItem = memo(function ParticipantItem({
       </Avatar>
       <div className="min-w-0 flex-1">
         <p className={mergeClassNames("flex items-center gap-1.5 font-medium", isLost && "text-ink-muted")}>
-          <span className="truncate" title={row.name}>
+          <span translate="no" className="truncate" title={row.name}>
             {row.name}
           </span>
           {isOwn && <span className="text-ink-muted">(You)</span>}

@@ -42,7 +42,7 @@ function PlaybackRequestItem({
     <li className="flex min-h-[46px] items-center gap-3 px-1.5 py-1">
       <Avatar name={userName || "U"} colorKey={userId} />
       <div className="min-w-0 flex-1">
-        <p className="truncate font-medium" title={userName}>
+        <p translate="no" className="truncate font-medium" title={userName}>
           {userName}
         </p>
         <p className="truncate text-body-xs text-ink-muted">
