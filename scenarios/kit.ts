@@ -164,7 +164,7 @@ async function playNotices(page: Page, harness: Harness, theme: string): Promise
 async function playPresenting(page: Page): Promise<void> {
   const playbar = page.getByRole("region", { name: "Playbar" });
   await pressed(playbar.getByRole("slider", { name: "Position" }).first(), "End");
-  await reported(page, "sought 1264");
+  await reported(page, "sought 1265");
   await playbar.getByRole("button", { name: "Mute" }).hover();
   await playbar.getByRole("slider", { name: "Volume" }).waitFor();
   await page
