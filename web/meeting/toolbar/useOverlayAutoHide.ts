@@ -12,14 +12,19 @@ const CONTROL = "button, [data-orientation]";
  */
 function createRestingPress() {
   let control: HTMLElement | null = null;
+  let isKept = false;
   return {
     follow(type: string, target: EventTarget | null) {
       const pointed = target instanceof Element ? target.closest<HTMLElement>(CONTROL) : null;
       if (control === pointed) return;
-      control?.style.removeProperty("pointer-events");
+      if (isKept) control?.style.removeProperty("pointer-events");
+      isKept = false;
       control = type === "pointerdown" ? pointed : null;
     },
-    keep: () => control?.style.setProperty("pointer-events", "auto"),
+    keep() {
+      isKept = true;
+      control?.style.setProperty("pointer-events", "auto");
+    },
   };
 }
 
