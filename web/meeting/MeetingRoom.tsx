@@ -56,7 +56,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
     onOffline: room.cleanupWebRTCClients,
     onReconnect: connectAgain,
   });
-  useOfflineNotice(isOnline);
+  useOfflineNotice(isOnline, activeStream !== null);
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
 

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import { keepScreenOn } from "./keepScreenOn";
+import { keepScreenOn, keepScreenOnFor } from "./keepScreenOn";
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
@@ -43,4 +43,34 @@ it("holds one lock for all, again after the page was hidden, and again after a r
   expect(await held()).toBe(0);
   keepScreenOn()();
   expect(await held(), "released before it was given").toBe(0);
+});
+
+it("lets the screen go after a time without a press, and holds it again with the next one", async () => {
+  vi.useFakeTimers();
+  let isHeld = false;
+  const request = async () => {
+    isHeld = true;
+    return {
+      async release() {
+        isHeld = false;
+      },
+    };
+  };
+  vi.stubGlobal("navigator", { wakeLock: { request } });
+  const heldAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return isHeld;
+  };
+  const press = () => window.dispatchEvent(new Event("keydown"));
+  const { end } = keepScreenOnFor(1000);
+  expect(await heldAfter(900)).toBe(true);
+  press();
+  expect(await heldAfter(900)).toBe(true);
+  expect(await heldAfter(100)).toBe(false);
+  press();
+  expect(await heldAfter(0)).toBe(true);
+  end();
+  press();
+  expect(await heldAfter(0)).toBe(false);
+  vi.useRealTimers();
 });

@@ -42,3 +42,34 @@ export function keepScreenOn(): () => void {
     if (holders === 0) endHold();
   };
 }
+
+/**
+ * The same, until nobody has pressed anything for so long. Somebody may have left for lunch, and some computers lock only
+ * once their screen goes dark. `renew` starts the time anew.
+ */
+export function keepScreenOnFor(ms: number): { renew: () => void; end: () => void } {
+  const ended = new AbortController();
+  let release: (() => void) | undefined;
+  let timer: ReturnType<typeof setTimeout>;
+  const letGo = () => {
+    release?.();
+    release = undefined;
+  };
+  const renew = () => {
+    release ??= keepScreenOn();
+    clearTimeout(timer);
+    timer = setTimeout(letGo, ms);
+  };
+  for (const type of ["pointerdown", "keydown"]) {
+    window.addEventListener(type, renew, { signal: ended.signal, capture: true, passive: true });
+  }
+  renew();
+  return {
+    renew,
+    end() {
+      ended.abort();
+      clearTimeout(timer);
+      letGo();
+    },
+  };
+}

@@ -1,18 +1,30 @@
 import { useEffect } from "react";
 import { toast } from "../../ui/toast";
+import { SERVICE_LOST_TEXTS, useIsServiceLost } from "./useIsServiceLost";
 
 const NOTICE = "offline";
+/** Most gaps are shorter, and end unnoticed. */
+const LOST_AFTER_MS = 8_000;
 
-/** The stage only shows that it waits for a picture, which could be anybody's fault. */
-export function useOfflineNotice(isOnline: boolean): void {
+const TEXTS = {
+  offline: {
+    title: "No internet detected",
+    body: "The presentation comes back when you are connected again.",
+  },
+  lost: SERVICE_LOST_TEXTS,
+};
+
+/**
+ * The stage only shows that it waits for a picture, which could be anybody's fault. A paused film doesn't even show that
+ * the others have gone on: many networks stop passing data without the browser's notice.
+ */
+export function useOfflineNotice(isOnline: boolean, hasStage: boolean): void {
+  const isLost = useIsServiceLost(LOST_AFTER_MS) && hasStage;
+  const reason = isOnline ? isLost && "lost" : "offline";
   useEffect(() => {
-    if (isOnline) return;
-    toast.warning("No internet detected", "The presentation comes back when you are connected again.", {
-      group: NOTICE,
-      autoClose: false,
-      closeOnClick: false,
-      draggable: false,
-    });
+    if (!reason) return;
+    const { title, body } = TEXTS[reason];
+    toast.warning(title, body, { group: NOTICE, autoClose: false, closeOnClick: false, draggable: false });
     return () => toast.dismiss(NOTICE);
-  }, [isOnline]);
+  }, [reason]);
 }

@@ -1,21 +1,25 @@
 import { Presentation, Unplug } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { useWebSocket } from "../../realtime/socket";
+import { keepScreenOnFor } from "../../platform/keepScreenOn";
 import { userAtom } from "../../stores/identityState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StageNotice } from "../../ui/StageNotice";
 import { adminNamesAtom } from "../participants/participantsState";
+import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../session/useIsServiceLost";
 
 /** A connection that is replaced, or still being opened, is no news. */
 const LOST_AFTER_MS = 4_000;
+/** For those who come early, and would find a locked tablet as the film starts. */
+const SCREEN_KEPT_ON_MS = 15 * 60_000;
 
 export function EmptyView() {
   useEffect(() => {
     mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId: null });
   }, []);
+  useEffect(() => keepScreenOnFor(SCREEN_KEPT_ON_MS).end, []);
   return (
     <WhileConnected>
       <StageNotice
@@ -42,25 +46,7 @@ function MissingRight() {
 
 /** Says so in place of its children when the page has lost the service, or never reaches it. */
 export function WhileConnected({ children }: { children: ReactNode }) {
-  if (!useIsServiceLost()) return children;
-  return (
-    <StageNotice
-      icon={<Unplug size={48} strokeWidth={1.25} />}
-      title="No connection to the meeting"
-      body="This page keeps trying to connect. Please check your network."
-      role="status"
-    />
-  );
-}
-
-/** Without the service this page wouldn't hear that a presentation has started. */
-function useIsServiceLost(): boolean {
-  const { isConnected } = useWebSocket();
-  const [isLost, setLost] = useState(false);
-  useEffect(() => {
-    if (isConnected) return setLost(false);
-    const timer = setTimeout(setLost, LOST_AFTER_MS, true);
-    return () => clearTimeout(timer);
-  }, [isConnected]);
-  return isLost;
+  // Without the service this page wouldn't hear that a presentation has started.
+  if (!useIsServiceLost(LOST_AFTER_MS)) return children;
+  return <StageNotice icon={<Unplug size={48} strokeWidth={1.25} />} {...SERVICE_LOST_TEXTS} role="status" />;
 }

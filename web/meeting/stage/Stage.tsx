@@ -1,5 +1,5 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
-import { keepScreenOn } from "../../platform/keepScreenOn";
+import { keepScreenOn, keepScreenOnFor } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { meetingPermissionsAtom, type StageNoticeKind, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -7,6 +7,7 @@ import type { WatchBlockReason } from "../../stores/streamRefusals";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
 import { showInterruptedText } from "../annotations/showInterruptedText";
+import type { StrokeManager } from "../annotations/strokeManager";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
 import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
@@ -61,6 +62,22 @@ const NOTHING_TO_FREEZE: PausedFrameControls = {
   exitPausedOverlay() {},
 };
 
+/** For as long as a review may rest on a frame. */
+const PAUSE_LIMIT_MS = 30 * 60_000;
+
+function useScreenKeptOn(hasPicture: boolean, isPaused: boolean, strokes: StrokeManager): void {
+  useEffect(() => {
+    if (!hasPicture) return;
+    if (!isPaused) return keepScreenOn();
+    const { renew, end } = keepScreenOnFor(PAUSE_LIMIT_MS);
+    const unsubscribe = strokes.onStrokesChanged(renew);
+    return () => {
+      unsubscribe();
+      end();
+    };
+  }, [hasPicture, isPaused, strokes]);
+}
+
 /** Shows a source, or the reason why there is none, with the covers, marks and reports that all kinds share. */
 export function Stage({
   source,
@@ -90,7 +107,6 @@ export function Stage({
   const state = decideStageState({ ...source, isBlocked: notice !== undefined });
   useStageState(roomId, state, notice);
   useWatchSession(session, source.watched, hasPicture);
-  useEffect(() => (hasPicture ? keepScreenOn() : undefined), [hasPicture]);
   const { needsTap, playOnTap } = useIOSTapToPlay({
     videoRef,
     isLoading: state === "loading" && source.hasVideo !== false,
@@ -99,6 +115,7 @@ export function Stage({
   });
 
   const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
+  useScreenKeptOn(hasPicture, source.isPaused, strokes);
   const fileRoomId = annotatedFile ? roomId : null;
   const { onLocalStroke, keepInterrupted, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
     fileRoomId,
