@@ -9,6 +9,7 @@ import { useAtomValue } from "../stores/sharedStore";
 import { AppToastContainer } from "../ui/AppToastContainer";
 import { onDemand } from "../ui/onDemand";
 import { QueryProvider } from "./QueryProvider";
+import { useFileDropGuard } from "./useFileDropGuard";
 import { useNewBuildReload } from "./useNewBuildReload";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
@@ -71,6 +72,7 @@ function PresenterNotesHost() {
 
 export function App({ router }: { router: ReturnType<typeof createBrowserRouter> }) {
   usePerformanceBufferCleaner();
+  useFileDropGuard();
   useNewBuildReload();
   useWorkspaceUpdatedListener();
   useEffect(() => {
