@@ -1,9 +1,9 @@
-import { useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { liveRoomIdsAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { viewersAtom, viewerTotalAtom } from "./participantsState";
-import { bestWatchEntries, notPlaying } from "./viewerWatchStates";
+import { bestWatchEntries, graceEndOf, isPlayingWell, notPlaying } from "./viewerWatchStates";
 
 /** How watching goes for each viewer. Admins see it for every room, presenters for their own. */
 export function useViewerWatchStates(isAdmin: boolean) {
@@ -19,8 +19,19 @@ export function useViewerWatchStates(isAdmin: boolean) {
     );
     return bestWatchEntries(rooms.map(([, count]) => count));
   }, [counts, isAdmin, ownRoomId, liveRoomIds]);
-  const notConnected = useMemo(() => notPlaying(watchingByUser, viewers), [watchingByUser, viewers]);
-  const stuck = [...watchingByUser.values()].filter(({ state }) => state !== "playing").length;
+  const [now, setNow] = useState(() => performance.now());
+  useEffect(() => {
+    const ends = [...watchingByUser.values()].map(graceEndOf).filter((end) => end !== undefined && end > now);
+    if (ends.length === 0) return;
+    const next = Math.min(...(ends as number[]));
+    const timer = setTimeout(() => setNow(Math.max(next, performance.now())), next - performance.now());
+    return () => clearTimeout(timer);
+  }, [watchingByUser, now]);
+  const notConnected = useMemo(
+    () => notPlaying(watchingByUser, viewers, now),
+    [watchingByUser, viewers, now],
+  );
+  const stuck = [...watchingByUser.values()].filter((entry) => !isPlayingWell(entry, now)).length;
 
   return { watchingByUser, notConnected, connectedViewerCount: Math.max(0, viewerTotal - stuck) };
 }

@@ -1,8 +1,7 @@
-import type { ViewerEntry } from "../../realtime/events/streams";
-import type { StreamViewerCount } from "../state/streamViewerCounts";
+import type { StreamViewerCount, WatchedEntry } from "../state/streamViewerCounts";
 import type { ParticipantMap, ParticipantRecord } from "./participantsState";
 
-export type ParticipantWatchEntry = ViewerEntry;
+export type ParticipantWatchEntry = WatchedEntry;
 
 const STATES = ["playing", "loading", "stalled", "blocked"];
 
@@ -26,12 +25,23 @@ export function bestWatchEntries(rooms: readonly StreamViewerCount[]): Map<strin
   return best;
 }
 
+/** When a presentation starts, everybody loads for a moment. A list that moved them would jump. */
+const LOADING_GRACE_MS = 10_000;
+
+/** When a viewer who loads will count as not connected. */
+export const graceEndOf = ({ state, loadingSince }: ParticipantWatchEntry): number | undefined =>
+  state === "loading" && loadingSince !== undefined ? loadingSince + LOADING_GRACE_MS : undefined;
+
+export const isPlayingWell = (entry: ParticipantWatchEntry, now: number): boolean =>
+  entry.state === "playing" || (graceEndOf(entry) ?? 0) > now;
+
 export function notPlaying(
   watching: ReadonlyMap<string, ParticipantWatchEntry>,
   viewers: ParticipantMap,
+  now: number,
 ): [ParticipantRecord, ParticipantWatchEntry][] {
   return [...watching].flatMap(([userId, entry]): [ParticipantRecord, ParticipantWatchEntry][] => {
-    if (entry.state === "playing") return [];
+    if (isPlayingWell(entry, now)) return [];
     const record = viewers.get(userId) ?? { ...entry.participant, id: userId };
     return record.name ? [[record, entry]] : [];
   });

@@ -1,10 +1,26 @@
 import type { ViewerEntry } from "../../realtime/events/streams";
 import { atom } from "../../stores/sharedStore";
 
+export interface WatchedEntry extends ViewerEntry {
+  /** Since when the viewer has been loading without a break, by `performance.now()`. */
+  loadingSince?: number;
+}
+
 export interface StreamViewerCount {
   active: number;
   total: number;
-  viewers?: ViewerEntry[];
+  viewers?: WatchedEntry[];
+}
+
+export function withLoadingTimes(
+  viewers: readonly ViewerEntry[],
+  former: readonly WatchedEntry[] = [],
+  now: number,
+): WatchedEntry[] {
+  const since = new Map(former.map(({ userId, loadingSince }) => [userId, loadingSince]));
+  return viewers.map((entry) =>
+    entry.state === "loading" ? { ...entry, loadingSince: since.get(entry.userId) ?? now } : entry,
+  );
 }
 
 /** By room. Only admins and presenters receive them. */

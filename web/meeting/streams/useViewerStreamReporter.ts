@@ -15,7 +15,7 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { toast } from "../../ui/toast";
-import { streamViewerCountsAtom } from "../state/streamViewerCounts";
+import { streamViewerCountsAtom, withLoadingTimes } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
 import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
 
@@ -50,11 +50,12 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
     },
     "stream-viewer-counts": ({ counts }) => {
       if (counts.length === 0) return;
+      const known = sharedStore.get(streamViewerCountsAtom);
       const listed = counts.map(({ roomId, active, total, viewers = [] }) => [
         roomId,
-        { active, total, viewers },
+        { active, total, viewers: withLoadingTimes(viewers, known[roomId]?.viewers, performance.now()) },
       ]);
-      sharedStore.set(streamViewerCountsAtom, (known) => ({ ...known, ...Object.fromEntries(listed) }));
+      sharedStore.set(streamViewerCountsAtom, { ...known, ...Object.fromEntries(listed) });
     },
   });
   const endOutcomes = followPublishOutcome({ on, off });

@@ -46,16 +46,22 @@ interface GlobalPermissionsModalProps {
 }
 
 export function GlobalPermissionsModal({ open, onOpenChange, roomId }: GlobalPermissionsModalProps) {
+  /** A press outside would take away what has been chosen, also one that is to close a list. */
+  const [isFilled, setFilled] = useState(false);
+  const change = (isOpen: boolean) => {
+    setFilled(false);
+    onOpenChange(isOpen);
+  };
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="max-w-xl">
+    <Dialog open={open} onOpenChange={change}>
+      <DialogContent className="max-w-xl" onInteractOutside={(event) => isFilled && event.preventDefault()}>
         <DialogHeader>
           <DialogTitle>Participant permissions</DialogTitle>
           <DialogDescription>
             You can manage individual permissions in the Participants panel.
           </DialogDescription>
         </DialogHeader>
-        <AudiencesForm meetingId={roomId} onClose={() => onOpenChange(false)} />
+        <AudiencesForm meetingId={roomId} onChoose={() => setFilled(true)} onClose={() => change(false)} />
       </DialogContent>
     </Dialog>
   );
@@ -68,7 +74,15 @@ const endedBy = (audience: PermissionAudience) =>
   );
 
 /** Lives as long as the dialog is open, and its choices with it. */
-function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () => void }) {
+function AudiencesForm({
+  meetingId,
+  onChoose,
+  onClose,
+}: {
+  meetingId: string;
+  onChoose: () => void;
+  onClose: () => void;
+}) {
   const [choices, setChoices] = useState(ADMINS_ONLY);
   /** What the service holds. Null if it refuses to tell, and then any choice may be saved. */
   const [saved, setSaved] = useState<Audiences | null>(null);
@@ -104,6 +118,7 @@ function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () 
       newAudience,
     });
     setChoices({ ...choices, [key]: newAudience });
+    onChoose();
   }
 
   function cancel() {

@@ -140,6 +140,9 @@ function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
   const offered = PERMISSIONS.filter(({ key }) => key !== "canPresent" || !participant.isGuest);
   return (
     <>
+      <p translate="no" className="truncate py-1.5 font-medium" title={participant.name}>
+        {participant.name}
+      </p>
       {!participant.isGuest && (
         <PermissionToggle
           label="Admin"
