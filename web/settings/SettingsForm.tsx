@@ -104,11 +104,15 @@ export function SettingsForm({
   onBufferModeSave,
   onThemeSave,
   onGaRouteSave,
+  onChoose,
   onCancel,
   onSaved,
-}: SettingsFormProps & { onCancel: () => void; onSaved: () => void }) {
+}: SettingsFormProps & { onChoose: () => void; onCancel: () => void; onSaved: () => void }) {
   const [choices, setChoices] = useState<Choices>({});
-  const choose = (choice: Choices) => setChoices({ ...choices, ...choice });
+  const choose = (choice: Choices) => {
+    setChoices({ ...choices, ...choice });
+    onChoose();
+  };
 
   const { theme, setTheme } = useTheme();
   // While live, `mode` is frozen; this form sets the next one.
