@@ -32,7 +32,12 @@ export function FileUploadSidebar() {
         // The keyboard has no other way in: its next step outside would close the panel.
         if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
       }}
-      className="flex h-[calc(100dvh-120px)] max-h-180 w-auto overflow-hidden p-0"
+      onEscapeKeyDown={(event) => {
+        // There it ends the search.
+        if (event.target instanceof Element && event.target.matches("input[type=search]"))
+          event.preventDefault();
+      }}
+      className="flex h-[calc(100dvh-120px)] max-h-180 w-auto overflow-hidden p-0 [@media(max-height:480px)]:h-(--radix-popover-content-available-height)"
     >
       <PresentContent />
       <SidePanelFrame />
@@ -55,7 +60,8 @@ function PresentContent() {
   useEffect(() => (selectedAssetId ? closeSidePanel : undefined), [selectedAssetId]);
 
   return (
-    <div className="flex w-[min(360px,calc(100vw-16px))] shrink-0 flex-col">
+    // On a low screen, header and footer would leave no room for the films.
+    <div className="flex w-[min(360px,calc(100vw-16px))] shrink-0 flex-col [@media(max-height:480px)]:overflow-y-auto">
       <header className="flex h-12 shrink-0 items-center pr-2 pl-4">
         <h2 className="mr-auto text-h3">Present</h2>
         <PopoverClose asChild>
@@ -64,7 +70,7 @@ function PresentContent() {
           </IconButton>
         </PopoverClose>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto px-4">
+      <div className="min-h-0 flex-1 overflow-y-auto px-4 [@media(max-height:480px)]:flex-none [@media(max-height:480px)]:overflow-visible">
         {!isPresenting && <PresentPreview videoRef={videoRef} getFrameSeconds={getFrameIntervalSeconds} />}
         <KeptHeight isHeld={list.isPointedAt}>
           <NowPlaying file={items.nowPlaying} />
