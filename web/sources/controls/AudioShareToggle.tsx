@@ -1,4 +1,4 @@
-import { Volume2, VolumeX } from "lucide-react";
+import { HeadphoneOff, Headphones } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -6,6 +6,7 @@ import { shareAudioAtom } from "../../stores/consoleState";
 import { useAtom } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
 
+/** What viewers hear. The loudspeaker stands for the presenter's own volume. */
 export function AudioShareToggle() {
   const [shared, setShared] = useAtom(shareAudioAtom);
 
@@ -25,11 +26,11 @@ export function AudioShareToggle() {
       label={shared ? "Share with no audio" : "Share with audio"}
       title={shared ? "Sharing with audio" : "Share with audio"}
       pressed={shared}
-      // The speaker says it already; a filled square is for the panel that is open.
+      // The sign says it already; a filled square is for the panel that is open.
       className="aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
       onClick={toggle}
     >
-      {shared ? <Volume2 size={16} /> : <VolumeX size={16} />}
+      {shared ? <Headphones size={16} /> : <HeadphoneOff size={16} />}
     </IconButton>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useId, useState } from "react";
 import { Button } from "../../../ui/Button";
 import { copyText } from "../../../ui/clipboard";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/Dialog";
+import { DialogKind, dialogs } from "../../../ui/dialogs";
 import { Input } from "../../../ui/Input";
 import { toast } from "../../../ui/toast";
 import { resetStudioStreamKey, useStudioStreamKey } from "./useStudioStreamKey";
@@ -47,6 +48,15 @@ export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: Studio
     }
   }
 
+  const askToReset = () =>
+    dialogs.open(DialogKind.Confirm, {
+      title: "Reset the stream key?",
+      body: "Tessavon Studio can't connect with the present key any more. Paste the new one there.",
+      confirmLabel: "Reset",
+      variant: "destructive",
+      onConfirm: reset,
+    });
+
   return (
     <Dialog open onOpenChange={(isOpen) => isOpen || onClose()}>
       <DialogContent className="max-w-md" aria-describedby={`${id}-note`}>
@@ -65,8 +75,11 @@ export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: Studio
           </p>
         </div>
         <DialogFooter>
-          <Button variant="secondary" disabled={isBusy} onClick={() => void reset()}>
+          <Button variant="ghost" disabled={isBusy} className="sm:mr-auto" onClick={askToReset}>
             Reset
+          </Button>
+          <Button variant="outline" onClick={onClose}>
+            Close
           </Button>
           <Button disabled={isBusy || !streamKey} onClick={() => void copy()}>
             {isCopied ? "Copied!" : "Copy to clipboard"}
