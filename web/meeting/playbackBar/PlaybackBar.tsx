@@ -1,6 +1,7 @@
 import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type MouseEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { formatDurationPadded } from "../../lib/formatters";
+import { hostCapabilities } from "../../platform/platform";
 import { heldPressStamp, PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -52,6 +53,12 @@ export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl
       )}
     </div>
   );
+}
+
+/** In a meeting client, people hold Space to talk. Its end would press the button that the mouse has left focused. */
+function releaseFocusInClient({ detail, target }: MouseEvent): void {
+  if (detail > 0 && hostCapabilities().isMeetingClient && target instanceof Element)
+    target.closest("button")?.blur();
 }
 
 function TransportButtons({ transport, isReadOnly }: { transport: Transport; isReadOnly: boolean }) {
@@ -109,7 +116,9 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
   const look = { size: "lg", disabled: isReadOnly } as const;
   const button = { ...look, "aria-disabled": isWaiting || undefined, className: "rounded-lg text-ink" };
   return (
-    <div className="mr-1.5 -ml-3.5 flex">
+    // biome-ignore lint/a11y/noStaticElementInteractions: only lets go of the focus
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard keeps it
+    <div className="mr-1.5 -ml-3.5 flex" onClick={releaseFocusInClient}>
       <div className="flex" {...PLAYBACK_PRESS_ATTRIBUTES}>
         <IconButton label="Step back one frame" {...button} {...stepBack}>
           <StepBack {...ICON} />

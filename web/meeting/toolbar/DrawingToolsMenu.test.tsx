@@ -9,14 +9,14 @@ const drawing: DrawingControls = {
   canDraw: true,
   isDrawing: true,
   toggleDrawing() {},
-  startDrawing() {},
+  startDrawing: vi.fn(),
   tool: "pen",
   setTool() {},
   color: "#ffffff",
   setColor() {},
 };
 
-it("keeps the keyboard focus in the menu when the chosen colour goes with its palette", () => {
+it("draws with the chosen colour, and keeps the keyboard focus in the menu when the chosen colour goes with its palette", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
@@ -32,5 +32,6 @@ it("keeps the keyboard focus in the menu when the chosen colour goes with its pa
   press("Colour #34C759");
   expect(host.querySelector('[aria-label="Colour #34C759"]')).toBeNull();
   expect(document.activeElement?.getAttribute("aria-label")).toBe("Colour");
+  expect(drawing.startDrawing).toHaveBeenCalled();
   act(() => root.unmount());
 });

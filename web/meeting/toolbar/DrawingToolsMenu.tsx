@@ -54,6 +54,11 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
     drawing.setTool(next);
     drawing.startDrawing();
   };
+  /** On a tablet, the press that has brought the tools back has also stopped the drawing. */
+  const selectColor = (next: string) => {
+    setColor(next);
+    drawing.startDrawing();
+  };
   const title = isDrawing ? "Stop drawing" : "Start drawing";
 
   return (
@@ -109,7 +114,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
                   className="relative size-6 rounded-full ring-1 ring-line-field before:absolute before:-inset-1 aria-pressed:ring-2 aria-pressed:ring-ink"
                   style={{ background: hex }}
                   onClick={() => {
-                    setColor(hex);
+                    selectColor(hex);
                     setShown("tools");
                   }}
                 />
@@ -120,7 +125,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
                   type="color"
                   value={color}
                   className="size-6 cursor-pointer"
-                  onChange={(event) => setColor(event.target.value)}
+                  onChange={(event) => selectColor(event.target.value)}
                   onClick={() => {
                     isPicking.current = true;
                   }}
