@@ -189,6 +189,15 @@ export default scenario(
     await ready("Opening titles.mov").click(CONVERSION);
     await expectRestingFrame({ viewer }, TITLES_FRAME);
 
+    harness.step("while the provider doesn't answer, what is prepared stays listed");
+    await backToList();
+    await control.fail({ path: "/api/v1/auth/dam/status", delayMs: 8_000 });
+    await integration("Iconik").click();
+    await panel.getByText("Connecting to Iconik").waitFor();
+    await ready("Harbour at dawn.mp4").waitFor();
+    await inBothThemes(harness, page, "slow-provider");
+    await files.waitFor();
+
     harness.step("signing out of the provider ends the presentation of its file, after a question");
     await panel.getByRole("button", { name: "Sign out" }).click();
     const question = page.getByRole("dialog", { name: "Sign out of Iconik?" });
@@ -208,8 +217,11 @@ export default scenario(
 
     harness.step("a preparation that fails says why; one that is cancelled leaves nothing behind");
     await prepare("Damaged take.mov").click();
-    await page.getByText("The file is damaged, or holds no video.").waitFor(CONVERSION);
+    await page.getByText("The file is damaged, or holds no video.").first().waitFor(CONVERSION);
     await prepare("Damaged take.mov").waitFor();
+    await ready("Damaged take.mov").filter({ hasText: "Try again" }).waitFor();
+    await inBothThemes(harness, page, "failed");
+    await panel.getByRole("button", { name: "Remove Damaged take.mov" }).click();
     const data = dirname(dirname(await control.storageFolder("frameio")));
     await control.setPreparationFault(PRESENTER, { isSlow: true });
     await prepareAndLeave("The crossing.mp4");

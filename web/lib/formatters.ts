@@ -78,6 +78,14 @@ export function formatDateSlashed(value: DateValue): string {
   return `${date.getFullYear()}/${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
 }
 
+/** "2026/03/02 09:05", in local time. */
+export function formatDateTimeSlashed(value: DateValue): string {
+  const date = parseDate(value);
+  return date
+    ? `${formatDateSlashed(value)} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+    : "";
+}
+
 /** "Sat 15:10", in local time. */
 export function formatWeekdayTime(value: DateValue): string {
   const date = parseDate(value);

@@ -11,6 +11,7 @@ const ORDER = [
   "localFiles",
   "protectionChoices",
   "damSessions",
+  "damNavigations",
   "queries",
   // Choices are kept by workspace.
   "workspaceNames",

@@ -63,6 +63,8 @@ export interface UploadQueueItem
   phase?: string;
   /** The asset id at the cloud provider, whichever provider it is. */
   providerAssetId?: string;
+  /** Where the provider keeps it, to prepare it once more. */
+  providerPlace?: { accountId: string | null; folderId?: string; createdAt?: string };
   useDrm?: boolean;
   useMediaPackage?: boolean;
   /** Queued for presenting in real time only; never uploaded. */

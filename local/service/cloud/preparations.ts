@@ -247,7 +247,7 @@ export function openPreparations(deps: PreparationDeps) {
         if (given.origin !== expected.origin || given.pathname !== expected.pathname) {
           throw new Refusal(400, "foreign_url", `${CLOUD_PROVIDERS[provider].label} doesn't serve this URL.`);
         }
-        if (former && exists(former) && former.useDrm === useDrm) {
+        if (former && exists(former) && former.useDrm === useDrm && former.createdAt === createdAt) {
           // While it still runs, whoever asked again hears of it as well.
           return former.isComplete ? announceComplete(former) : undefined;
         }

@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useState } from "react";
-import type { PreparedDamFile } from "../../api/damApi";
+import { useEffect, useState } from "react";
+import type { DamItem, PreparedDamFile } from "../../api/damApi";
 import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
+import { drmActiveAtom } from "../../policy/securityState";
 import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
@@ -12,7 +13,7 @@ import { Spinner } from "../../ui/Spinner";
 import { usePointedAt } from "../../ui/usePointedAt";
 import { DAMBrowser, EmptyNote } from "./browser/DAMBrowser";
 import type { ProviderAuth } from "./connection/useDAMProviderAuth";
-import { preparationModeAtom, usePreparedFiles } from "./preparation/preparedFiles";
+import { isCopyOf, preparationModeAtom, usePreparedFiles } from "./preparation/preparedFiles";
 import { ReadyToPresent } from "./preparation/ReadyToPresent";
 
 interface DamProviderViewProps {
@@ -30,6 +31,8 @@ export function DamProviderView(props: DamProviderViewProps) {
   const { damType, auth } = props;
   const { connection } = auth;
   const isConnected = connection.phase === "connected";
+  const { data: files = NO_FILES } = usePreparedFiles(damType);
+  const { isPointedAt, pointer } = usePointedAt();
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2">
       <header className="flex h-8 shrink-0 items-center gap-2">
@@ -49,40 +52,48 @@ export function DamProviderView(props: DamProviderViewProps) {
           </Button>
         )}
       </header>
-      {isConnected ? <ConnectedProvider {...props} /> : <ConnectionNote {...props} />}
+      <div className="contents" {...pointer}>
+        {/* The copies lie at the service, whatever has become of the provider's session. */}
+        {!props.isInMeeting && (isConnected || files.length > 0) && (
+          <ReadyToPresent damType={damType} files={files} isHeld={isPointedAt} />
+        )}
+        {isConnected ? (
+          <ConnectedProvider {...props} files={files} isPointedAt={isPointedAt} />
+        ) : (
+          <ConnectionNote {...props} />
+        )}
+      </div>
     </div>
   );
 }
 
 const NO_FILES: PreparedDamFile[] = [];
-const idsOf = (files: readonly PreparedDamFile[]) => new Set(files.map(({ assetId }) => assetId));
 
-function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
-  const { data: files = NO_FILES } = usePreparedFiles(damType);
-  const preparedFileIds = useMemo(() => idsOf(files), [files]);
-  const { isPointedAt, pointer } = usePointedAt();
+interface ConnectedProviderProps extends Pick<DamProviderViewProps, "damType" | "isInMeeting"> {
+  files: readonly PreparedDamFile[];
+  isPointedAt: boolean;
+}
+
+function ConnectedProvider({ damType, isInMeeting, files, isPointedAt }: ConnectedProviderProps) {
+  // Under DRM, a copy without it can't be presented: the browser offers to prepare the file again.
+  const isDrmOn = useAtomValue(drmActiveAtom);
+  const isCopied = (copies: readonly PreparedDamFile[], file: DamItem) =>
+    copies.some((copy) => isCopyOf(copy, file, isDrmOn));
   // A prepared file leaves the browser for the list above it: not while the pointer is there.
   const [hiddenFiles, setHiddenFiles] = useState(files);
   if (hiddenFiles !== files && (!isPointedAt || hiddenFiles === NO_FILES)) setHiddenFiles(files);
-  const hiddenFileIds = useMemo(
-    () => idsOf(isInMeeting ? NO_FILES : hiddenFiles),
-    [isInMeeting, hiddenFiles],
-  );
   const isInChannels = useAtomValue(preparationModeAtom) === "mediapackage";
   const channelCount = useAtomValue(mediaPackageChannelCountAtom) ?? 0;
   useEffect(() => {
     if (isInChannels) void syncMediaPackageChannels();
   }, [isInChannels]);
   return (
-    <div className="contents" {...pointer}>
-      {!isInMeeting && <ReadyToPresent files={files} isHeld={isPointedAt} />}
-      <DAMBrowser
-        damType={damType}
-        preparedFileIds={preparedFileIds}
-        hiddenFileIds={hiddenFileIds}
-        isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
-      />
-    </div>
+    <DAMBrowser
+      damType={damType}
+      isPrepared={(file) => isCopied(files, file)}
+      isHidden={(file) => !isInMeeting && isCopied(hiddenFiles, file)}
+      isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
+    />
   );
 }
 
@@ -103,11 +114,9 @@ function ConnectionNote({ damType, auth, onConnect, onCancel }: DamProviderViewP
           <Button variant="outline" size="sm" onClick={onCancel}>
             Cancel
           </Button>
-          {onConnect && (
-            <Button size="sm" onClick={onConnect}>
-              Connect
-            </Button>
-          )}
+          <Button size="sm" onClick={onConnect ?? (() => void auth.check())}>
+            {onConnect ? "Connect" : "Try again"}
+          </Button>
         </EmptyNote>
       );
     default:

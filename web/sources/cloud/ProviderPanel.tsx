@@ -53,8 +53,8 @@ function CredentialConnectGate(props: ProviderPanelProps<CredentialProvider>) {
     onDisconnected: onClose,
     tracksSuccess: false,
   });
-  const { phase } = auth.connection;
-  if (phase === "disconnected" || phase === "blocked") {
+  // A provider that doesn't answer needs no new credentials.
+  if (auth.connection.phase === "disconnected") {
     return <ConnectForm damType={damType} onConnected={() => void auth.check()} onClose={onClose} />;
   }
   return <DamProviderView damType={damType} auth={auth} onCancel={onClose} isInMeeting={isInMeeting} />;

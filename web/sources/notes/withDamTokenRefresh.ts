@@ -1,11 +1,11 @@
 import { damApi } from "../../api/damApi";
 import { isUnauthorizedError } from "../../api/errors";
-import type { AnnotationProvider } from "../../stores/vocabulary";
+import type { StorageProvider } from "../../stores/vocabulary";
 import { damSessionActions } from "../../streaming/store/damSessions";
 
-/** Calls a review tool; when its token has ended, once more with a new one. Iconik's tokens don't end. */
+/** Calls a provider; when its token has ended, once more with a new one. Iconik's tokens don't end. */
 export async function withDamTokenRefresh<Value>(
-  provider: AnnotationProvider,
+  provider: StorageProvider,
   call: () => Promise<Value>,
 ): Promise<Value> {
   try {

@@ -12,17 +12,17 @@ import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPrepara
 import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
 import { DamFileActions } from "./DamFileActions";
 import { DamFileRow, DamFileTile, DamFolderRow, DamFolderTile } from "./DamItemViews";
-import { DamNavigation } from "./DamNavigation";
+import { navigationOf } from "./DamNavigation";
 import { type DamFileState, preparingFilesAtom, selectedCloudFileAtom } from "./damFileState";
 import { DamNavLevel } from "./damPlace";
 import { useDamSearch } from "./useDamSearch";
 
 interface DAMBrowserProps {
   damType: StorageProvider;
-  /** The provider's ids of the files that are ready to present. */
-  preparedFileIds: ReadonlySet<string>;
-  /** Those that stand in a list of their own; any other has a check mark here. */
-  hiddenFileIds: ReadonlySet<string>;
+  /** Whether the file, as it is now, is ready to present. */
+  isPrepared: (file: DamItem) => boolean;
+  /** Whether it stands in a list of its own for that; otherwise it has a check mark here. */
+  isHidden: (file: DamItem) => boolean;
   isQueueFull: boolean;
 }
 
@@ -30,8 +30,8 @@ const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
 export function DAMBrowser(props: DAMBrowserProps) {
-  const { damType, preparedFileIds, hiddenFileIds, isQueueFull } = props;
-  const [navigation] = useState(() => new DamNavigation(damType));
+  const { damType, isPrepared, isHidden, isQueueFull } = props;
+  const [navigation] = useState(() => navigationOf(damType));
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
   const search = useDamSearch(() => navigation.loadAllPages());
@@ -43,10 +43,12 @@ export function DAMBrowser(props: DAMBrowserProps) {
   }, [navigation]);
 
   const isInFolder = place.currentLevel === DamNavLevel.CHILDREN;
-  const isListed = (file: DamItem) => isVideoFileName(file.name) && !hiddenFileIds.has(file.id);
+  const isListed = (file: DamItem) => isVideoFileName(file.name) && !isHidden(file);
   const visible = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
   const found = search.filterItems(visible);
   const listed = found ?? visible;
+  const hidden = isInFolder ? items.filter((item) => isFile(item) && isHidden(item)) : [];
+  const isFoundAbove = Boolean(search.filterItems(hidden)?.length);
   const listKey = `${place.breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.query : ""}`;
   const { count, hasMore, showMore } = useGrowingList(listed.length, listKey);
   const shown = listed.slice(0, count);
@@ -80,20 +82,23 @@ export function DAMBrowser(props: DAMBrowserProps) {
         )}
         {phase === "ready" && shown.length === 0 && !next && !search.isLoading && (
           <EmptyNote
-            title={found ? "No results found" : "No items found"}
+            title={isFoundAbove ? "Ready to present" : found ? "No results found" : "No items found"}
             text={
-              found
-                ? "Check the spelling, or search in another folder."
-                : items.some(({ id }) => hiddenFileIds.has(id))
-                  ? "The videos of this folder are listed above."
-                  : "There are no folders or videos here."
+              isFoundAbove
+                ? "What you search for is listed above, under Ready to present."
+                : found
+                  ? "Check the spelling, or search in another folder."
+                  : hidden.length > 0
+                    ? "The videos of this folder are listed above."
+                    : "There are no folders or videos here."
             }
           />
         )}
         <DamItemList
           items={shown}
-          {...{ damType, displayMode, isInFolder, preparedFileIds, isQueueFull }}
+          {...{ damType, displayMode, isInFolder, isPrepared, isQueueFull }}
           accountId={place.selectedAccountId}
+          folderId={place.breadcrumbs.at(-1)?.id}
           onOpen={open}
         />
         {search.isLoading && <LoadingNote text="Searching all files here..." />}
@@ -110,11 +115,12 @@ export function DAMBrowser(props: DAMBrowserProps) {
   );
 }
 
-interface DamItemListProps extends Omit<DAMBrowserProps, "hiddenFileIds"> {
+interface DamItemListProps extends Omit<DAMBrowserProps, "isHidden"> {
   items: readonly DamItem[];
   displayMode: DamDisplayMode;
   isInFolder: boolean;
   accountId: string | null;
+  folderId?: string;
   onOpen: (item: DamItem) => void;
 }
 
@@ -122,16 +128,16 @@ const AVAILABLE: DamFileState = { kind: "available" };
 const PREPARED: DamFileState = { kind: "prepared" };
 const LIVE: DamFileState = { kind: "live" };
 
-function DamItemList({ items, isInFolder, preparedFileIds, onOpen, ...props }: DamItemListProps) {
+function DamItemList({ items, isInFolder, isPrepared, onOpen, ...props }: DamItemListProps) {
   const preparing = useAtomValue(preparingFilesAtom);
   const selected = useAtomValue(selectedCloudFileAtom);
   const isGrid = props.displayMode === DamDisplayMode.GRID;
   const FolderView = isGrid ? DamFolderTile : DamFolderRow;
 
-  function stateOf(id: string): DamFileState {
-    if (selected?.isLive && selected.id === id) return LIVE;
-    if (preparedFileIds.has(id)) return PREPARED;
-    const percent = preparing.get(id);
+  function stateOf(item: DamItem): DamFileState {
+    if (selected?.isLive && selected.id === item.id) return LIVE;
+    if (isPrepared(item)) return PREPARED;
+    const percent = preparing.get(item.id);
     return percent === undefined ? AVAILABLE : { kind: "preparing", percent };
   }
 
@@ -142,7 +148,7 @@ function DamItemList({ items, isInFolder, preparedFileIds, onOpen, ...props }: D
           <DamFile
             key={item.id}
             item={item}
-            state={stateOf(item.id)}
+            state={stateOf(item)}
             isSelected={selected?.id === item.id}
             {...props}
           />
@@ -154,7 +160,7 @@ function DamItemList({ items, isInFolder, preparedFileIds, onOpen, ...props }: D
   );
 }
 
-interface DamFileProps extends Omit<DamItemListProps, "items" | "isInFolder" | "preparedFileIds" | "onOpen"> {
+interface DamFileProps extends Omit<DamItemListProps, "items" | "isInFolder" | "isPrepared" | "onOpen"> {
   item: DamItem;
   state: DamFileState;
   isSelected: boolean;
@@ -164,6 +170,7 @@ interface DamFileProps extends Omit<DamItemListProps, "items" | "isInFolder" | "
 const DamFile = memo(function DamFile({
   damType,
   accountId,
+  folderId,
   displayMode,
   isQueueFull,
   ...file
@@ -178,7 +185,7 @@ const DamFile = memo(function DamFile({
           name={item.name}
           state={state}
           isQueueFull={isQueueFull}
-          onPrepare={() => void prepareCloudFile(damType, item, accountId)}
+          onPrepare={() => void prepareCloudFile(damType, item, { accountId, folderId })}
           onCancel={() => cancelPreparation(damType, item.id)}
         />
       }

@@ -155,3 +155,36 @@ it("asks no more for a search's pages once its folder was left", async () => {
   expect(list).toHaveBeenCalledTimes(2);
   vi.useRealTimers();
 });
+
+it("shows a folder that was listed before at once, with all its pages, and reads it anew behind that", async () => {
+  await browser.loadMore();
+  await browser.open(folder("shots"));
+  const answer = holdFolder();
+  const back = browser.jumpTo(3);
+  expect(shown()[2]).toBe("root-1 root-2");
+  (await answer)(page("new", "2"));
+  await back;
+  expect(shown()[2]).toBe("new root-2");
+});
+
+it("keeps what it knows of a folder while the provider is away, but not of one that is gone", async () => {
+  vi.mocked(damApi.listFolderChildren).mockRejectedValue(refusal(404));
+  await browser.start();
+  expect(shown()).toEqual(["ready", "Files", "account"]);
+
+  vi.useFakeTimers();
+  vi.mocked(damApi.listAccounts).mockRejectedValue(refusal(503));
+  await Promise.all([browser.start(), vi.runAllTimersAsync()]);
+  vi.useRealTimers();
+  expect(shown()).toEqual(["ready", "Files", "account"]);
+});
+
+it("renews a token that has ended, and asks again", async () => {
+  const refresh = vi.spyOn(damApi, "refreshToken").mockResolvedValue({ success: true } as never);
+  vi.mocked(damApi.listFolderChildren).mockRejectedValueOnce(
+    refusal(401, {}, {}, { headers: { "x-dam-type": "box" } }),
+  );
+  await browser.open(folder("shots"));
+  expect(shown()[2]).toBe("shots-1");
+  expect(refresh).toHaveBeenCalledOnce();
+});

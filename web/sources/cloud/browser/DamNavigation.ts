@@ -1,11 +1,13 @@
 import type { DamItem } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
 import { delay } from "../../../lib/delay";
-import { retryPress } from "../../../lib/retry";
+import { mayPass, retryPress, retryWithDelays } from "../../../lib/retry";
 import { atom, sharedStore } from "../../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
+import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { jumpedEvent, loadedMoreEvent, openedEvent, trackDamBrowseEvent } from "./damBrowseEvents";
 import {
   DamNavLevel,
@@ -19,6 +21,8 @@ import {
 } from "./damPlace";
 
 const FAILED_PAGE_PAUSE_MS = 5000;
+/** Some providers allow only a few requests a minute, and a search asks for every page. */
+const SEARCH_DELAYS_MS = [1_000, 5_000, 15_000, 30_000];
 
 export interface DamListing {
   place: DamNavState;
@@ -40,8 +44,10 @@ const withoutRepeats = (items: readonly DamItem[]): DamItem[] => [
   ...new Map(items.map((item) => [`${item.type} ${item.id}`, item])).values(),
 ];
 
+const keyOf = ({ breadcrumbs }: DamNavState) => breadcrumbs.map(({ id }) => id).join("/");
+
 /**
- * Walks one provider's tree. Every change of place begins a visit of its own, and a response that arrives
+ * Walks one provider's tree. A place that was listed before is shown at once, and read anew behind that. Every change of place begins a visit of its own, and a response that arrives
  * after the next change is dropped: it must never fill another folder.
  */
 export class DamNavigation {
@@ -52,6 +58,7 @@ export class DamNavigation {
     next: null,
     isLoadingMore: false,
   });
+  private readonly known = new Map<string, Pick<DamListing, "items" | "next">>();
   private visit = new AbortController();
   /** The request for a page that is under way. Never rejects. */
   private request: Promise<unknown> = Promise.resolve();
@@ -63,7 +70,7 @@ export class DamNavigation {
   /** Lists the place that the presenter left last time. One that is gone gives way to the list of accounts. */
   async start(): Promise<void> {
     const { phase, place } = this.current;
-    if (phase !== "idle") return;
+    if (phase === "loading") return;
     const failure = { log: "Error fetching initial data:" };
     const isListed = await this.visitPlace(place, failure);
     if (isListed === false && place.currentLevel !== DamNavLevel.ACCOUNTS) {
@@ -96,6 +103,7 @@ export class DamNavigation {
   }
 
   async reload(): Promise<void> {
+    this.known.delete(keyOf(this.current.place));
     await this.visitPlace(this.current.place, { log: "Error loading again:" });
   }
 
@@ -117,7 +125,7 @@ export class DamNavigation {
   /** Drops whatever is still on its way. `start()` then lists the place anew. */
   close(): void {
     this.leave();
-    if (this.current.phase === "loading") this.change({ phase: "idle" });
+    this.change({ isLoadingMore: false, ...(this.current.phase === "loading" && { phase: "idle" }) });
   }
 
   private leave(): void {
@@ -131,33 +139,56 @@ export class DamNavigation {
 
   private change(patch: Partial<DamListing>): void {
     sharedStore.set(this.listing, (listing) => ({ ...listing, ...patch }));
+    const { phase, place, items, next } = this.current;
+    if (phase === "ready") this.known.set(keyOf(place), { items, next });
+  }
+
+  private list(place: DamNavState, after?: string | null) {
+    return withDamTokenRefresh(this.damType, async () => listPlace(this.damType, place, after));
   }
 
   /** Resolves with whether the place could be listed; with nothing when that does not matter any more. */
   private visitPlace(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
     this.leave();
     storeDamNavState(this.damType, place === ROOT ? null : place);
-    this.change({ place, items: [], next: null, phase: "loading", isLoadingMore: false });
-    const request = this.loadFirstPage(place, failure);
+    const known = this.known.get(keyOf(place));
+    // Further pages wait until the known ones have been read.
+    if (known) this.change({ place, ...known, phase: "ready", isLoadingMore: true });
+    else this.change({ place, items: [], next: null, phase: "loading", isLoadingMore: false });
+    const request = this.loadFirstPages(place, failure, known?.items.length);
     this.request = request;
     return request;
   }
 
-  private async loadFirstPage(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
+  /** Of a known place as many as were listed. */
+  private async loadFirstPages(
+    place: DamNavState,
+    failure: Failure,
+    knownCount = 0,
+  ): Promise<boolean | undefined> {
     const visit = this.visit;
+    const items: DamItem[] = [];
+    let next: string | null = null;
     try {
-      const page = await retryPress(async () => listPlace(this.damType, place), visit.signal);
-      if (visit !== this.visit) return undefined;
-      if (!page) {
-        this.change({ phase: "ready" });
-        return false;
-      }
-      this.change({ items: page.data, next: page.next || null, phase: "ready" });
+      do {
+        const page = await retryPress(() => this.list(place, next), visit.signal);
+        if (visit !== this.visit) return undefined;
+        if (!page) {
+          this.change({ phase: "ready", isLoadingMore: false });
+          return false;
+        }
+        items.push(...page.data);
+        next = page.next === next ? null : page.next || null;
+      } while (next && items.length < knownCount);
+      this.change({ items: withoutRepeats(items), next, phase: "ready", isLoadingMore: false });
       return true;
     } catch (error) {
       if (visit !== this.visit) return undefined;
-      this.change({ phase: "failed" });
-      return this.handle(error, failure) ? undefined : false;
+      // What is known can still be used while the provider doesn't answer.
+      const isStale = knownCount > 0 && mayPass(error);
+      this.change({ isLoadingMore: false, ...(!isStale && { items: [], next: null, phase: "failed" }) });
+      const isExpired = this.handle(error, isStale ? { log: failure.log } : failure);
+      return isExpired || isStale ? undefined : false;
     }
   }
 
@@ -169,8 +200,10 @@ export class DamNavigation {
       // Each page is listed at once: a search finds what is there, and a failure takes nothing away.
       for (let more = true; more; more = isAll && this.current.next !== null) {
         const { items, next } = this.current;
-        const request = async () => listPlace(this.damType, place, next);
-        const page = await (isAll ? retryPress(request, visit.signal) : request());
+        const request = () => this.list(place, next);
+        const page = await (isAll
+          ? retryWithDelays(request, SEARCH_DELAYS_MS, visit.signal, mayPass)
+          : request());
         if (visit !== this.visit || !page) return;
         if (!isAll) {
           const counts = { currentCount: items.length, loadedCount: page.data.length };
@@ -203,3 +236,20 @@ export class DamNavigation {
     return false;
   }
 }
+
+const navigations = new Map<StorageProvider, DamNavigation>();
+
+/** One for each provider, so that a panel that is opened again shows what it showed before. */
+export function navigationOf(damType: StorageProvider): DamNavigation {
+  const navigation = navigations.get(damType) ?? new DamNavigation(damType);
+  navigations.set(damType, navigation);
+  return navigation;
+}
+
+/** For the end of the provider's session. */
+export function forgetNavigation(damType: StorageProvider): void {
+  navigations.delete(damType);
+  storeDamNavState(damType, null);
+}
+
+provideSignOutCleaner("damNavigations", () => navigations.clear());

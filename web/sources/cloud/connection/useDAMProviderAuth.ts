@@ -12,7 +12,7 @@ import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/s
 import { streaming } from "../../../streaming/streaming";
 import { askAboutLoss } from "../../../ui/askAboutLoss";
 import { toast } from "../../../ui/toast";
-import { storeDamNavState } from "../browser/damPlace";
+import { forgetNavigation } from "../browser/DamNavigation";
 import { refreshPreparedFiles } from "../preparation/preparedFiles";
 import { type ConnectionResult, checkConnection } from "./providerConnection";
 import { useDamTokenRefresh } from "./useDamTokenRefresh";
@@ -80,7 +80,7 @@ export async function disconnectProvider(damType: StorageProvider): Promise<void
   damSessionActions.setAuthFailed(damType, false);
   // Otherwise the next panel would refresh the removed token, and report an expired session.
   damSessionActions.setTokenExpiry(damType, null);
-  storeDamNavState(damType, null);
+  forgetNavigation(damType);
   void refreshPreparedFiles(damType);
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useId, useRef } from "react";
 import type { PreparedDamFile } from "../../../api/damApi";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
-import { formatDateSlashed } from "../../../lib/formatters";
+import { formatDateSlashed, formatDateTimeSlashed } from "../../../lib/formatters";
 import { drmStateForUpload } from "../../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
@@ -12,15 +12,16 @@ import {
   type UploadQueueItem,
   uploadQueueAtom,
 } from "../../../stores/uploadQueueState";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { useKeptPlaces } from "../../../ui/keptPlaces";
 import { StatusDot } from "../../../ui/StatusDot";
 import { KeptRows, ROW_IDENTITY } from "../../rows/KeptRows";
 import { ReadyToPresentRow } from "../../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../rows/readyItem";
 import { readyItemAction } from "../../rows/readyItems";
-import { findPreparation } from "./cloudPreparation";
+import { findPreparation, retryPreparation } from "./cloudPreparation";
 import { preparationModeAtom } from "./preparedFiles";
-import { cloudReadyItems, removeCloudFile, selectCloudFile } from "./useCloudReadyList";
+import { cloudReadyItems, hasTwin, removeCloudFile, selectCloudFile } from "./useCloudReadyList";
 
 function withDrmState(item: ReadyItem, isDrmOn: boolean): ReadyItem {
   if (!readyItemAction(item)) return item;
@@ -34,8 +35,14 @@ function progressOf(item: UploadQueueItem | undefined, isInChannels: boolean): s
   return `${item.convertMode === "transcode" ? "Converting" : "Buffering"}: ${item.progress}%`;
 }
 
-/** The prepared files of one provider, in its panel of the console. */
-export function ReadyToPresent({ files, isHeld }: { files: readonly PreparedDamFile[]; isHeld: boolean }) {
+interface ReadyToPresentProps {
+  damType: StorageProvider;
+  files: readonly PreparedDamFile[];
+  isHeld: boolean;
+}
+
+/** The prepared files of one provider, in its panel of the console, and those that could not be prepared. */
+export function ReadyToPresent({ damType, files, isHeld }: ReadyToPresentProps) {
   const id = useId();
   const queue = useAtomValue(uploadQueueAtom);
   const isDrmOn = useAtomValue(drmActiveAtom);
@@ -45,11 +52,13 @@ export function ReadyToPresent({ files, isHeld }: { files: readonly PreparedDamF
   const liveId = useAtomValue(activeDamAssetIdAtom);
   const rows = cloudReadyItems(files, queue).flatMap((prepared) => {
     const file = files.find(({ assetId }) => assetId === prepared.assetId);
+    if (!file) return prepared.status === "failed" && prepared.source === damType ? [{ item: prepared }] : [];
     // What is live stands under "Now playing".
-    if (!file || prepared.id === liveId) return [];
+    if (prepared.id === liveId) return [];
     const item = withDrmState(prepared, isDrmOn);
     const progress = progressOf(findPreparation(file.assetId), isInChannels);
-    const state = item.disabledReason ?? progress ?? formatDateSlashed(file.createdAt);
+    const formatDate = hasTwin(file, files) ? formatDateTimeSlashed : formatDateSlashed;
+    const state = item.disabledReason ?? progress ?? formatDate(file.createdAt);
     return [{ item: { ...item, facts: [item.durationLabel, state].filter((fact) => fact !== undefined) } }];
   });
   const { places, added } = useKeptPlaces(rows, isHeld, ROW_IDENTITY);
@@ -65,6 +74,7 @@ export function ReadyToPresent({ files, isHeld }: { files: readonly PreparedDamF
       active={item.id === selectedId}
       onSelect={(row) => void selectCloudFile(row)}
       onRemove={(row) => void removeCloudFile(row)}
+      onRetry={(row) => void retryPreparation(row.id)}
     />
   );
   return (

@@ -11,7 +11,7 @@ import { retryPress } from "../../../lib/retry";
 import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
-import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
+import { CLOUD_PROVIDERS, isStorageProvider } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -21,6 +21,7 @@ import { isFileWithKey } from "../../../streaming/sources";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
+import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import {
   hidePreparedFile,
@@ -35,36 +36,37 @@ export const findPreparation = (assetId: string): UploadQueueItem | undefined =>
 
 export const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
 
-/** Where the service can fetch the file; null when the provider gives no URL. Shows a failure. */
+/** Where the service can fetch the file; null when the provider gives no URL. */
 async function resolveDownloadUrl(
   damType: StorageProvider,
   assetId: string,
   accountId: string | null,
 ): Promise<string | null> {
-  const isBox = damType === "box";
-  const label = CLOUD_PROVIDERS[damType].label;
+  const request = () =>
+    damType === "box" ? damApi.getBoxDownloadUrl(assetId) : damApi.getAssetUrl(damType, assetId, accountId);
   try {
-    const { url } = await retryPress(() =>
-      isBox ? damApi.getBoxDownloadUrl(assetId) : damApi.getAssetUrl(damType, assetId, accountId),
-    );
+    const { url } = await retryPress(() => withDamTokenRefresh(damType, request));
     if (!url) console.error("[DAMBrowser] Cannot prepare file: missing URL");
     return url || null;
   } catch (error) {
-    console.error(`[DAMBrowser] Failed to resolve ${label} download URL:`, error);
+    console.error(`[DAMBrowser] Failed to resolve ${CLOUD_PROVIDERS[damType].label} download URL:`, error);
     // The panel then offers to connect again. Another try would end like this one.
     if (isUnauthorizedError(error)) damSessionActions.setAuthFailed(damType, true);
-    toast.error(isBox ? "Failed to start Box file preparation" : `Failed to get file URL from ${label}`, {
-      group: "dam-load-error",
-    });
     return null;
   }
+}
+
+/** Where a provider keeps a file. */
+export interface ProviderPlace {
+  accountId: string | null;
+  folderId?: string;
 }
 
 /** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
 export async function prepareCloudFile(
   damType: StorageProvider,
   file: DamItem,
-  accountId: string | null,
+  { accountId, folderId }: ProviderPlace,
 ): Promise<void> {
   const { id: assetId, name: fileName, thumbnailUrl, createdAt } = file;
   if (!getSocket()) return console.error("[DAMBrowser] Cannot prepare file: missing socket");
@@ -91,6 +93,7 @@ export async function prepareCloudFile(
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,
+    providerPlace: { accountId, folderId, createdAt },
   });
   if (useMediaPackage) adjustMediaPackageChannelCount(1);
 
@@ -98,7 +101,14 @@ export async function prepareCloudFile(
   // Cancelled while the URL was awaited.
   if (!uploadQueue.getItemById(id)) return;
   const socket = getSocket();
-  if (!originalUrl || !socket) return dropPreparation(assetId);
+  if (!originalUrl || !socket) {
+    const text =
+      damType === "box"
+        ? "Failed to start Box file preparation"
+        : `Failed to get file URL from ${CLOUD_PROVIDERS[damType].label}`;
+    toast.error(text, { group: "dam-load-error" });
+    return failPreparation(assetId, text);
+  }
   const request: DamPrepareRequest = {
     ...{ damType, assetId, originalUrl, fileName, thumbnailUrl, createdAt, useMediaPackage, useDrm },
     organizationId: sharedStore.get(currentOrganizationIdAtom) ?? undefined,
@@ -112,22 +122,44 @@ export function dropPreparation(assetId: string): void {
   const item = findPreparation(assetId);
   if (!item) return;
   uploadQueue.removeFromQueue(item.id);
+  if (item.useMediaPackage && isUnderWay(item)) adjustMediaPackageChannelCount(-1);
+}
+
+/** Keeps its row, with the reason: whoever prepares several files may not see the notice. */
+export function failPreparation(assetId: string, error: string): void {
+  const item = findPreparation(assetId);
+  if (!item || !isUnderWay(item)) return;
+  uploadQueue.updateItem(item.id, { status: "failed", error });
   if (item.useMediaPackage) adjustMediaPackageChannelCount(-1);
 }
 
-/** Files of which this page is removing a prepared copy. */
+export async function retryPreparation(assetId: string): Promise<void> {
+  const item = findPreparation(assetId);
+  if (!item?.providerPlace || !isStorageProvider(item.source)) return;
+  const { source, fileName: name, thumbnailUrl, duration, fileSize } = item;
+  const { createdAt, ...place } = item.providerPlace;
+  await prepareCloudFile(source, { id: assetId, name, thumbnailUrl, duration, fileSize, createdAt }, place);
+}
+
+/** Files of which this page is removing a prepared copy, or one that was being made. */
 const losingCopy = new Set<string>();
 
-/** "dam-file-removed" names no mode: the removal of a prepared copy must not end a preparation for the other mode. */
+/**
+ * "dam-file-removed" names no mode and no attempt: the removal of a prepared copy must not end a preparation for the
+ * other mode, nor that of a cancelled one the next. It also follows each failure.
+ */
 export function dropRemovedPreparation(assetId: string): void {
-  if (!losingCopy.delete(assetId)) dropPreparation(assetId);
+  if (!losingCopy.delete(assetId) && findPreparation(assetId)?.status !== "failed") dropPreparation(assetId);
 }
 
 export async function cancelPreparation(damType: StorageProvider, assetId: string): Promise<void> {
+  if (findPreparation(assetId)?.status === "failed") return dropPreparation(assetId);
+  losingCopy.add(assetId);
   try {
     await damApi.deleteDamCache(damType, assetId);
     dropPreparation(assetId);
   } catch (error) {
+    losingCopy.delete(assetId);
     console.error("[DAMBrowser] Failed to cancel file preparation:", error);
     toast.error("Failed to cancel", { group: "dam-load-error" });
   }

@@ -1,14 +1,14 @@
 import { queryOptions, type UseQueryResult, useQueries, useQuery } from "@tanstack/react-query";
-import type { PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
+import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { queryClient } from "../../../stores/queryClient";
 import { atom, useAtomValue } from "../../../stores/sharedStore";
+import { isSameContent } from "../../../stores/uploadRules";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
-import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
 
 const PREPARED_FILES_KEY = "prepared-files";
 const PREPARED_FILES_STALE_MS = 15_000;
@@ -22,34 +22,27 @@ export const preparationModeAtom = atom(
 interface PreparedFilesQuery {
   mode: PreparedFilesMode;
   organizationId: string | null;
-  isEnabled: boolean;
 }
 
-/** Every list of a provider's files shares one cache. */
-const preparedFilesQuery = (
-  damType: StorageProvider,
-  { mode, organizationId, isEnabled }: PreparedFilesQuery,
-) =>
+/**
+ * Every list of a provider's files shares one cache. The copies lie at the service: they are asked for also while the
+ * provider's own session has ended.
+ */
+const preparedFilesQuery = (damType: StorageProvider, { mode, organizationId }: PreparedFilesQuery) =>
   queryOptions({
     queryKey: [PREPARED_FILES_KEY, damType, mode, organizationId],
     queryFn: () => damApi.getPreparedFiles(damType, mode),
-    enabled: isEnabled,
     staleTime: PREPARED_FILES_STALE_MS,
     gcTime: 300_000,
     refetchOnMount: true,
   });
 
 /** The files of one provider that are ready to present. */
-export function usePreparedFiles(damType: StorageProvider, isWanted = true) {
+export function usePreparedFiles(damType: StorageProvider) {
   const mode = useAtomValue(preparationModeAtom);
   const organizationId = useAtomValue(currentOrganizationIdAtom);
-  const isEnabled = !useAtomValue(damAuthFailedAtomFamily(damType)) && isWanted;
-  return useQuery(preparedFilesQuery(damType, { mode, organizationId, isEnabled }));
+  return useQuery(preparedFilesQuery(damType, { mode, organizationId }));
 }
-
-const expiredProvidersAtom = atom((get) =>
-  STORAGE_PROVIDERS.filter((damType) => get(damAuthFailedAtomFamily(damType))),
-);
 
 const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
   files: queries.flatMap(({ data }) => data ?? []),
@@ -60,13 +53,20 @@ const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
 export function useAllPreparedFiles() {
   const mode = useAtomValue(preparationModeAtom);
   const organizationId = useAtomValue(currentOrganizationIdAtom);
-  const expired = useAtomValue(expiredProvidersAtom);
   return useQueries({
-    queries: STORAGE_PROVIDERS.map((damType) =>
-      preparedFilesQuery(damType, { mode, organizationId, isEnabled: !expired.includes(damType) }),
-    ),
+    queries: STORAGE_PROVIDERS.map((damType) => preparedFilesQuery(damType, { mode, organizationId })),
     combine: combineLists,
   });
+}
+
+/** Whether a copy can be presented for a file as it lies at the provider now. A new version can keep its id. */
+export function isCopyOf(copy: PreparedDamFile, file: DamItem, isDrmOn: boolean): boolean {
+  if (copy.assetId !== file.id || (isDrmOn && copy.drmProtected === false)) return false;
+  const factsOf = ({ name, fileSize: size, createdAt }: DamItem | PreparedDamFile) => {
+    const modifiedAt = createdAt ? new Date(createdAt).getTime() : Number.NaN;
+    return { name, size, modifiedAt: Number.isNaN(modifiedAt) ? undefined : modifiedAt };
+  };
+  return isSameContent(factsOf(copy), factsOf(file)) !== false;
 }
 
 /** Resolves when the lists that are shown have been read anew. */

@@ -9,13 +9,22 @@ import { connectWebSocket } from "../../../realtime/socket";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
-import { cancelPreparation, findPreparation, prepareCloudFile, removePreparedFile } from "./cloudPreparation";
+import {
+  cancelPreparation,
+  findPreparation,
+  prepareCloudFile,
+  removePreparedFile,
+  retryPreparation,
+} from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
+import { cloudReadyItems } from "./useCloudReadyList";
 
 const socket = vi.hoisted(() => ({ on() {}, connect() {}, emit: vi.fn() }));
 vi.mock("socket.io-client", () => ({ io: () => socket }));
 
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
+const FILE = { id: "77", name: "b.mp4", type: "file" } as const;
+const PLACE = { accountId: "1", folderId: "2" };
 const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
 
 function prepare(useMediaPackage = false): void {
@@ -26,6 +35,7 @@ function prepare(useMediaPackage = false): void {
 const selected = () => sharedStore.get(selectedSourceAtom)?.damFile;
 
 beforeEach(() => {
+  socket.emit.mockClear();
   uploadQueue.clearQueue();
   sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(fileBufferModeOverrideAtom, "s3");
@@ -64,11 +74,49 @@ it.each([
   expect([selected(), sharedStore.get(selectedSourceAtom)?.windowId]).toEqual([undefined, windowId]);
 });
 
-it("gives the channel of a failed preparation back, also after a change of mode", () => {
-  sharedStore.set(mediaPackageChannelCountAtom, 5);
-  prepare(true);
+it("keeps the row of a failed preparation, gives its channel back, and prepares it again", async () => {
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
+  connectWebSocket("mara");
+  sharedStore.set(fileBufferModeOverrideAtom, "mediapackage");
+  sharedStore.set(mediaPackageChannelCountAtom, 4);
+  await prepareCloudFile("box", FILE, PLACE);
   cloudFileHandlers.onPrepareError?.({ assetId: "77", damType: "box", error: "Damaged" });
-  expect([uploadQueue.getItemById("77"), sharedStore.get(mediaPackageChannelCountAtom)]).toEqual([null, 4]);
+  cloudFileHandlers.onFileRemoved?.({ assetId: "77", damType: "box" });
+  const state = () => [uploadQueue.getItemById("77")?.status, sharedStore.get(mediaPackageChannelCountAtom)];
+  expect([...state(), cloudReadyItems([], [uploadQueue.getItemById("77") as never])[0]?.error]).toEqual([
+    "failed",
+    4,
+    "Try again: Damaged",
+  ]);
+  await retryPreparation("77");
+  expect(state()).toEqual(["uploading", 5]);
+  const [first, again] = socket.emit.mock.calls.slice(-2);
+  expect(again).toEqual(first);
+});
+
+it("a cancelled preparation doesn't take the row of the next one", async () => {
+  vi.spyOn(damApi, "deleteDamCache").mockResolvedValue(undefined);
+  prepare();
+  await cancelPreparation("box", "77");
+  prepare();
+  cloudFileHandlers.onFileRemoved?.({ assetId: "77", damType: "box" });
+  expect(findPreparation("77")).toBeDefined();
+});
+
+it("notices a failure that came during an outage", async () => {
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
+  vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
+  const list = vi.spyOn(damApi, "listFolderChildren");
+  connectWebSocket("mara");
+  await prepareCloudFile("box", FILE, PLACE);
+  for (const status of ["preparing", "not_prepared"] as const) {
+    expect(findPreparation("77")?.status).toBe("uploading");
+    list
+      .mockResolvedValueOnce({ data: [], next: "2" })
+      .mockResolvedValueOnce({ data: [{ ...FILE, status }], next: null });
+    await cloudFileHandlers.onSocketReconnect?.(new AbortController().signal);
+  }
+  expect(findPreparation("77")?.status).toBe("failed");
 });
 
 it.each([true, false])("hears of a removal before its reply (cancelled: %s)", async (isCancelled) => {
@@ -90,8 +138,8 @@ it("offers to connect again when a file can't be prepared because the provider's
   vi.spyOn(damApi, "getBoxDownloadUrl").mockRejectedValueOnce(refusal);
   vi.spyOn(console, "error").mockReturnValue();
   connectWebSocket("mara");
-  await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
-  expect(uploadQueue.getItemById("77")).toBeNull();
+  await prepareCloudFile("box", FILE, PLACE);
+  expect(uploadQueue.getItemById("77")?.status).toBe("failed");
   expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
 });
 
@@ -99,7 +147,7 @@ it("finds a file that became ready during an outage, and orders nothing again", 
   vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
   const list = vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
   connectWebSocket("mara");
-  await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
+  await prepareCloudFile("box", FILE, { accountId: null });
   const isAwaited = () => findPreparation("77") !== undefined;
   const reconnect = async () => {
     cloudFileHandlers.onSocketReconnect?.(new AbortController().signal);

@@ -4,13 +4,16 @@ import { retryInBackground } from "../../../lib/retry";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import type { StorageProvider } from "../../../stores/vocabulary";
+import { PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
+import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
-import { dropPreparation, dropRemovedPreparation, findPreparation, isUnderWay } from "./cloudPreparation";
+import { dropRemovedPreparation, failPreparation, findPreparation, isUnderWay } from "./cloudPreparation";
 import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
+
+const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
 
@@ -47,7 +50,7 @@ export const cloudFileHandlers: DamMessageHandlers = {
     if (!isStorageProvider(damType)) return;
     const { useMediaPackage, useDrm } = findPreparation(assetId) ?? {};
     trackDamBrowseEvent(damType, "PrepareFileFailure", { assetId, error, useMediaPackage, useDrm });
-    dropPreparation(assetId);
+    failPreparation(assetId, error ?? NOT_PREPARED_TEXT);
   },
   onFileRemoved({ damType, assetId }) {
     if (isStorageProvider(damType)) dropRemovedPreparation(assetId);
@@ -63,6 +66,7 @@ export const cloudFileHandlers: DamMessageHandlers = {
         const ofMode = items.filter((item) => Boolean(item.useMediaPackage) === (mode === "mediapackage"));
         if (ofMode.length > 0) await finishPrepared(damType, mode, ofMode, signal);
       }
+      for (const item of items) await noticeFailure(damType, item, signal).catch(() => {});
     }
   },
 };
@@ -87,6 +91,25 @@ async function finishPrepared(
         mode: file.playbackMode,
       });
   }
+}
+
+/** A failure that came unheard. Only the file's folder tells it. */
+async function noticeFailure(damType: StorageProvider, item: UploadQueueItem, signal: AbortSignal) {
+  const { providerAssetId = "", providerPlace } = item;
+  const { accountId, folderId } = providerPlace ?? {};
+  const isAwaited = () => findPreparation(providerAssetId) === item;
+  if (!accountId || !folderId) return;
+  let next: string | null | undefined;
+  do {
+    if (!isAwaited()) return;
+    const list = () => damApi.listFolderChildren(damType, accountId, folderId, next);
+    const page = await retryInBackground(() => withDamTokenRefresh(damType, list), signal);
+    const file = page.data.find(({ id }) => id === providerAssetId);
+    if (file?.status === PrepareStatus.NOT_PREPARED && isAwaited())
+      failPreparation(providerAssetId, NOT_PREPARED_TEXT);
+    if (file || page.next === next) return;
+    next = page.next;
+  } while (next);
 }
 
 /** Follows the preparation of cloud files, for the whole page: it goes on while no panel is open. */

@@ -1,18 +1,22 @@
 import { useMemo } from "react";
 import type { PreparedDamFile } from "../../../api/damApi";
+import { formatDateTimeSlashed } from "../../../lib/formatters";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { DamType } from "../../../stores/vocabulary";
-import { toast } from "../../../ui/toast";
 import { selectDamFile } from "../../files/damFileSelection";
 import type { ReadyItem } from "../../rows/readyItem";
 import { preparationToReadyItem, preparedAssetToReadyItem } from "../../rows/readyItems";
 import type { ReadyList } from "../../rows/readyList";
-import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
+import { cancelPreparation, isUnderWay, removePreparedFile, retryPreparation } from "./cloudPreparation";
 import { useAllPreparedFiles } from "./preparedFiles";
 
-/** The rows of cloud files: those being prepared, then those that can be presented. */
+/** Versions can share a name, and even a length. */
+export const hasTwin = ({ name }: PreparedDamFile, files: readonly PreparedDamFile[]): boolean =>
+  files.filter((file) => file.name.toLowerCase() === name.toLowerCase()).length > 1;
+
+/** The rows of cloud files: those being prepared, or that could not be, then those that can be presented. */
 export function cloudReadyItems(
   files: readonly PreparedDamFile[],
   queue: readonly UploadQueueItem[],
@@ -23,14 +27,18 @@ export function cloudReadyItems(
   return [
     ...preparations
       .filter((item) => !isPrepared(item))
-      .map((item) => ({ ...preparationToReadyItem(item), selectable: false })),
+      .map((item) => {
+        const row = { ...preparationToReadyItem(item), selectable: false };
+        return row.error ? { ...row, error: `Try again: ${row.error}` } : row;
+      }),
     ...files.map((file): ReadyItem => {
       const { useDrm } = queue.find(({ providerAssetId }) => providerAssetId === file.assetId) ?? {};
       const row = preparedAssetToReadyItem({ ...file, drmProtected: file.drmProtected ?? useDrm });
-      const running = preparations.find(({ providerAssetId }) => providerAssetId === file.assetId);
-      return running && running.progress < 100
-        ? { ...row, status: "buffering", bufferingPercent: running.progress, hasEnoughSegments: true }
-        : row;
+      const running = preparations.find((item) => item.providerAssetId === file.assetId && isUnderWay(item));
+      if (running && running.progress < 100)
+        return { ...row, status: "buffering", bufferingPercent: running.progress, hasEnoughSegments: true };
+      const facts = ["Ready", row.durationLabel, formatDateTimeSlashed(file.createdAt)];
+      return hasTwin(file, files) ? { ...row, facts: facts.filter((fact) => fact !== undefined) } : row;
     }),
   ];
 }
@@ -75,8 +83,7 @@ export function useCloudReadyList(): ReadyList {
       isLoading,
       select: selectCloudFile,
       remove: removeCloudFile,
-      retry: ({ name }) =>
-        toast.info(`Re-add "${name}" from cloud storage to try again.`, { group: "retry-upload" }),
+      retry: ({ id }) => void retryPreparation(id),
     }),
     [files, queue, isLoading],
   );
