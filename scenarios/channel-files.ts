@@ -167,6 +167,7 @@ export default scenario("channel-files", async (harness) => {
   await row(first).filter({ hasText: "Buffering: 20%" }).waitFor();
   assert.equal(countFfmpegWorkers(), 2);
   await console.setBuffering("Buffer with S3");
+  await button("Continue").click();
   await holdsChannels(4);
   // The console keeps one instance ready for uploads.
   await until("the channel's FFmpeg worker has ended", () => countFfmpegWorkers() <= 1);

@@ -122,6 +122,8 @@ export interface MediaPackageItem {
   drmWarming?: boolean;
   masterPushed?: boolean;
   warning?: string;
+  /** When it was picked or its row was pressed. Forgotten when this page goes live in real time. */
+  pressedAt?: number;
   /** What the packager has dropped of the film's end, in seconds. */
   missingEndSec?: number;
   error?: string;
@@ -163,6 +165,14 @@ export const isSendingAtom = atom((get) => {
   const pipeline = presentation.pipeline ?? (next && pipelineOf(next));
   return pipeline !== undefined && pipeline !== "buffered" && pipeline !== "scene";
 });
+/** The line belongs to the live picture: films for channels wait, unless one has been asked for since the start. */
+export const areChannelsHeldBackAtom = atom(
+  (get) =>
+    get(isSendingAtom) &&
+    !get(mediaPackageQueueAtom).some(
+      ({ status, pressedAt }) => pressedAt !== undefined && status !== "ready" && status !== "error",
+    ),
+);
 /** The upload whose turn it is. */
 export const currentUploadAtom = atom(
   (get) =>

@@ -10,6 +10,7 @@ import {
   countUsedMediaPackageSlots,
   getMediaPackageQueue,
   mediaPackageChannelCountAtom,
+  updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { normalizeName } from "../../lib/fileNames";
 import { FileBufferMode } from "../../policy/bufferModes";
@@ -25,6 +26,7 @@ import {
 } from "../../stores/mediaPackageProgress";
 import { atom } from "../../stores/sharedStore";
 import {
+  areChannelsHeldBackAtom,
   MEDIA_PACKAGE_FILE_LIMIT,
   type MediaPackageItem,
   mediaPackageQueueAtom,
@@ -68,6 +70,7 @@ export const mediaPackageRowContextAtom = atom(
     convertProgress: get(mediaPackageConversionProgressAtom),
     convertStageLabel: get(mediaPackageConversionKindAtom),
     hasEnoughSegments: get(isIngestPlayableAtom),
+    isHeldBack: get(areChannelsHeldBackAtom),
   }),
 );
 
@@ -76,10 +79,13 @@ const holdsRow = ({ id, channelId }: MediaPackageItem, rowId: string) => (channe
 export const findChannelItem = (rowId: string) =>
   getMediaPackageQueue().find((item) => holdsRow(item, rowId));
 
-/** Selects the file; a live presentation moves to it. */
+/** Selects the file; a live presentation moves to it. One that viewers can't load yet is only buffered now. */
 export async function selectChannelFile(row: ReadyItem): Promise<void> {
   const { id, name, thumbnailUrl, sourceDamType, sourceAssetId } = row;
-  const { duration } = findChannelItem(id) ?? {};
+  const item = findChannelItem(id);
+  if (item) updateMediaPackageItem(item.id, { pressedAt: Date.now() });
+  if (row.status !== "ready" && !row.hasEnoughSegments) return;
+  const { duration } = item ?? {};
   await selectDamFile(
     DamType.MEDIAPACKAGE,
     { id, name, thumbnailUrl, duration },

@@ -51,6 +51,12 @@ test.each<
     { status: "queued", bufferingPercent: undefined, selectable: false },
   ],
   [
+    "waits for the line, until it is pressed",
+    {},
+    { ...BUFFERING, isHeldBack: true },
+    { facts: ["Waits until you stop presenting"], selectable: true },
+  ],
+  [
     "can't be chosen without a URL",
     { status: "ready", directPlaybackUrl: undefined },
     {},

@@ -37,6 +37,8 @@ export interface MediaPackageRowContext {
   convertProgress: Progress;
   convertStageLabel: string;
   hasEnoughSegments: boolean;
+  /** The line belongs to the live picture. */
+  isHeldBack?: boolean;
 }
 
 /** A buffered screenshare's recording has no row of its own. */
@@ -113,6 +115,7 @@ export function mediaPackageToReadyItem(
   const stepPhase = isIngesting && !hasEnoughSegments && pipelinePhase !== "idle" ? pipelinePhase : undefined;
   const isStarting = isIngesting && !stepPhase && context.bufferingPercent === 0 && total === 0;
   const rowStatus = isStarting ? "starting" : STATUS_OF_CHANNEL[status];
+  const isWaiting = context.isHeldBack === true && (isIngesting || status === "queued");
   return {
     id: channelId ?? id,
     name: item.name,
@@ -122,8 +125,11 @@ export function mediaPackageToReadyItem(
     drmWarming: item.drmWarming,
     bufferingPercent: rowStatus === "buffering" ? context.bufferingPercent : undefined,
     source: "mediapackage",
-    selectable: item.directPlaybackUrl !== undefined && (status === "ready" || hasEnoughSegments),
+    // A press lets one that waits go on.
+    selectable:
+      item.directPlaybackUrl !== undefined && (status === "ready" || hasEnoughSegments || isWaiting),
     hasEnoughSegments,
+    ...(isWaiting && { facts: [...(hasEnoughSegments ? ["Ready"] : []), "Waits until you stop presenting"] }),
     ...(stepPhase && { stepPhase }),
     ...(stepPhase === "converting" && {
       convertPercent: total > 0 ? Math.min(100, Math.round((done / total) * 100)) : 0,

@@ -31,6 +31,8 @@ export interface ChannelSinkDeps {
   signal: AbortSignal;
   updateItem(patch: Partial<MediaPackageItem>): void;
   onDegraded(degradation: Degradation): void;
+  /** Resolves when the uplink is free for the next segment. */
+  untilTurn?(): Promise<void>;
   /** Called during every wait: some last minutes, and the runner must not be taken for stuck. */
   onActivity(): void;
 }
@@ -73,8 +75,9 @@ export class ChannelSink implements PipelineSink {
   }
 
   async pushSegment(filename: string, blob: Blob): Promise<{ ok: boolean }> {
-    const { channelId, signal, updateItem } = this.deps;
+    const { channelId, signal, updateItem, untilTurn } = this.deps;
     await this.arming;
+    await untilTurn?.();
     if (!this.hasPushed) updateItem({ ingestStart: Date.now() });
     this.hasPushed = true;
     try {

@@ -2,7 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, MediaPackageError, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { heldRoomAtom } from "../../../stores/activityState";
-import { sharedStore } from "../../../stores/sharedStore";
+import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
+import { atom, sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { toast } from "../../../ui/toast";
 import { processFile } from "../pipeline/processFile";
@@ -17,10 +18,11 @@ import {
 import {
   getMediaPackageQueue,
   mediaPackageChannelCountAtom,
+  updateMediaPackageItem,
   updateMediaPackageQueue,
 } from "./mediaPackageState";
 
-vi.mock("../../../lib/delay", () => ({ delay: async () => {} }));
+vi.mock("../../../lib/delay", () => ({ delay: () => new Promise((resolve) => setTimeout(resolve)) }));
 vi.mock("../pipeline/processFile", () => ({ processFile: vi.fn() }));
 vi.mock("../pipeline/readElementDuration", () => ({ readElementDuration: async () => 10 }));
 vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
@@ -108,6 +110,24 @@ test("a channel that was claimed for a removed file is released by the next sync
   expect(held.size).toBe(1);
   await syncMediaPackageChannels({ force: true });
   await expectState([], 0);
+});
+
+test("once this page presents in real time, a film waits until its row is pressed", async () => {
+  const push = vi
+    .spyOn(mediaPackageApi, "ingestSegmentDirect")
+    .mockResolvedValue({ status: 200, durationMs: 1 });
+  vi.mocked(processFile).mockImplementationOnce(async (_file, sink) => {
+    sharedStore.set(pipelineStatesAtom, new Map([["engine", atom<PipelineState>("live")]]));
+    await sink.pushSegment("seg0.ts", new Blob());
+    return { segmentCount: 5, durationMs: 1, mode: "remux", firstSegmentEpochMs: 1 };
+  });
+  await add("a");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([listed(), push.mock.calls.length]).toEqual([["a ingesting"], 0]);
+  updateMediaPackageItem(idOf("a"), { pressedAt: 1 });
+  await expect.poll(listed).toEqual(["a ready"]);
+  expect(push).toHaveBeenCalledOnce();
+  sharedStore.set(pipelineStatesAtom, new Map());
 });
 
 test("a failed file and one removed in mid-push each give their slot back once", async () => {

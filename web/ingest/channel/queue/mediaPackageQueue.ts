@@ -77,6 +77,7 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
       file,
       name: file.name,
       status: "claiming",
+      pressedAt: Date.now(),
       useDrm,
       abortController: new AbortController(),
     };

@@ -1,5 +1,6 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
 import { mediaPackageApi } from "../../../api/mediaPackageApi";
+import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
@@ -15,7 +16,11 @@ import {
   resetMediaPackageProgress,
 } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
-import type { MediaPackageItem } from "../../../stores/uploadQueueState";
+import {
+  areChannelsHeldBackAtom,
+  isSendingAtom,
+  type MediaPackageItem,
+} from "../../../stores/uploadQueueState";
 import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import type { Degradation, PipelineCallbacks, PipelineProgress } from "../pipeline/PipelineRun";
@@ -27,12 +32,14 @@ import {
   getMediaPackageQueue,
   releaseItemChannel,
   updateMediaPackageItem,
+  updateMediaPackageQueue,
 } from "./mediaPackageState";
 
 const LARGE_FILE_BYTES = 1024 ** 3;
 const RUNNER_STUCK_AFTER_MS = 60_000;
 const HEARTBEAT_MS = 5000;
 const METADATA_TIMEOUT_MS = 1500;
+const TURN_CHECK_MS = 1000;
 
 const CONVERSION_KINDS = {
   Transcoding: "transcoding",
@@ -68,6 +75,10 @@ export async function processQueue(): Promise<void> {
   discountSleep();
   if (isMpProcessingActive()) return;
   const heartbeat = setInterval(discountSleep, HEARTBEAT_MS);
+  const unsubscribe = sharedStore.sub(isSendingAtom, () => {
+    if (!sharedStore.get(isSendingAtom)) return;
+    updateMediaPackageQueue((items) => items.map((item) => ({ ...item, pressedAt: undefined })));
+  });
   try {
     for (;;) {
       const item = getMediaPackageQueue().find(({ status }) => status === "queued");
@@ -77,7 +88,15 @@ export async function processQueue(): Promise<void> {
     }
   } finally {
     clearInterval(heartbeat);
+    unsubscribe();
     page.__mpProcessingActive = undefined;
+  }
+}
+
+async function untilTurn(signal: AbortSignal): Promise<void> {
+  while (sharedStore.get(areChannelsHeldBackAtom)) {
+    touchMpProcessing();
+    await delay(TURN_CHECK_MS, signal);
   }
 }
 
@@ -93,7 +112,14 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     captureException(error ?? new Error(detail), { level: "warning", tags, extra: { ...extra, detail } });
   };
 
-  const sink = new ChannelSink({ channelId, signal, updateItem, onDegraded, onActivity: touchMpProcessing });
+  const sink = new ChannelSink({
+    channelId,
+    signal,
+    updateItem,
+    onDegraded,
+    untilTurn: () => untilTurn(signal),
+    onActivity: touchMpProcessing,
+  });
   updateItem({ status: "ingesting" });
   try {
     const { durationSec, sourceMedia } = await probeMp4SourceMedia(file);
