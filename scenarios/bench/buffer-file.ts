@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { OVER_4_GIB_SECONDS, writeLargeFilm } from "../../local/media/largeFilm";
+import { writeTestFilm } from "../../local/media/testFilm";
 import type { Bench, Figure } from "../support/bench";
 import { browserMemoryMib } from "../support/browserMemory";
 import { assert, pause, until } from "../support/expect";
@@ -10,6 +11,14 @@ import { signIn } from "../support/signIn";
 import { openUploadsPage, UPLOADER, type UploadsPage } from "../support/uploadsPage";
 
 const UPLINK = { bitsPerSecond: 20_000_000 };
+const NARROW_UPLINK = { bitsPerSecond: 2_000_000 };
+const NARROW_FILM = {
+  seconds: 120,
+  video:
+    "-c:v libx264 -preset veryfast -g 50 -pix_fmt yuv420p -b:v 1M -minrate 1M -maxrate 1M -bufsize 1M -nal-hrd cbr",
+};
+/** Of a service on another continent. */
+const ANSWER_MS = 150;
 const SEEK_FRACTION = 0.8;
 const LONGEST_UPLOAD_MS = 3_600_000;
 const MEMORY_SAMPLE_PAUSE_MS = 750;
@@ -41,7 +50,7 @@ async function openPage(harness: Harness): Promise<UploadsPage> {
   return uploads;
 }
 
-async function addUntilPlayable(uploads: UploadsPage, { path }: Film) {
+async function addUntilPlayable(uploads: UploadsPage, { path }: Pick<Film, "path">) {
   const addedAt = performance.now();
   const [added] = await uploads.add(path);
   const id = await uploads.untilPlayable(added);
@@ -122,6 +131,33 @@ async function* onSlowUplink(harness: Harness, film: Film): AsyncIterable<Figure
   await harness.control.setUplink("unlimited");
 }
 
+/**
+ * Each segment costs the same, so an hour of film has the same ratio. They are small, so that they are encoded faster
+ * than sent, also on a busy machine.
+ */
+async function* withDistantService(harness: Harness, path: string): AsyncIterable<Figure> {
+  const { control } = harness;
+  const uploads = await openPage(harness);
+  await control.setUplink(NARROW_UPLINK);
+  await control.fail({ path: "/api/v1/dam/hls/*", delayMs: ANSWER_MS, times: 1_000_000 });
+  await control.forget();
+  const segmentSizes = async () =>
+    (await control.listBucketRequests())
+      .filter(({ method, key }) => method === "PUT" && key.endsWith(".m4s"))
+      .map(({ bytes }) => bytes);
+  const { id } = await addUntilPlayable(uploads, { path });
+  const startedAt = performance.now();
+  const { length: sentBefore } = await segmentSizes();
+  await untilCompleted(uploads, id);
+  const completedMs = performance.now() - startedAt;
+  await control.stopFailing();
+
+  const plainMs = await putPlainly(uploads.page, (await segmentSizes()).slice(sentBefore));
+  yield ratio(`with ${ANSWER_MS} ms for each answer, against plain PUTs`, completedMs, sum(plainMs), 1.1);
+  await discard(uploads, id);
+  await control.setUplink("unlimited");
+}
+
 async function* uploadHuge(
   harness: Harness,
   film: Film,
@@ -200,7 +236,7 @@ async function* bufferIntoChannel(harness: Harness, film: Film, storageMs: numbe
   await page.context().close();
 }
 
-/** The first three figures take two minutes. For the others, a large film is buffered whole, three times: 18 GB of disk. */
+/** The first four figures take four minutes. For the others, a large film is buffered whole, three times: 18 GB of disk. */
 const bench: Bench = {
   async *measure() {
     const harness = new Harness("buffer-file");
@@ -213,6 +249,7 @@ const bench: Bench = {
       });
       const minute = await film(60);
       yield* onSlowUplink(harness, minute);
+      yield* withDistantService(harness, await writeTestFilm(join(folder, "narrow.mp4"), NARROW_FILM));
 
       const huge = await film(2 * OVER_4_GIB_SECONDS);
       assert.ok((await stat(huge.path)).size > 8 * 1024 ** 3);
