@@ -122,7 +122,8 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       isReady={isPresenting || isReady}
       pointer={pointer}
     >
-      <KeptHeight isHeld={isPointedAt}>
+      {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
+      <KeptHeight isHeld={isPointedAt} mayGrow={!isPresenting}>
         {selectedRow}
         {selectedRow && <NotesToggles className="px-1.5" />}
         {files.length === 0 && <LoadingFilesNote isChannelMode={isChannelMode} hasFiles={hasFiles} />}

@@ -88,7 +88,8 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
         )}
       </header>
-      <KeptHeight isHeld={isPointedAt}>
+      {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
+      <KeptHeight isHeld={isPointedAt} mayGrow={!isPresenting}>
         {capture && (
           <ReadyToPresentRow
             item={capture.row}

@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from "@tanstack/react-query";
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { queryClient } from "../../stores/queryClient";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { sharedStore } from "../../stores/sharedStore";
+import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
+import { ReadySection } from "./ReadySection";
+
+const items = { ready: [], nowPlaying: null } as unknown as ReturnType<typeof useReadyToPresentItems>;
+const pointer = { onPointerOver() {}, onPointerLeave() {} };
+
+it("lists what was picked also while the mouse is on the list, as it is after a picker", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <ReadySection items={items} isPointedAt pointer={pointer} />
+      </QueryClientProvider>,
+    ),
+  );
+  await act(async () => sharedStore.set(selectedSourceAtom, { type: "miris" } as SelectedSource));
+  let box = host.querySelector<HTMLElement>("[aria-label^=Remove]");
+  expect(box).not.toBeNull();
+  for (; box && box !== host; box = box.parentElement) expect(box.style.height).toBe("");
+  act(() => root.unmount());
+});
