@@ -4,7 +4,7 @@ import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
-import { canReadFile } from "./canReadFile";
+import { probeFile } from "./probeFile";
 import type { ScreenshareBitrate } from "./screenshareBitrate";
 import type { SourceAnnouncer } from "./sourceAnnouncer";
 
@@ -24,6 +24,12 @@ export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindow
   if (typeof answer === "object" && answer !== null) return answer as SelectWindowResult;
   return { success: false, reason: "id_not_in_list" };
 }
+
+const UNREADABLE_TEXTS = {
+  missing: (name: string) => `File not found: ${name}`,
+  late: (name: string) =>
+    `${name} can't be opened yet. If it lies in a cloud folder, it is being downloaded: choose it again when it is there.`,
+};
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
 export class SourceSelection {
@@ -65,11 +71,11 @@ export class SourceSelection {
     if (missing) return missing;
     this.awaitedFile = filePath;
     // The engine opens it on this process's only thread.
-    const isReadable = await canReadFile(filePath);
+    const outcome = await probeFile(filePath);
     if (this.awaitedFile !== filePath) return { success: false, error: "Another source was selected." };
-    if (!isReadable) {
-      log.warn("A file can't be read:", extname(filePath));
-      return { success: false, error: `File not found: ${basename(filePath)}` };
+    if (outcome !== "readable") {
+      log.warn("A file can't be read:", outcome, extname(filePath));
+      return { success: false, error: UNREADABLE_TEXTS[outcome](basename(filePath)) };
     }
     try {
       const answer: unknown = engine?.selectFileSource?.(filePath);

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { canReadFile } from "./canReadFile";
+import { probeFile } from "./probeFile";
 
 test("tells a file that can be read from one that is gone, and from one that doesn't answer", async () => {
   const folder = mkdtempSync(join(tmpdir(), "silent-"));
@@ -12,10 +12,10 @@ test("tells a file that can be read from one that is gone, and from one that doe
   const silent = join(folder, "film.mov");
   execFileSync("mkfifo", [silent]);
   const answers = await Promise.all([
-    canReadFile(import.meta.filename),
-    canReadFile(join(folder, "gone.mov")),
-    canReadFile(silent, 50),
+    probeFile(import.meta.filename),
+    probeFile(join(folder, "gone.mov")),
+    probeFile(silent, 50),
   ]);
-  expect(answers).toEqual([true, false, false]);
+  expect(answers).toEqual(["readable", "missing", "late"]);
   execFileSync("sh", ["-c", `: > "${silent}"`]);
 });
