@@ -1,6 +1,7 @@
 import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import type { ReactNode } from "react";
 import { formatDurationPadded } from "../../lib/formatters";
+import { positionByKey } from "../../playback/controls/seekBar/seekKeys";
 import { SourceType } from "../../stores/vocabulary";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
@@ -81,6 +82,16 @@ export function VideoController({
         disabled={inactive}
         onValueChange={([seconds = 0]) => scrub.drag(seconds)}
         onValueCommit={([seconds = 0]) => scrub.release(seconds)}
+        onKeyDown={(event) => {
+          const seconds = positionByKey(event, position, duration);
+          if (inactive || seconds === null) return;
+          event.preventDefault();
+          // A held key seeks when it rests: each seek moves everybody's film.
+          if (event.repeat) scrub.drag(seconds);
+          else scrub.release(seconds);
+        }}
+        onKeyUp={scrub.rest}
+        onBlur={scrub.rest}
       />
       <div className="-mx-2 flex h-8 items-center">
         <IconButton

@@ -45,6 +45,12 @@ export function useScrub({ currentTime, duration, isPlaying, isLooping, onSeek }
     setHeld(null);
   }
 
+  const release = (seconds: number) => {
+    clearTimeout(timer.current);
+    // What was really sought: the player never reports a position that was left out.
+    setHeld({ seconds: targetOf(seconds), dragging: false });
+    seek.current(seconds);
+  };
   return {
     position: held?.seconds ?? currentTime,
     drag(seconds: number) {
@@ -52,11 +58,10 @@ export function useScrub({ currentTime, duration, isPlaying, isLooping, onSeek }
       clearTimeout(timer.current);
       timer.current = setTimeout(() => seek.current(seconds), HOLD_MS);
     },
-    release(seconds: number) {
-      clearTimeout(timer.current);
-      // What was really sought: the player never reports a position that was left out.
-      setHeld({ seconds: targetOf(seconds), dragging: false });
-      seek.current(seconds);
+    release,
+    /** For keys, which don't say where they let the thumb go. */
+    rest() {
+      if (held?.dragging) release(held.seconds);
     },
   };
 }

@@ -6,21 +6,11 @@ import { Slider } from "../../../ui/Slider";
 import { latestSeekPosition } from "../../sync/frameMath";
 import type { HoverPoint } from "../previews/PreviewTooltip";
 import { createSeekCommitHold } from "./seekCommitHold";
+import { positionByKey, STEP_SECONDS } from "./seekKeys";
 import { useSliderDomSync } from "./useSliderDomSync";
 
-const STEP_SECONDS = 0.1;
 /** A thumb that rests during a drag seeks after this long, so that a frame can be found without letting go. */
 const DRAG_DEBOUNCE_MS = 1000;
-const KEY_STEPS: Record<string, number | undefined> = {
-  ArrowLeft: -1,
-  ArrowDown: -1,
-  ArrowRight: 1,
-  ArrowUp: 1,
-  PageDown: -10,
-  PageUp: 10,
-  Home: Number.NEGATIVE_INFINITY,
-  End: Number.POSITIVE_INFINITY,
-};
 
 export interface SeekBarProps {
   duration: number;
@@ -67,6 +57,7 @@ export function SeekBar(props: SeekBarProps) {
   const [hover, setHover] = useState<HoverPoint | null>(null);
   /** The pointer's way over the bar. Its target is null while it is on a place that can't be sought. */
   const gesture = useRef<{ target: number | null } | null>(null);
+  const isKeyHeld = useRef(false);
   const debounce = useRef<ReturnType<typeof setTimeout>>(undefined);
   const onSeek = useRef(props.onSeek);
   onSeek.current = props.onSeek;
@@ -94,8 +85,10 @@ export function SeekBar(props: SeekBarProps) {
     onSeek.current(target);
   }
 
-  function drag(event: PointerEvent) {
-    const seconds = Math.round(pointOf(event).time / STEP_SECONDS) * STEP_SECONDS;
+  const drag = (event: PointerEvent) =>
+    moveThumb(Math.round(pointOf(event).time / STEP_SECONDS) * STEP_SECONDS);
+
+  function moveThumb(seconds: number) {
     const target = targetOf(seconds);
     gesture.current = { target };
     clearTimeout(debounce.current);
@@ -121,11 +114,19 @@ export function SeekBar(props: SeekBarProps) {
     else drag(event);
   }
 
+  /** A held key moves the thumb alone, and seeks when it rests: each seek moves everybody's film. */
   function step(event: KeyboardEvent) {
-    const steps = KEY_STEPS[event.key];
-    if (!canSeek || steps === undefined) return;
+    const seconds = positionByKey(event, dragged ?? shownTime(), duration);
+    if (!canSeek || seconds === null) return;
     event.preventDefault();
-    commit(targetOf(shownTime() + steps * (event.shiftKey ? 10 : 1) * STEP_SECONDS));
+    isKeyHeld.current = event.repeat;
+    if (event.repeat) moveThumb(seconds);
+    else commit(targetOf(seconds));
+  }
+
+  function endStep() {
+    if (isKeyHeld.current) commit(endDrag());
+    isKeyHeld.current = false;
   }
 
   return (
@@ -140,7 +141,7 @@ export function SeekBar(props: SeekBarProps) {
       onPointerMove={(event) => {
         if (!isOnBar(event)) return;
         setHover(pointOf(event));
-        if (gesture.current) drag(event);
+        if (gesture.current && !isKeyHeld.current) drag(event);
       }}
       onPointerLeave={() => setHover(null)}
       onPointerDown={press}
@@ -165,6 +166,8 @@ export function SeekBar(props: SeekBarProps) {
         disabled={disabled}
         readOnly={readOnly}
         onKeyDown={step}
+        onKeyUp={endStep}
+        onBlur={endStep}
       />
       {props.renderMarkers?.({ duration, hidePreview: () => setHover(null) })}
       {hover && !disabled && duration > 0 && props.renderPreview(hover)}

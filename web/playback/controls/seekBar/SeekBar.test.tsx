@@ -1,0 +1,54 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { stubResizeObserver } from "../../../ui/testResizeObserver";
+import { SeekBar } from "./SeekBar";
+import { positionByKey } from "./seekKeys";
+
+it("seeks once for a held key, when it is let go", async () => {
+  stubResizeObserver();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const onSeek = vi.fn();
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  await act(async () =>
+    root.render(
+      <SeekBar
+        duration={3600}
+        getTime={() => 60}
+        isPlaying={false}
+        onSeek={onSeek}
+        renderPreview={() => null}
+      />,
+    ),
+  );
+  const thumb = host.querySelector("[role=slider]");
+  const key = (type: string, repeat = false) =>
+    act(async () =>
+      thumb?.dispatchEvent(
+        new KeyboardEvent(type, { key: "PageUp", repeat, bubbles: true, cancelable: true }),
+      ),
+    );
+  await key("keydown");
+  await key("keyup");
+  expect(onSeek.mock.calls).toEqual([[240]]);
+  onSeek.mockClear();
+  await key("keydown");
+  for (let repeats = 0; repeats < 5; repeats += 1) await key("keydown", true);
+  expect(onSeek, "the first press").toHaveBeenCalledOnce();
+  await key("keyup");
+  expect(onSeek.mock.calls.slice(1)).toEqual([[240 + 6 * 180]]);
+  await act(async () => root.unmount());
+});
+
+it.each([
+  ["ArrowRight", false, 600, 100.1],
+  ["ArrowLeft", true, 600, 99],
+  ["PageUp", false, 600, 130],
+  ["PageDown", false, 110, 90],
+  ["End", false, 600, 600],
+  ["Tab", false, 600, null],
+])("%s, with Shift: %s, in a film of %i s leads from 100 s to %s", (key, shiftKey, duration, position) => {
+  expect(positionByKey({ key, shiftKey }, 100, duration)).toBe(position);
+});
