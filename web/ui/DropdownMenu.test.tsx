@@ -69,13 +69,30 @@ it("opens with a finger's tap, and not under one that scrolls", async () => {
   await end();
 });
 
-it.each([true, false])("gives the focus back unless something else has it: %s", async (isTaken) => {
+it.each([
+  ["leaves the focus to what has taken it while the menu faded out", true],
+  ["gives the focus back to its button otherwise", false],
+])("%s", async (_rule, isTaken) => {
+  const style = window.getComputedStyle.bind(window);
+  vi.spyOn(window, "getComputedStyle").mockImplementation((element) =>
+    // Radix keeps the object, and reads it again when the menu closes.
+    Object.defineProperty(style(element), "animationName", {
+      get: () => element.getAttribute("data-state") ?? "none",
+    }),
+  );
+  vi.stubGlobal("CSS", { escape: (text: string) => text });
   const { host, trigger, pointerDown, end } = await renderMenu();
   await pointerDown("mouse");
   await act(async () => document.querySelector<HTMLElement>("[role=menuitem]")?.click());
+  expect(menu()?.getAttribute("data-state")).toBe("closed");
   const field = host.querySelector("input");
   if (isTaken) field?.focus();
+  await act(async () => {
+    menu()?.dispatchEvent(Object.assign(new Event("animationend"), { animationName: "closed" }));
+  });
   await act(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(menu()).toBeNull();
   expect(document.activeElement).toBe(isTaken ? field : trigger);
   await end();
+  vi.restoreAllMocks();
 });
