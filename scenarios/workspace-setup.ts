@@ -261,7 +261,6 @@ async function connectBucket(harness: Harness, lena: PortalUser) {
   );
   await lena.click("Next");
   await paste({ "Bucket policy": await lena.copy("Bucket policy") }, "Save bucket");
-  const corsConfiguration = await lena.copy("CORS configuration");
   await lena.review("bucket-playback");
 
   harness.step("a role without the External ID fails at that stage, and nothing is saved");
@@ -273,18 +272,19 @@ async function connectBucket(harness: Harness, lena: PortalUser) {
   assert.equal((await (await page.request.get(`${API}/byos3`)).json()).bucket, undefined);
   await lena.review("bucket-failed");
 
-  harness.step("with the role mended the bucket connects, and passes a test");
+  harness.step("with the role mended the service reaches the bucket, but no page can upload to it");
   await paste({ "Trust policy": trustPolicy }, "Save role");
   await harness.screenshot(cloud.page, "cloud-console", { fullPage: true });
   await lena.click("Retry");
+  await lena.sees("This browser couldn't upload to the bucket");
+  await lena.review("bucket-refuses-pages");
+
+  harness.step("it connects once the bucket has the CORS configuration, and passes a test");
+  await lena.click("Back");
+  await paste({ "CORS configuration": await lena.copy("CORS configuration") }, "Save bucket");
+  await lena.click("Finish and test connection");
   await lena.click("Done");
   await lena.sees("kiln-cache (eu-west-1)");
-
-  harness.step("pages may upload there once the bucket has the CORS configuration");
-  const { id } = (await (await page.request.get(API)).json()).organization;
-  assert.equal(await page.evaluate(uploadProbe, id), "Failed to fetch");
-  await paste({ "CORS configuration": corsConfiguration }, "Save bucket");
-  assert.equal(await page.evaluate(uploadProbe, id), 200);
   await cloud.page.close();
   await lena.click("Test connection");
   await lena.sees("Your S3 bucket kiln-cache is now connected!");
@@ -296,22 +296,6 @@ async function connectBucket(harness: Harness, lena: PortalUser) {
   await lena.review("bucket-disconnect");
   await lena.click("Disconnect");
   await lena.button("File storage: Tessavon storage (default)").waitFor();
-}
-
-/** Runs in the page. Returns the status of an upload, or the browser's refusal. */
-async function uploadProbe(organizationId: string): Promise<unknown> {
-  const name = "clear/segment_0.m4s";
-  const response = await fetch("/api/v1/dam/hls/batch-presigned-urls", {
-    method: "POST",
-    headers: { "content-type": "application/json", "x-organization-id": organizationId },
-    body: JSON.stringify({ assetId: "probe", names: [name] }),
-  });
-  const { urls } = await response.json();
-  const body = new Blob(["x"], { type: "video/mp4" });
-  return fetch(urls[name].uploadUrl, { method: "PUT", body, headers: { "cache-control": "max-age=1" } }).then(
-    ({ status }) => status,
-    ({ message }: Error) => message,
-  );
 }
 
 async function fill(page: Page, fields: Record<string, string>) {

@@ -240,14 +240,13 @@ export const useSwitchSignInMethod = (slug: string) =>
     [workspaceKey(slug), ["workspaces"]],
   );
 
-const byoS3Keys = (slug: string) => [[...workspaceKey(slug), "byos3"]];
 export const useSetupByoS3 = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);
-export const useSaveByoS3Config = (slug: string) =>
-  useWorkspaceMutation(slug, workspacesApi.saveByoS3Config, byoS3Keys(slug));
-export const useDisconnectByoS3 = (slug: string) =>
-  useWorkspaceMutation(slug, workspacesApi.disconnectByoS3, byoS3Keys(slug));
-export const useTestByoS3 = (slug: string) =>
-  useWorkspaceMutation(slug, workspacesApi.testByoS3, byoS3Keys(slug));
+/** For a change or a check of the workspace's own bucket. */
+export const useByoS3Mutation = <Arguments extends unknown[], Answer>(
+  slug: string,
+  request: (slug: string, ...args: Arguments) => Promise<Answer>,
+) => useWorkspaceMutation(slug, request, [[...workspaceKey(slug), "byos3"]]);
+export const useDisconnectByoS3 = (slug: string) => useByoS3Mutation(slug, workspacesApi.disconnectByoS3);
 
 function useListMutation<Input, Answer>(request: (input: Input) => Promise<Answer>) {
   const cache = useQueryClient();

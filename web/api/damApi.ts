@@ -349,11 +349,17 @@ export const damApi = {
   planHLSUpload: (plan: HlsUploadPlan) =>
     postJson("/dam/hls/plan", plan, record<HlsPlanResult>(), damRequestConfig(DamType.LOCAL)),
 
-  async batchHLSPresignedUrls(damType: DamType, assetId: string, names: string[]): Promise<PresignedUrls> {
+  async batchHLSPresignedUrls(
+    damType: DamType,
+    assetId: string,
+    names: string[],
+    options: RequestOptions = {},
+  ): Promise<PresignedUrls> {
     const body = { assetId, names, platform: detectPlatform(), operatingSystem: getOperatingSystem() };
     const path = "/dam/hls/batch-presigned-urls";
     const read = record<{ urls: PresignedUrls }>({ urls: record() });
-    return (await postJson(path, body, read, damRequestConfig(damType))).urls;
+    const config = { ...options, ...damRequestConfig(damType, options.headers) };
+    return (await postJson(path, body, read, config)).urls;
   },
 
   confirmHLSSegments: (confirmation: HlsSegmentsConfirmation) =>

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import { useSaveByoS3Config, useSetupByoS3 } from "../../account/workspaceQueries";
+import { useSetupByoS3 } from "../../account/workspaceQueries";
 import { isApiError } from "../../api/errors";
 import type { ByoS3ConfigRecord, ByoS3Policies, ByoS3TestResult } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
@@ -10,14 +10,17 @@ import { CopyField, Emphasis, NumberedSteps, StepHeading } from "../common/instr
 import { PortalDialog } from "../common/PortalDialog";
 import { reportFailure } from "../common/reportFailure";
 import { AwsRegionPicker } from "./AwsRegionPicker";
+import { useSaveByoS3Config } from "./byoS3Queries";
 import { ByoS3ConnectedMessage, ByoS3TestStages, CHECK_TITLES } from "./connectionCheck";
+import { uploadStatusOf } from "./tryBucketUpload";
 
 const IAM_ROLE_ARN_PATTERN = /^arn:aws:iam::\d{12}:role\/.+/;
 const TITLE = "Connect your own S3 bucket";
 const WIDE = "max-w-4xl";
 
 type Step =
-  | { name: "intro" | "bucket" | "connected" }
+  | { name: "intro" | "bucket" }
+  | { name: "connected"; result: ByoS3TestResult }
   | { name: "role" | "permissions" | "playback" | "testing"; policies: ByoS3Policies }
   | { name: "failed"; policies: ByoS3Policies; result: ByoS3TestResult };
 
@@ -31,7 +34,7 @@ interface ByoS3WizardProps {
   onClose: () => void;
 }
 
-/** Nothing is stored until the last step's request has passed every check. */
+/** Nothing is stored until the last step's request has passed every check of the service. */
 export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3WizardProps) {
   const setup = useSetupByoS3(slug);
   const save = useSaveByoS3Config(slug);
@@ -60,7 +63,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
   function finish(policies: ByoS3Policies) {
     setStep({ name: "testing", policies });
     save.mutateAsync([{ ...location, roleArn }]).then(
-      () => setStep({ name: "connected" }),
+      (result) => setStep(result.ok ? { name: "connected", result } : { name: "failed", policies, result }),
       (error) => {
         const result = isApiError(error) && (error.response?.data?.result as ByoS3TestResult | undefined);
         if (result) return setStep({ name: "failed", policies, result });
@@ -148,27 +151,29 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
         </PortalDialog>
       );
     case "testing":
-    case "failed":
+    case "failed": {
+      const isSaved = step.name === "failed" && uploadStatusOf(step.result) === "failed";
       return (
         <PortalDialog
           title={CHECK_TITLES[step.name]}
-          description="This takes a few seconds. Nothing is saved until every check passes."
+          description={!isSaved && "This takes a few seconds. Nothing is saved until every check passes."}
           isFilled={isFilled}
           onClose={onClose}
         >
           <ByoS3TestStages result={step.name === "failed" ? step.result : undefined} />
           {step.name === "failed" && (
             <DialogFooter>
-              {back({ name: "role", policies: step.policies })}
+              {back({ name: isSaved ? "playback" : "role", policies: step.policies })}
               <Button onClick={() => finish(step.policies)}>Retry</Button>
             </DialogFooter>
           )}
         </PortalDialog>
       );
+    }
     case "connected":
       return (
         <PortalDialog title={CHECK_TITLES.connected} onClose={onClose}>
-          <ByoS3ConnectedMessage bucket={bucket} />
+          <ByoS3ConnectedMessage bucket={bucket} result={step.result} />
           <DialogFooter>
             <Button onClick={onClose}>Done</Button>
           </DialogFooter>
@@ -292,7 +297,7 @@ function PermissionsStep({ permissionsPolicy }: ByoS3Policies) {
   );
 }
 
-/** Pages upload to the bucket themselves, and a new one refuses them. The service's check doesn't notice. */
+/** Pages upload to the bucket themselves, and a new one refuses them. */
 const corsConfiguration = () =>
   JSON.stringify(
     [

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { ByoS3TestResult } from "../../api/workspacesApi";
 import { Spinner } from "../../ui/Spinner";
 import { CheckIssuePanel, Emphasis } from "../common/instructions";
+import { UPLOAD_STAGE, uploadStatusOf } from "./tryBucketUpload";
 
 // How a check of the bucket is shown, in the wizard and in the test dialog.
 
@@ -13,6 +14,8 @@ const BYO_S3_TEST_STAGES = [
   { key: "read", label: "Read the test object back" },
   { key: "delete", label: "Delete the test object" },
 ];
+/** Tried last, by this page, and shown only if it failed. */
+const UPLOAD_FAILED_STAGE = { key: UPLOAD_STAGE, label: "Upload from this browser" };
 const BYO_S3_STAGE_STEP_MS = 800;
 
 const STAGE_ICONS = {
@@ -39,7 +42,7 @@ export function ByoS3TestStages({ result }: { result?: ByoS3TestResult }) {
   };
   return (
     <>
-      <StageList stateOf={stateOf} />
+      <StageList stateOf={stateOf} withUpload={uploadStatusOf(result) === "failed"} />
       {result.failure && <CheckIssuePanel {...result.failure} />}
     </>
   );
@@ -60,10 +63,16 @@ function RunningStages() {
   return <StageList stateOf={stateOf} />;
 }
 
-function StageList({ stateOf }: { stateOf: (key: string, index: number) => StageState }) {
+interface StageListProps {
+  stateOf: (key: string, index: number) => StageState;
+  withUpload?: boolean;
+}
+
+function StageList({ stateOf, withUpload = false }: StageListProps) {
+  const stages = withUpload ? [...BYO_S3_TEST_STAGES, UPLOAD_FAILED_STAGE] : BYO_S3_TEST_STAGES;
   return (
     <ol className="flex flex-col gap-3">
-      {BYO_S3_TEST_STAGES.map(({ key, label }, index) => {
+      {stages.map(({ key, label }, index) => {
         const state = stateOf(key, index);
         return (
           <li key={key} className={`flex items-center gap-3 ${state === "pending" ? "text-ink-muted" : ""}`}>
@@ -78,7 +87,7 @@ function StageList({ stateOf }: { stateOf: (key: string, index: number) => Stage
   );
 }
 
-export function ByoS3ConnectedMessage({ bucket }: { bucket: string }) {
+export function ByoS3ConnectedMessage({ bucket, result }: { bucket: string; result: ByoS3TestResult }) {
   return (
     <div className="flex gap-3">
       <CircleCheck size={20} strokeWidth={1.75} className="shrink-0 text-success" aria-hidden />
@@ -90,6 +99,9 @@ export function ByoS3ConnectedMessage({ bucket }: { bucket: string }) {
           Quorvane will run all future content through your S3 bucket. Current sessions will continue using
           Tessavon ephemeral storage until each host reloads.
         </p>
+        {uploadStatusOf(result) !== "ok" && (
+          <p>An upload couldn't be tried from here. Buffer a short film to see that it works.</p>
+        )}
       </div>
     </div>
   );
