@@ -1,16 +1,22 @@
 // @vitest-environment jsdom
 import { createRoot } from "react-dom/client";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { testRefusal } from "../api/testRefusal";
 import { usersApi } from "../api/usersApi";
 import { userCell } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
-import { nextFileBufferModeAtom, userFileBufferModeAtom } from "./bufferState";
+import {
+  nextFileBufferModeAtom,
+  orgBufferChoiceAtom,
+  userFileBufferModeAtom,
+  workspaceFileBufferDefaultAtom,
+} from "./bufferState";
 import { useFileBufferMode } from "./useBufferModes";
 
 let setMode: ReturnType<typeof useFileBufferMode>["setMode"] = () => {};
+let bufferFiles = () => {};
 function Settings() {
-  ({ setMode } = useFileBufferMode());
+  ({ setMode, bufferFiles } = useFileBufferMode());
   return null;
 }
 
@@ -35,6 +41,19 @@ test("saves the buffer mode that is chosen once the service is back", async () =
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   expect(new Set(saved)).toEqual(new Set(["no_cache"]));
+});
+
+test.each([
+  ["mediapackage", "mediapackage"],
+  ["manual", "s3"],
+] as const)("buffers again as a workspace with the default %s wants it: %s", (byDefault, mode) => {
+  onTestFinished(() => sharedStore.set(orgBufferChoiceAtom, false));
+  sharedStore.set(orgBufferChoiceAtom, true);
+  sharedStore.set(workspaceFileBufferDefaultAtom, byDefault);
+  onTestFinished(() => sharedStore.set(workspaceFileBufferDefaultAtom, null));
+  setMode("manual");
+  bufferFiles();
+  expect(sharedStore.get(nextFileBufferModeAtom)).toBe(mode);
 });
 
 test("a choice that could be saved nowhere holds for its page, but not for the next person there", async () => {

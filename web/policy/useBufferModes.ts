@@ -6,7 +6,7 @@ import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   FILE_BUFFER_MODES,
-  type FileBufferMode,
+  FileBufferMode,
   fileBufferModeToServer,
   type ScreenshareBufferMode,
 } from "./bufferModes";
@@ -21,6 +21,7 @@ import {
   storeFileBufferMode,
   userFileBufferModeAtom,
   userScreenshareBufferModeAtom,
+  workspaceFileBufferDefaultAtom,
 } from "./bufferState";
 import { changeDelivery } from "./changeDelivery";
 
@@ -49,6 +50,16 @@ async function savePreference(readChoice: () => BufferPreferences): Promise<void
 
 const setFileBufferMode = (mode: FileBufferMode): void => changeDelivery({ mode }, () => storeFileMode(mode));
 
+/** Ends real-time delivery. In an organisation's workspace its default holds again, if that buffers files. */
+function bufferFiles(): void {
+  const mode = sharedStore.get(workspaceFileBufferDefaultAtom);
+  if (sharedStore.get(orgBufferChoiceAtom) && mode && mode !== FileBufferMode.MANUAL) {
+    changeDelivery({ mode }, () => sharedStore.set(pageFileBufferModeAtom, null));
+  } else {
+    setFileBufferMode(FileBufferMode.S3);
+  }
+}
+
 function storeFileMode(mode: FileBufferMode): void {
   if (sharedStore.get(orgBufferChoiceAtom)) {
     sharedStore.set(pageFileBufferModeAtom, mode);
@@ -76,6 +87,7 @@ export function useFileBufferMode() {
     mode: useAtomValue(fileBufferModeAtom),
     nextMode: useAtomValue(nextFileBufferModeAtom),
     setMode: setFileBufferMode,
+    bufferFiles,
     modes: FILE_BUFFER_MODES,
   };
 }

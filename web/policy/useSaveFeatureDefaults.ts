@@ -24,9 +24,14 @@ export function useSaveFeatureDefaults(slug: string) {
       const reuploads = isDrmDefaultOn(defaults)
         ? " Films that were buffered without DRM have to be uploaded again."
         : "";
+      // Turning it on had turned buffering off.
+      const staysUnbuffered =
+        defaults.forensicWatermarkDefault === "off" && defaults.fileBufferDefault === undefined
+          ? " Files are still never buffered: choose “File buffering” to change that."
+          : "";
       toast.info(
         "Your settings have been updated",
-        `Changes apply from the next presentation — a presentation that is already live keeps its current settings.${reuploads}`,
+        `Changes apply from the next presentation — a presentation that is already live keeps its current settings.${reuploads}${staysUnbuffered}`,
         { group: "org-feature-defaults-saved", customIcon: null },
       );
       return refresh();

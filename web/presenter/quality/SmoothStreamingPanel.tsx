@@ -59,7 +59,7 @@ const isBufferingBusyAtom = atom(
 
 /** How the presentation's delivery is doing, and the two switches that decide it. */
 export function SmoothStreamingPanel({ className }: { className?: string }) {
-  const { nextMode, setMode } = useFileBufferMode();
+  const { nextMode, setMode, bufferFiles } = useFileBufferMode();
   // While live the switch shows, and sets, the mode of the next presentation.
   const isRealTime = nextMode === FileBufferMode.MANUAL;
   const { buffering } = useBufferingState();
@@ -91,7 +91,7 @@ export function SmoothStreamingPanel({ className }: { className?: string }) {
               title="Real-time streaming"
               checked={isRealTime}
               disabled={isForced || isBusy}
-              onChange={(isOn) => setMode(isOn ? FileBufferMode.MANUAL : FileBufferMode.S3)}
+              onChange={(isOn) => (isOn ? setMode(FileBufferMode.MANUAL) : bufferFiles())}
             >
               {isBusy ? (
                 <p className="mt-2 text-body-xs text-ink-muted">
