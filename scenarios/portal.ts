@@ -121,7 +121,8 @@ async function block(harness: Harness, noel: PortalUser, iris: PortalUser) {
   await noel.click("Invite members");
   await noel.page.getByLabel("Email address").fill("IRIS@example.com");
   await noel.click("Submit");
-  await noel.sees("Blocked email was included");
+  await noel.sees(/^Blocked email was included: iris@example.com/);
+  await noel.click("Cancel");
 
   harness.step("unblocking doesn't give it back");
   await noel.choose("Actions for Iris Tamm", "Unblock");

@@ -7,6 +7,12 @@ it.each([
     "B@X.io;  c@x.io,\nD@x.IO",
     { list: ["a@x.io", "b@x.io", "c@x.io", "d@x.io"] },
   ],
+  [
+    "takes the addresses of recipients that were copied from a mail",
+    `Bo Li <b@x.io>; "Li, Cy" <c@x.io>, d@x.io, 'e@x.io' <e@x.io>\nf@x.io`,
+    { list: ["a@x.io", "b@x.io", "c@x.io", "d@x.io", "e@x.io", "f@x.io"] },
+  ],
+  ["names a recipient without an address", "Bo <b@x.io>; cy", { invalid: "cy" }],
   ["keeps the first of two equal addresses", "b@x.io A@x.io B@x.io", { list: ["a@x.io", "b@x.io"] }],
   ["takes separators alone as nothing", " ;, ", { list: ["a@x.io"] }],
   ["names the first invalid piece and adds none", "b@x.io Nobody c@x", { invalid: "nobody" }],

@@ -5,12 +5,23 @@ export const ADDRESS_SEPARATORS = /[,;\s]+/;
 
 export const isValidEmail = (text: string) => INVITE_EMAIL_PATTERN.test(text.trim());
 
+const NAMED_ADDRESS = /([^<>;\r\n]*)<([^<>\s]+@[^<>\s]+)>/g;
+
+/**
+ * Takes the addresses out of what mail programs copy: "Anna Smith <anna@example.com>; ...". Before a comma there may be
+ * another address, or the surname of "Smith, Anna".
+ */
+const withoutNames = (text: string) =>
+  text.replace(NAMED_ADDRESS, (_all, before: string, address: string) =>
+    [...before.split(",").slice(0, -1).filter(isValidEmail), address, ""].join(" "),
+  );
+
 /** Adds the addresses of typed or pasted text to a list. One invalid address rejects the whole text. */
 export function addAddresses(
   list: readonly string[],
   text: string,
 ): { list: string[] } | { invalid: string } {
-  const added = text.split(ADDRESS_SEPARATORS).map(normalizeEmail).filter(Boolean);
+  const added = withoutNames(text).split(ADDRESS_SEPARATORS).map(normalizeEmail).filter(Boolean);
   const invalid = added.find((address) => !isValidEmail(address));
   return invalid === undefined ? { list: [...new Set([...list, ...added])] } : { invalid };
 }

@@ -18,11 +18,16 @@ const buttonNamed = (name: string) =>
 const shownChips = () =>
   [...document.querySelectorAll('[aria-label^="Remove "]')].map((one) => one.ariaLabel);
 
-async function open(onClose = vi.fn()) {
+async function open(onClose = vi.fn(), blockedEmails: string[] = []) {
   const root = createRoot(document.createElement("div"));
   root.render(
     <QueryClientProvider client={queryClient}>
-      <InviteMembersDialog slug="acme" blockedEmails={[]} canAssignRoles={false} onClose={onClose} />
+      <InviteMembersDialog
+        slug="acme"
+        blockedEmails={blockedEmails}
+        canAssignRoles={false}
+        onClose={onClose}
+      />
     </QueryClientProvider>,
   );
   const field = await vi.waitUntil(() => document.querySelector("input"));
@@ -50,6 +55,18 @@ it("leaves a refused paste in the field, where another one replaces what is sele
 it("leaves a piece of an address to the field, also when a space was copied with it", async () => {
   const { root, paste } = await open();
   expect(["ada@exam", "ple.com ", "ada@example.com "].map(paste)).toEqual([true, true, false]);
+  root.unmount();
+});
+
+it("keeps the list when somebody on it is blocked, and says who", async () => {
+  const invite = vi.spyOn(workspacesApi, "invite").mockResolvedValue({});
+  const onClose = vi.fn();
+  const { root, paste } = await open(onClose, ["Bob@example.com"]);
+  paste("ada@example.com, bob@example.com");
+  (await buttonNamed("Submit")).click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("included: bob@example.com"));
+  expect(shownChips()).toHaveLength(2);
+  expect([invite, onClose].map(({ mock }) => mock.calls)).toEqual([[], []]);
   root.unmount();
 });
 

@@ -42,9 +42,11 @@ export function InviteMembersDialog({
   async function submit() {
     const emails = field.commit();
     if (!emails?.length) return;
-    if (blockedEmails.some((blocked) => emails.includes(normalizeEmail(blocked)))) {
-      toast.error("Sending invites failed", "Blocked email was included");
-      return onClose();
+    const blocked = blockedEmails.map(normalizeEmail).filter((email) => emails.includes(email));
+    if (blocked.length > 0) {
+      return field.setError(
+        `Blocked email was included: ${blocked.join(", ")}. Remove it here, or unblock it in the list of members.`,
+      );
     }
     const access: Omit<NewInvitation, "email"> = {
       role: roles.includes("org_admin") ? "admin" : "member",
