@@ -13,7 +13,7 @@ import { type CheckIssue, CheckIssuePanel, StepHeading } from "../common/instruc
 import { PortalDialog } from "../common/PortalDialog";
 import { failureDetail } from "../common/reportFailure";
 import { checkFailure, DnsRecordSteps } from "./DnsRecordDialog";
-import { EXAMPLE_DOMAIN, parseDomain, parseSetupFailure } from "./ssoDomains";
+import { checkAdvice, EXAMPLE_DOMAIN, parseDomain, parseSetupFailure } from "./ssoDomains";
 
 /** One try at adding a domain; "Continue" starts a new one. */
 interface Attempt {
@@ -33,7 +33,7 @@ export function AddSsoDomainDialog({ slug, listed, onClose }: AddSsoDomainDialog
   const [typed, setTyped] = useState("");
   const [attempt, setAttempt] = useState<Attempt | null>(null);
   return (
-    <PortalDialog title="Add an SSO domain" onClose={onClose}>
+    <PortalDialog title="Add an SSO domain" isFilled={typed !== ""} onClose={onClose}>
       {attempt ? (
         <VerifyStep slug={slug} attempt={attempt} onBack={() => setAttempt(null)} onDone={onClose} />
       ) : (
@@ -154,12 +154,9 @@ function VerifyStep({ slug, attempt: { preview, selfService }, onBack, onDone }:
       return setIssue({ title: failureDetail(error, fallback) });
     }
     verify.mutate([addedId.current], {
-      onSuccess({ status }) {
+      onSuccess({ status, lastCheckResult }) {
         if (status !== "verified") {
-          toast.warning(
-            `${domain} isn’t verified yet`,
-            "Its DNS record isn’t visible yet. Try again later from the list of domains.",
-          );
+          toast.warning(`${domain} isn’t verified yet`, checkAdvice(lastCheckResult));
         }
         onDone();
       },

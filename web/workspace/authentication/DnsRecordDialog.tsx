@@ -6,7 +6,7 @@ import { toast } from "../../ui/toast";
 import { type CheckIssue, CheckIssuePanel, CopyField, Emphasis, NumberedSteps } from "../common/instructions";
 import { PortalDialog } from "../common/PortalDialog";
 import { failureDetail } from "../common/reportFailure";
-import { relativeRecordName } from "./ssoDomains";
+import { checkAdvice, isSubdomain, relativeRecordName } from "./ssoDomains";
 
 export const checkFailure = (error: unknown): CheckIssue => ({
   title: "Could not run the check",
@@ -23,8 +23,10 @@ export function DnsRecordDialog({ slug, entry, onClose }: DnsRecordDialogProps) 
   const verify = useVerifySsoDomain(slug);
   const check = () =>
     verify.mutate([entry.id], {
-      onSuccess: ({ status }) => {
-        toast.info(status === "verified" ? "Domain verified" : "Not visible yet");
+      onSuccess: ({ status, lastCheckResult }) => {
+        if (status === "verified") toast.info("Domain verified");
+        else if (lastCheckResult === "no_record") toast.info("Not visible yet", checkAdvice(lastCheckResult));
+        else toast.warning(`${entry.domain} isn’t verified yet`, checkAdvice(lastCheckResult));
         onClose();
       },
     });
@@ -60,6 +62,12 @@ export function DnsRecordSteps({ domain, record }: SsoDomainPreview) {
         <CopyField label="Name" value={relativeRecordName({ domain, record })} />
         <CopyField label="Value" value={record?.value ?? ""} />
       </div>
+      {isSubdomain(domain) && (
+        <p className="text-body-sm text-ink-muted wrap-anywhere">
+          The record's full name is <Emphasis>{record?.name}</Emphasis>. If your DNS host lists only a parent
+          of {domain}, enter the part of it before that parent.
+        </p>
+      )}
     </>
   );
 }

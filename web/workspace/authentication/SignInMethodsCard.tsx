@@ -51,6 +51,18 @@ const SIGN_IN_METHODS: readonly SignInMethod[] = [
   },
 ];
 
+/** With which somebody can sign in anywhere. The others work only inside a meeting client. */
+const GENERAL_METHODS: readonly LoginMethod[] = [
+  LoginMethod.Google,
+  LoginMethod.Microsoft,
+  LoginMethod.Apple,
+  LoginMethod.Otp,
+];
+
+const leavesOnlySso = (off: readonly string[], next: LoginMethod) =>
+  GENERAL_METHODS.includes(next) &&
+  GENERAL_METHODS.every((method) => method === next || off.includes(method));
+
 const VERIFY_FIRST_TEXT = "Sign in methods can be turned on after you verify at least one domain.";
 
 interface SignInMethodsCardProps {
@@ -100,6 +112,12 @@ export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignIn
             People who currently sign in with {toTurnOff.name} will be asked to use another method next time
             they sign in.
           </p>
+          {leavesOnlySso(off, toTurnOff.method) && (
+            <p>
+              Only single sign-on is left then. Members whose address isn't at one of your SSO domains won't
+              be able to sign in to the app or this portal.
+            </p>
+          )}
           <p>Note: Any active users will remain connected.</p>
         </ConfirmRequestDialog>
       )}
