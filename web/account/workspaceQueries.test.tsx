@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { QueryClientProvider } from "@tanstack/react-query";
+import { focusManager, QueryClientProvider } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -9,6 +9,7 @@ import { workspacesApi } from "../api/workspacesApi";
 import { queryClient } from "../stores/queryClient";
 import {
   useMembers,
+  useRefreshOnReturn,
   useRevokeInvitation,
   useUpdateWorkspaceSettings,
   useWorkspace,
@@ -17,6 +18,7 @@ import {
 function PendingInvites() {
   const { data } = useMembers("acme");
   const revoke = useRevokeInvitation("acme");
+  useRefreshOnReturn("acme");
   return (
     <button type="button" onClick={() => revoke.mutate(["invite_1"])}>
       {data?.pendingInvites.length}
@@ -54,6 +56,21 @@ it("takes an invitation off the list that can't be cancelled because it was acce
   const { press, shows } = open(<PendingInvites />);
   await shows("1");
   press();
+  await shows("0");
+});
+
+it("shows who has joined when somebody comes back to the tab", async () => {
+  queryClient.clear();
+  const invitation = { id: "invite_1", email: "ada@example.com", createdAt: 0 };
+  vi.spyOn(workspacesApi, "listMembers")
+    .mockResolvedValue({ members: [], pendingInvites: [] })
+    .mockResolvedValueOnce({ members: [], pendingInvites: [invitation] });
+  const { shows } = open(<PendingInvites />);
+  await shows("1");
+  focusManager.setFocused(false);
+  // As after half a minute.
+  await queryClient.invalidateQueries({ refetchType: "none" });
+  focusManager.setFocused(true);
   await shows("0");
 });
 

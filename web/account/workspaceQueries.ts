@@ -1,4 +1,5 @@
-import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { focusManager, keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import { usersApi } from "../api/usersApi";
 import type { NewInvitation, NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
@@ -172,6 +173,19 @@ export function useRefreshWorkspace(slug: string) {
       cache.invalidateQueries({ queryKey: workspaceKey(slug), refetchType }),
       cache.invalidateQueries({ queryKey: ["workspaces"] }),
     ]);
+}
+
+/** Reads a workspace again when its tab is shown again: no event tells the portal what others have changed. */
+export function useRefreshOnReturn(slug: string): void {
+  const cache = useQueryClient();
+  useEffect(
+    () =>
+      focusManager.subscribe((isVisible) => {
+        if (isVisible)
+          void cache.refetchQueries({ queryKey: workspaceKey(slug), type: "active", stale: true });
+      }),
+    [cache, slug],
+  );
 }
 
 /** Changes something of one workspace; whatever the cache holds of it is then stale. */

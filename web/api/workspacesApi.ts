@@ -64,6 +64,10 @@ export interface PendingInvite {
   id: string;
   email: string;
   createdAt: string | number;
+  /** When its last mail was sent. */
+  sentAt?: string | number;
+  /** "pending", or "expired" once the link of its last mail has stopped working. */
+  status?: string;
   portalRoles?: string[];
 }
 

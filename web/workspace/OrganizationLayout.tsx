@@ -4,7 +4,7 @@ import { summarizePortalRoles } from "../account/orgAccess";
 import { SignOutButton } from "../account/SignOutButton";
 import { WorkspaceLoadError } from "../account/WorkspaceLoadError";
 import { WorkspaceSwitcher } from "../account/WorkspaceSwitcher";
-import { useWorkspace, useWorkspaces } from "../account/workspaceQueries";
+import { useRefreshOnReturn, useWorkspace, useWorkspaces } from "../account/workspaceQueries";
 import { workspacePath } from "../account/workspaceSelection";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
@@ -83,6 +83,7 @@ function recordState(
 
 function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) {
   const navigate = useNavigate();
+  useRefreshOnReturn(slug);
   return (
     <div className="mx-auto max-w-[1248px] px-4 pb-8 sm:px-6">
       <header className="flex h-18 items-center gap-2">

@@ -111,7 +111,11 @@ export function openInvitations(
       table
         .values()
         .filter((entry) => entry.workspaceId === workspace.id && entry.status === "pending")
-        .map(({ id, email, createdAt, portalRoles }) => ({ id, email, createdAt, portalRoles })),
+        .map((invitation) => {
+          const { id, email, createdAt, expiresAt, portalRoles } = invitation;
+          const sentAt = expiresAt - INVITATION_LIFE_MS;
+          return { id, email, createdAt, sentAt, status: statusOf(invitation), portalRoles };
+        }),
 
     preview(token: string): InvitationPreview {
       const { invitation, workspace } = byToken(token);

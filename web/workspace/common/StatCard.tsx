@@ -1,6 +1,9 @@
 import { InfoPopover } from "./InfoPopover";
 import { PortalCard } from "./PortalCard";
 
+/** Stands for a figure that hasn't been loaded, or couldn't be. */
+export const UNKNOWN_FIGURE = "—";
+
 interface FigureProps {
   value: string;
   unit?: string;

@@ -30,6 +30,8 @@ import { formatInviteAge, formatLastActive } from "./lastActive";
 // A row is often gone when its request ends. `mutateAsync` still settles then; the callbacks of `mutate` would not run.
 
 const OWNER_LOCKED_ROLES = ["org_admin"];
+const REJOIN_NOTE =
+  " If new members are added automatically, their next single sign-on brings them back: block them to prevent it.";
 const NOTHING = <span className="text-ink-muted">—</span>;
 const SSO_BADGE = <Badge variant="secondary">SSO</Badge>;
 
@@ -53,7 +55,7 @@ export const MemberRow = memo(function MemberRow({ member }: { member: Workspace
           .then(() =>
             toast.info(
               "Member removed",
-              `${name} is no longer in ${workspace.organization?.name ?? "this workspace"}.`,
+              `${name} is no longer in ${workspace.organization?.name ?? "this workspace"}.${member.sso ? REJOIN_NOTE : ""}`,
             ),
           )
           .catch(reportFailure("Could not remove member")),
@@ -174,10 +176,18 @@ export function PendingInvitesSection({ invites }: { invites: readonly PendingIn
       <SpanningRow kind="heading">Pending invites ({invites.length})</SpanningRow>
       {invites.map((invite) => (
         <PortalRow key={invite.id}>
-          <MemberIdentity member={invite} avatar={<Avatar />} detail={formatInviteAge(invite.createdAt)} />
+          <MemberIdentity
+            member={invite}
+            avatar={<Avatar />}
+            detail={formatInviteAge(invite.sentAt ?? invite.createdAt)}
+          />
           <RoleSummary roles={invite.portalRoles ?? []} />
           {NOTHING}
-          <Status tone="warning">Invited</Status>
+          {invite.status === "expired" ? (
+            <Status tone="off">Expired</Status>
+          ) : (
+            <Status tone="warning">Invited</Status>
+          )}
           {can("users:manage") && <ActionsMenu subject={invite.email} actions={actionsFor(invite)} />}
         </PortalRow>
       ))}

@@ -15,7 +15,7 @@ import { SingleSelect } from "../../ui/SingleSelect";
 import { Emphasis } from "../common/instructions";
 import { PortalCard } from "../common/PortalCard";
 import { MEMBERSHIP_ROLE_LABELS, usePortal } from "../common/portalContext";
-import { Figure } from "../common/StatCard";
+import { Figure, UNKNOWN_FIGURE } from "../common/StatCard";
 import { DownloadAppCard } from "./DownloadAppCard";
 
 const CYCLES = [
@@ -79,9 +79,9 @@ function UsageCard({ slug }: { slug: string }) {
   const [cycle, setCycle] = useState<Cycle>("current");
   const { usage } = useDataTransferUsage(slug, cycle);
   const rows = {
-    "Data Published": `${formatGigabytes(usage?.gbSentAsPublisher ?? 0)} / ∞`,
-    "Time Published": formatMinutes(usage?.minutesPublished),
-    "Watch Time": formatMinutes(usage?.minutesWatchedByViewers),
+    "Data Published": usage ? `${formatGigabytes(usage.gbSentAsPublisher ?? 0)} / ∞` : UNKNOWN_FIGURE,
+    "Time Published": usage ? formatMinutes(usage.minutesPublished) : UNKNOWN_FIGURE,
+    "Watch Time": usage ? formatMinutes(usage.minutesWatchedByViewers) : UNKNOWN_FIGURE,
   };
   return (
     <PortalCard
@@ -91,7 +91,7 @@ function UsageCard({ slug }: { slug: string }) {
         <UsageCyclePicker value={cycle} event={MixpanelEvent.DashboardToggleUsageCycle} onChange={setCycle} />
       }
     >
-      <Figure value={String(Math.round(usage?.gbReceivedByViewers ?? 0))} />
+      <Figure value={usage ? String(Math.round(usage.gbReceivedByViewers ?? 0)) : UNKNOWN_FIGURE} />
       <dl className="mt-auto">
         {Object.entries(rows).map(([label, value]) => (
           <div key={label} className="flex justify-between gap-4 border-t border-line py-3">
@@ -121,7 +121,7 @@ function ParticipantsCard() {
         />
       }
     >
-      <Figure value={(data?.total ?? 0).toLocaleString()} />
+      <Figure value={data?.total.toLocaleString() ?? UNKNOWN_FIGURE} />
     </PortalCard>
   );
 }

@@ -3,13 +3,14 @@ import { Link } from "react-router";
 import { isMemberBlocked } from "../../account/orgAccess";
 import { useDataTransferred, useMembers, useWorkspaceUsage } from "../../account/workspaceQueries";
 import { workspacePath } from "../../account/workspaceSelection";
+import { SERVER_UNREACHABLE_TEXT } from "../../api/errors";
 import type { WorkspaceMember } from "../../api/workspacesApi";
 import { buttonVariants } from "../../ui/Button";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { MemberIdentity } from "../common/MemberIdentity";
 import { EmptyState, PortalCard } from "../common/PortalCard";
 import { usePortal } from "../common/portalContext";
-import { StatCard } from "../common/StatCard";
+import { StatCard, UNKNOWN_FIGURE } from "../common/StatCard";
 import { compareByLastActive, formatLastActive } from "../members/lastActive";
 import { DataTransferChart, RangeSelect, TransferLegend } from "../usage/charts";
 import { DEFAULT_RANGE, rangeOption } from "../usage/dataTransferChart";
@@ -25,6 +26,7 @@ export default function WorkspaceOverview() {
   const active = members.data?.members.filter((member) => !isMemberBlocked(member));
   const isNew = canReadUsers && usage?.hasAnyUsage === false && active !== undefined && active.length <= 1;
   const { activePublishers = 0, publisherHours = 0, uniqueParticipants = 0 } = usage?.totals ?? {};
+  const figure = (count: number) => (usage ? count.toLocaleString() : UNKNOWN_FIGURE);
 
   // One column on narrow screens. On wide ones the four rows let the two columns break at different heights.
   return (
@@ -35,23 +37,23 @@ export default function WorkspaceOverview() {
         <div className="grid gap-4 sm:grid-cols-3 lg:col-start-1 lg:row-start-1">
           <StatCard
             label={activePublishers === 1 ? "Active presenter" : "Active presenters"}
-            value={activePublishers.toLocaleString()}
+            value={figure(activePublishers)}
             info="People who presented at least once in the current usage cycle."
           />
           <StatCard
             label="Presentation hours"
-            value={publisherHours.toLocaleString()}
+            value={figure(publisherHours)}
             unit="h"
             info="Hours of presenting used in the current usage cycle."
           />
           <StatCard
             label={uniqueParticipants === 1 ? "Unique participant" : "Unique participants"}
-            value={uniqueParticipants.toLocaleString()}
+            value={figure(uniqueParticipants)}
             info="Unique viewers in the current usage cycle. Each person counts once."
           />
         </div>
         <DataTransferCard slug={slug} />
-        {canReadUsers && <RecentActivityCard members={members.isPending ? undefined : (active ?? [])} />}
+        {canReadUsers && <RecentActivityCard members={active} hasFailed={members.isError} />}
       </div>
     </div>
   );
@@ -79,7 +81,7 @@ function WelcomeCard() {
 
 function DataTransferCard({ slug }: { slug: string }) {
   const [range, setRange] = useState(DEFAULT_RANGE);
-  const { data, isPending } = useDataTransferred(slug, range);
+  const { data, isError } = useDataTransferred(slug, range);
   const points = data?.points ?? [];
   const hasData = points.some(({ uploadBytes, downloadBytes }) => uploadBytes > 0 || downloadBytes > 0);
   return (
@@ -91,7 +93,8 @@ function DataTransferCard({ slug }: { slug: string }) {
     >
       <div className="flex h-100 flex-col">
         {hasData && <DataTransferChart points={points} />}
-        {!hasData && !isPending && (
+        {!data && isError && <EmptyState title="Couldn't load the data" text={SERVER_UNREACHABLE_TEXT} />}
+        {!hasData && data && (
           <EmptyState
             title="No data yet"
             text="Once your team starts publishing, upload and download activity shows up here."
@@ -102,8 +105,13 @@ function DataTransferCard({ slug }: { slug: string }) {
   );
 }
 
-/** `members` is undefined while the listing loads. */
-function RecentActivityCard({ members }: { members: WorkspaceMember[] | undefined }) {
+interface RecentActivityCardProps {
+  /** Undefined until the listing has loaded. */
+  members: WorkspaceMember[] | undefined;
+  hasFailed: boolean;
+}
+
+function RecentActivityCard({ members, hasFailed }: RecentActivityCardProps) {
   const { slug, workspace } = usePortal();
   const recent = [...(members ?? [])].sort(compareByLastActive).slice(0, RECENT_MEMBERS);
   return (
@@ -119,6 +127,7 @@ function RecentActivityCard({ members }: { members: WorkspaceMember[] | undefine
         </Link>
       }
     >
+      {!members && hasFailed && <EmptyState title="Couldn't load members" text={SERVER_UNREACHABLE_TEXT} />}
       {members?.length === 0 ? (
         <EmptyState
           title="No members yet"
