@@ -68,7 +68,11 @@ let isBlockShown = false;
 function showBlock(): void {
   if (isBlockShown) return;
   isBlockShown = true;
-  toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
+  toast.warning(
+    "Sorry, there was a server error. Please try again.",
+    "If it keeps happening, a firewall may block this page. Contact support.",
+    { group: "waf-block" },
+  );
 }
 
 function handleFailure(error: ApiError, request: ApiRequest): void {

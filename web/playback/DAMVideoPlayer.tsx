@@ -25,7 +25,7 @@ import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
 import type { SeekBarProps } from "./controls/seekBar/SeekBar";
 import { type PlayerRuntime, useDamLiveRuntime } from "./engine/useDamLiveRuntime";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
-import { UNSUPPORTED_DEVICE_TEXT } from "./player/errorLadder";
+import { errorAdvice, UNSUPPORTED_DEVICE_TEXT } from "./player/errorLadder";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
 import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
 import { meetingIdOfPage } from "./protected/meetingIdOfPage";
@@ -198,6 +198,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
           role="alert"
           icon={<TriangleAlert />}
           title={error}
+          body={errorAdvice(error)}
           action={lacksKeySystem ? undefined : { label: "Retry", onClick: () => player.retry() }}
         />
       )}

@@ -15,6 +15,9 @@ export default function PlatformInitErrorView({
       <ThemeMenu className="absolute top-4 right-4" />
       <h1 className="text-h1">Platform Initialization Failed</h1>
       <p className="text-ink-muted">{error.message}</p>
+      <p className="text-ink-muted">
+        If Retry doesn't help, close Quorvane in your meeting and open it again.
+      </p>
       <Button className="mt-6" onClick={onRetry}>
         Retry
       </Button>

@@ -19,9 +19,11 @@ import { deriveInvitationState } from "./invitationState";
 
 const ENDED = {
   expired: "This invitation has expired. Ask an admin to resend it.",
-  revoked: "This invitation has been revoked.",
-  accepted: "This invitation was already accepted.",
-  invalid: "This invitation link is not valid.",
+  revoked: "This invitation has been revoked. Ask an admin for a new one.",
+  accepted: "This invitation was already accepted. Sign in as usual to open the workspace.",
+  // Also that of an earlier mail: each one replaces the link of the last.
+  invalid:
+    "This invitation link is not valid. Use the one of your latest mail, or ask an admin to resend it.",
 } as const;
 
 /** The page lies outside the sign-in guard, so that an ended invitation says so to anybody. */
@@ -90,7 +92,8 @@ export default function AcceptInvitation() {
       if (joined) setWorkspaceSlug(joined);
       await navigate("/home");
     } catch (error) {
-      toast.error(apiErrorMessage(error) ?? "Could not accept invitation");
+      const reason = apiErrorMessage(error);
+      toast.error("Could not accept invitation", reason ?? "Please try again.");
       await refetch();
     } finally {
       setIsAccepting(false);

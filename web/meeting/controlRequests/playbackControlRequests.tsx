@@ -85,11 +85,12 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
     );
     if (reply?.ok) return;
     store.setAsked(roomId, false);
-    if (!reply) toast.info("No answer from the server — your request may not have been sent");
+    if (!reply)
+      toast.info("No answer from the server — your request may not have been sent", "Please ask again.");
     else if (reply.reason === "multi_meeting") noteUnavailable(roomId);
     // The end of the room's former presentation can arrive after the grant, and takes it away here only.
     else if (reply.reason === "already_allowed") await sync();
-    else toast.info("Could not send your request");
+    else toast.info("Could not send your request", "Please ask again.");
   }
 
   async function decide(request: PlaybackControlRequest, decision: PlaybackControlDecision): Promise<void> {
@@ -108,7 +109,11 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
     if (reply?.ok || reply?.reason === "already_handled") return;
     if (reply?.reason === "stream_gone") toast.info("That stream ended before you answered");
     else if (reply?.reason === "multi_meeting") noteUnavailable(roomId);
-    else if (store.addRequest(request)) toast.info("Could not answer that request");
+    else if (store.addRequest(request))
+      toast.info(
+        "Could not answer that request",
+        "It is still in the list of participants. Please try again.",
+      );
   }
 
   function showRequest(request: PlaybackControlRequest): void {

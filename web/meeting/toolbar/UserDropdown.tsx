@@ -43,7 +43,8 @@ const ICON = { size: 16, className: "text-ink-muted" };
 /** The URL for a browser, whatever this page runs in. */
 export async function copyMeetingLink(meetingId: string): Promise<void> {
   const link = `${window.location.origin}/web/meeting/${encodeURIComponent(meetingId)}`;
-  if (!(await copyText(link))) return toast.error("Failed to copy to clipboard");
+  if (!(await copyText(link)))
+    return toast.error("Failed to copy to clipboard", `Copy the link yourself: ${link}`);
   showMeetingLinkCopied();
   mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
 }

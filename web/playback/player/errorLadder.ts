@@ -9,6 +9,14 @@ const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your brows
 export const UNSUPPORTED_DEVICE_TEXT =
   "This device can't play protected content. Try another browser or device.";
 
+/** What a viewer can do besides "Retry". */
+export function errorAdvice(error: string | null): string | undefined {
+  if (error === UNSUPPORTED_DEVICE_TEXT) return undefined;
+  return error === LICENSE_REFUSED_TEXT || error === UNSUPPORTED_FORMAT_TEXT
+    ? "Try another browser or device."
+    : "If it doesn't go on, reload this page.";
+}
+
 const NETWORK_RETRY_MS = 3000;
 const LOW_LATENCY_NETWORK_RETRY_MS = 500;
 /** Network errors that persist for longer are shown; a pause this long between two starts over. */

@@ -21,7 +21,11 @@ const SHOWN: Facts = {
 
 it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ["the picture alone once it is there", {}, undefined],
-  ["an error also while live", { isLive: true, loopback: { ...WAITING, error: "No engine" } }, "No engine"],
+  [
+    "an error also while live",
+    { isLive: true, loopback: { ...WAITING, error: "No engine." } },
+    expect.stringMatching(/^No engine\. For/),
+  ],
   ["live before loading", { isLive: true, isLoading: true, loopback: WAITING }, "off"],
   ["a start over the running picture", { isLoading: true }, "Loading…"],
   ["an engine that is not ready", { engine: "awaited", enginePreview: undefined }, "Initializing…"],

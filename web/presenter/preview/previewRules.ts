@@ -10,6 +10,8 @@ export type PreviewOverlayState =
 const ENGINE_MISSING_TEXT =
   "A part of the app is missing. Restart it. If that doesn't help, ask your IT team whether a virus scanner has removed a file, or install the app again.";
 
+const WITHOUT_PREVIEW_TEXT = "For a new preview, select another source and then this one.";
+
 export const NO_OVERLAY: PreviewOverlayState = { kind: "none" };
 export const preparing = (text: string): PreviewOverlayState => ({ kind: "preparing", text });
 
@@ -41,7 +43,7 @@ export interface LoopbackFacts {
 /** `enginePreview` is the engine's own account of its preview connection. */
 export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: string): PreviewOverlayState {
   const { connection, error, hasVideo, isBlocked } = loopback;
-  if (error) return { kind: "error", text: error };
+  if (error) return { kind: "error", text: `${error.replace(/\.$/, "")}. ${WITHOUT_PREVIEW_TEXT}` };
   // The engine reports "disconnected" also while this page's connection opens.
   const isOpening = connection === "new" || connection === "connecting" || connection === "connected";
   if (!hasVideo && !isOpening && enginePreview === "disconnected") return preparing("Preview not active");

@@ -102,7 +102,8 @@ export async function removeChannelFile(row: ReadyItem): Promise<void> {
     fileName: item.name,
   });
   await endPresentationOf(item);
-  if (!(await removeMediaPackageItem(item.id))) toast.error("Failed to remove file");
+  if (!(await removeMediaPackageItem(item.id)))
+    toast.error("Failed to remove file", "It is in your list again. Please try once more.");
 }
 
 /** To be called before a release, so that viewers hear of the end before their segments vanish. */

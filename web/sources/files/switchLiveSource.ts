@@ -50,7 +50,9 @@ export async function switchLiveSource(
   const reason = ack ? (ack.reason ?? "unknown") : "no answer";
   console.warn(`[useDAMFileSelection] switch rejected: ${reason}`);
   refusePendingPublish({ error: reason, roomId, assetId });
-  toast.error("Failed to switch source", { group: "source-switch-failed" });
+  toast.error("Failed to switch source", "Viewers still see the former one. Please try again.", {
+    group: "source-switch-failed",
+  });
 }
 
 /** Whether the room shows the asset, by its record; null when there is none, or no answer during an outage. */

@@ -52,7 +52,7 @@ function RollbackContent({ bridge, onClose }: Pick<RollbackDialogProps, "bridge"
     mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionModelShown);
     bridge.getVersionInfo().then(setInfo, (error: unknown) => {
       console.error("Failed to load version info:", error);
-      setLoadError("Failed to load version information");
+      setLoadError("Failed to load version information. Close this dialog and open it again.");
     });
   }, [bridge]);
 

@@ -18,8 +18,8 @@ const ONBOARDING_STEPS: readonly { title: string; description: ReactNode }[] = [
     title: "Connect to a Zoom or Teams meeting",
     description: (
       <>
-        From your Zoom or Microsoft Teams meeting, enable the Quorvane plugin. Then, from the Quorvane app,
-        click <Emphasis>Connect to a conference room</Emphasis> to pair to that meeting.
+        From your Zoom or Microsoft Teams meeting, enable the Quorvane plugin. Then open the Quorvane app, and
+        sign in as you are in the meeting. It connects to that meeting by itself.
       </>
     ),
   },

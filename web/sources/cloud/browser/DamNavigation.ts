@@ -232,7 +232,7 @@ export class DamNavigation {
       return true;
     }
     console.error(`[DAMBrowser] ${log}`, error);
-    if (toastGroup) toast.error("Failed to load data", { group: toastGroup });
+    if (toastGroup) toast.error("Failed to load data", "Please try again.", { group: toastGroup });
     return false;
   }
 }

@@ -45,9 +45,11 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
       trackConnection(damType, "Failure", { ...connectionError(error), errorCode: "login_error" });
       if (unmountSignal().aborted) return;
       block();
-      toast.error(`Failed to authenticate with ${CLOUD_PROVIDERS[damType].label}`, {
-        group: "dam-auth-error",
-      });
+      toast.error(
+        `Failed to authenticate with ${CLOUD_PROVIDERS[damType].label}`,
+        "Press Connect to try again.",
+        { group: "dam-auth-error" },
+      );
     }
   }, [damType, follow, begin, block, unmountSignal]);
 

@@ -103,9 +103,12 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
       const result = await awaited;
       if (number !== latest.current) return;
       setConnection(panelConnectionOf(result));
-      if (result.kind === "failed") toast.error(result.message, { group: toastGroup });
+      if (result.kind === "failed") {
+        const next = `Try to connect ${CLOUD_PROVIDERS[damType].label} again.`;
+        toast.error(result.message, next, { group: toastGroup });
+      }
     },
-    [toastGroup],
+    [toastGroup, damType],
   );
   const check = useCallback(
     () => follow(checkConnection(damType, tracksSuccess)),
@@ -147,7 +150,9 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
         onDisconnected?.();
       } catch (error) {
         console.error("[useDAMProviderAuth] Error disconnecting:", error);
-        toast.error("Failed to disconnect", { group: toastGroup });
+        toast.error("Failed to disconnect", "Your account is still connected. Please try again.", {
+          group: toastGroup,
+        });
       } finally {
         setDisconnecting(false);
       }

@@ -60,7 +60,9 @@ async function connectWithCredentials(damType: CredentialProvider, values: Value
     // Not the error itself: it carries the request, and with it the credentials.
     console.error(`[useDamCredentialConnect:${damType}] Connect failed:`, failure.error, failure.errorCode);
     trackConnection(damType, "Failure", { damType, ...failure });
-    toast.error(failure.error, { group: `${damType}-auth-error` });
+    // The form has dropped the secret.
+    const next = "Check what you entered, and paste the key again.";
+    toast.error(failure.error, next, { group: `${damType}-auth-error` });
     return false;
   }
 }

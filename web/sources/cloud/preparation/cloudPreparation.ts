@@ -102,11 +102,11 @@ export async function prepareCloudFile(
   if (!uploadQueue.getItemById(id)) return;
   const socket = getSocket();
   if (!originalUrl || !socket) {
+    const { label } = CLOUD_PROVIDERS[damType];
     const text =
-      damType === "box"
-        ? "Failed to start Box file preparation"
-        : `Failed to get file URL from ${CLOUD_PROVIDERS[damType].label}`;
-    toast.error(text, { group: "dam-load-error" });
+      damType === "box" ? "Failed to start Box file preparation" : `Failed to get file URL from ${label}`;
+    const next = `Click its row to try again. If that doesn't help, check in ${label} that you may download the file.`;
+    toast.error(text, next, { group: "dam-load-error" });
     return failPreparation(assetId, text);
   }
   const request: DamPrepareRequest = {
@@ -161,7 +161,9 @@ export async function cancelPreparation(damType: StorageProvider, assetId: strin
   } catch (error) {
     losingCopy.delete(assetId);
     console.error("[DAMBrowser] Failed to cancel file preparation:", error);
-    toast.error("Failed to cancel", { group: "dam-load-error" });
+    toast.error("Failed to cancel", "The file is still being prepared. Please try again.", {
+      group: "dam-load-error",
+    });
   }
 }
 
@@ -181,7 +183,7 @@ export async function removePreparedFile(copy: PreparedCopy): Promise<void> {
     if (isChannel) adjustMediaPackageChannelCount(-1);
   } catch (error) {
     console.error("[ReadyToPresent] Failed to remove file:", error);
-    toast.error("Failed to remove file");
+    toast.error("Failed to remove file", "It is in your list again. Please try once more.");
     losingCopy.delete(assetId);
     restore();
     if (isChannel) void syncMediaPackageChannels({ force: true });
