@@ -55,11 +55,13 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
     if (target || !hostCapabilities().signsInByItself) await navigate(target ?? "/", { replace: true });
   }, [platformUserInfo, navigate]);
 
+  // A guest's form makes nobody a guest yet.
+  const mustWait = isSessionAwaited && Boolean(platformUserInfo?.id);
   useEffect(() => {
-    if (!joinsByItself || isSessionAwaited || hasJoined.current) return;
+    if (!joinsByItself || mustWait || hasJoined.current) return;
     hasJoined.current = true;
     void continueAsGuest().finally(() => setIsWaiting(false));
-  }, [joinsByItself, isSessionAwaited, continueAsGuest]);
+  }, [joinsByItself, mustWait, continueAsGuest]);
 
   if (isWaiting) return <LoadingView />;
   const showOptions = () => setStep({ shows: "options" });

@@ -36,9 +36,9 @@ export function useExistingSession(): boolean {
       .catch(() => null)
       .then((user) => {
         if (asking.signal.aborted) return;
-        setIsAwaited(false);
         // Somebody who has signed in on this page meanwhile is led on by what they used.
-        if (!user?.id || sharedStore.get(userAtom)) return;
+        if (!user?.id || sharedStore.get(userAtom)) return setIsAwaited(false);
+        // Still awaited: the page would make them a guest before it has left.
         setUser(user);
         void goOn();
       });
