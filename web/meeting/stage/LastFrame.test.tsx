@@ -24,7 +24,7 @@ beforeEach(() => {
   vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue({ drawImage() {} } as never);
 });
 
-it.each<[when: string, steps: (() => unknown)[], isShown: boolean]>([
+it.each<[when: string, steps: (() => unknown)[], isShown: boolean, mediaKeys?: object]>([
   ["until the next video is there", [() => show(null), () => show("loading")], true],
   ["no longer than that", [() => show(null), () => show("loading"), () => show("playing")], false],
   ["while the former video is still there", [() => vi.advanceTimersByTime(1_000)], true],
@@ -32,7 +32,9 @@ it.each<[when: string, steps: (() => unknown)[], isShown: boolean]>([
   ["not when the next video never comes", [() => show(null), () => vi.advanceTimersByTime(10_000)], false],
   ["not after its presenter has stopped", [() => show(null), () => end("ann", false)], false],
   ["although somebody else has stopped", [() => show(null), () => end("ben", false)], true],
-])("shows the last frame %s", (_when, steps, isShown) => {
+  ["not of a protected video, which is drawn black", [() => show(null)], false, {}],
+])("shows the last frame %s", (_when, steps, isShown, mediaKeys) => {
+  Object.assign(video, { mediaKeys });
   const host = document.createElement("div");
   const root = createRoot(host);
   onTestFinished(() => {

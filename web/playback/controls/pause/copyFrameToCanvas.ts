@@ -1,4 +1,5 @@
 import { withDecodedFrame } from "../../../webrtc/frames/decodedFrame";
+import type { WebKitVideoElement } from "../../player/fairplay/webkitElement";
 
 /** Returns false when there is nothing to copy, or the browser refuses, as it does for protected video. */
 export function copyFrameToCanvas(
@@ -23,6 +24,8 @@ export const copyElementToCanvas = (video: HTMLVideoElement, canvas: HTMLCanvasE
 
 /** Copies the decoder's current frame where the browser exposes it: the element's own picture can lag behind. */
 export function drawVideoFrameToCanvas(video: HTMLVideoElement, canvas: HTMLCanvasElement): boolean {
+  // Some browsers draw nothing in place of a protected frame, and don't say so.
+  if (video.mediaKeys || (video as WebKitVideoElement).webkitKeys) return false;
   const isCopied = withDecodedFrame(video, (frame) =>
     copyFrameToCanvas(frame, frame.displayWidth, frame.displayHeight, canvas),
   );
