@@ -148,6 +148,15 @@ test.each([
   ["starts with its first picture", () => {}, ["play"]],
   ["stays paused if the next film is chosen first", () => Object.assign(player, { fileKey: "b" }), []],
   ["isn't told again if it plays already", () => Object.assign(player, { isPlaying: true }), []],
+  [
+    "stays paused if somebody has played and paused it meanwhile",
+    () => {
+      player.isPlaying = true;
+      render();
+      player.isPlaying = false;
+    },
+    [],
+  ],
 ])("a film whose Play was pressed while it was loading %s", (_rule, meanwhile, sent) => {
   Object.assign(player, { isPlaying: false, isBusy: true });
   render();

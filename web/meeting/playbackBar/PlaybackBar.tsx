@@ -158,8 +158,10 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
 /** Returns the function that notes whether the film is to play as soon as it can. Another film forgets it. */
 function usePlayWhenReady({ fileKey, isPlaying, play }: Transport, isWaiting: boolean) {
   const [wantedKey, setWantedKey] = useState<string>();
+  // For others the film has begun: whoever pauses it before it is ready here must not see it start again.
+  if (isPlaying && wantedKey !== undefined) setWantedKey(undefined);
   const start = useEffectEvent(() => {
-    if (wantedKey === fileKey && !isPlaying) play();
+    if (wantedKey === fileKey) play();
     setWantedKey(undefined);
   });
   useEffect(() => {
