@@ -3,6 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { apiClient } from "../api/client";
+import { testRefusal } from "../api/testRefusal";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import {
@@ -107,4 +108,20 @@ it("names the personal workspace only once it is chosen, and keeps that choice",
   setWorkspaceSlug("me");
   await vi.waitFor(() => expect(remembered()).toEqual(["me", "me"]));
   expect(sharedStore.get(presentingWorkspaceSlugAtom)).toBe("me");
+});
+
+it("leads an owner to their personal workspace while their organisation is refused", async () => {
+  localStorage.clear();
+  const { queries } = queryClient.getDefaultOptions();
+  queryClient.setDefaultOptions({ queries: { ...queries, retryDelay: 0 } });
+  onTestFinished(() => queryClient.setDefaultOptions({ queries }));
+  const opened = openPage("me", "me", ["me", "acme"]);
+  const answer = apiClient.adapter;
+  apiClient.adapter = async (request) => {
+    if (request.path.includes("acme")) throw testRefusal(403);
+    const { data, ...rest } = await answer(request);
+    const own = { type: "org", role: "owner" };
+    return { ...rest, data: Array.isArray(data) ? [data[0], { ...data[1], ...own }] : data };
+  };
+  await opened;
 });

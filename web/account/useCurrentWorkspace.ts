@@ -53,7 +53,7 @@ export function useCurrentWorkspace(enabled = true) {
   // A personal workspace that nobody has chosen holds for the page, also when an organisation turns up: nothing of one
   // workspace may reach the next. Whoever presents from there is asked.
   const isPersonal = useAtomValue(currentWorkspaceSlugAtom) === PERSONAL_WORKSPACE_SLUG;
-  const isHeld = isPersonal && remembered === null && last !== PERSONAL_WORKSPACE_SLUG;
+  const isHeld = isPersonal && remembered === null;
   const slug = isHeld ? PERSONAL_WORKSPACE_SLUG : resolveWorkspaceSlug(remembered, workspaces, last);
 
   useEffect(() => {
