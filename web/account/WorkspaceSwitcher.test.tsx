@@ -5,7 +5,10 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { MixpanelEvent } from "../analytics/events";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
+import { isLossAcceptedAtom } from "../stores/loss";
 import { queryClient } from "../stores/queryClient";
+import { sharedStore } from "../stores/sharedStore";
+import { confirmWorkspaceSwitch } from "./confirmLeaving";
 import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
 
 it.each([
@@ -28,4 +31,9 @@ it.each([
   expect(page.querySelectorAll("button")).toHaveLength(shown);
   act(() => root.unmount());
   vi.unstubAllGlobals();
+});
+
+it("asks about what is begun after a switch that cost nothing, as in the portal, whose page stays", async () => {
+  expect(await confirmWorkspaceSwitch()).toBe(true);
+  expect(sharedStore.get(isLossAcceptedAtom)).toBe(false);
 });

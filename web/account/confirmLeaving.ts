@@ -9,9 +9,10 @@ export function confirmSignOut(): Promise<boolean> {
   return askAboutLoss(sharedStore.get(lossAtom), name ? `Sign out ${name}?` : "Sign out?", "Sign out");
 }
 
-/** The page is loaded anew afterwards. */
+/** The page is loaded anew afterwards, except in the portal, where nothing is presented or uploaded. */
 export async function confirmWorkspaceSwitch(): Promise<boolean> {
-  const isWanted = await askAboutLoss(sharedStore.get(lossAtom), "Switch workspace?", "Switch");
-  if (isWanted) sharedStore.set(isLossAcceptedAtom, true);
+  const loss = sharedStore.get(lossAtom);
+  const isWanted = await askAboutLoss(loss, "Switch workspace?", "Switch");
+  if (loss && isWanted) sharedStore.set(isLossAcceptedAtom, true);
   return isWanted;
 }
