@@ -6,10 +6,10 @@ import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel
 import { PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
-import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
 import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
 import { publishIceServers } from "../webrtc/iceServers";
+import { askToSignIn } from "./askToSignIn";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
@@ -26,16 +26,6 @@ async function findRoute(): Promise<PublishRoute> {
 
 /** Only the latest attempt's outcome counts. */
 const OUTCOME = { group: "presenting-failed" };
-
-/** The page checks the session again, finds none, and returns here after sign-in. */
-function askToSignIn(): void {
-  dialogs.open(DialogKind.Confirm, {
-    title: "You have been signed out",
-    body: "Your session has ended. Sign in again to present.",
-    confirmLabel: "Sign in",
-    onConfirm: () => window.location.reload(),
-  });
-}
 
 /** Presenting, for components and plain functions alike. */
 export const streaming = {

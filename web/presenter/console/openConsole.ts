@@ -4,6 +4,7 @@ import { acquireServerClock, releaseServerClock } from "../../playback/sync/serv
 import { followMissedRules } from "../../policy/missedRules";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { watchScreenPermission } from "./watchScreenPermission";
+import { watchSession } from "./watchSession";
 import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
 
 /** What the console does whichever of its panels is shown. Returns the function that ends it. */
@@ -13,6 +14,7 @@ export function openConsole(): () => void {
   const ends = [
     followMissedRules(),
     watchScreenPermission(),
+    watchSession(),
     withdrawExpiredFiles(),
     warnOfSeveralMeetings(),
     releaseServerClock,

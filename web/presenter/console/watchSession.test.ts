@@ -1,0 +1,73 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { apiClient } from "../../api/client";
+import { testRefusal } from "../../api/testRefusal";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
+import { heldRoomAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
+import { watchSession } from "./watchSession";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
+let isSignedIn = false;
+apiClient.adapter = async (request) => {
+  if (!isSignedIn) throw testRefusal(401);
+  return { status: 200, headers: {}, data: { id: "iris" }, request };
+};
+
+const question = () => sharedStore.get(dialogRegistryAtom).confirm?.title;
+async function refuse() {
+  testSocket().emit("connect_error", new Error("unauthorized"));
+  await vi.advanceTimersByTimeAsync(0);
+}
+
+let stop = () => {};
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  isSignedIn = false;
+  connectWebSocket("iris");
+  stop = watchSession();
+});
+afterEach(() => {
+  stop();
+  disconnectWebSocket();
+  dialogs.close(DialogKind.Confirm);
+  vi.useRealTimers();
+});
+
+test("a session that has ended is told once, until the next connection", async () => {
+  await refuse();
+  expect(question()).toBe("You have been signed out");
+  dialogs.close(DialogKind.Confirm);
+  await refuse();
+  expect(question()).toBeUndefined();
+
+  testSocket().open("1");
+  await refuse();
+  expect(question()).toBe("You have been signed out");
+});
+
+test("a node that only refuses the connection asks nobody to sign in", async () => {
+  isSignedIn = true;
+  await refuse();
+  expect(question()).toBeUndefined();
+});
+
+test("the question waits for the end of a presentation and of another question", async () => {
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+  await refuse();
+  expect(question()).toBeUndefined();
+  sharedStore.set(heldRoomAtom, null);
+
+  dialogs.open(DialogKind.Confirm, { title: "Remove it?", body: "", onConfirm() {} });
+  await refuse();
+  expect(question()).toBe("Remove it?");
+  dialogs.close(DialogKind.Confirm);
+
+  await refuse();
+  expect(question()).toBe("You have been signed out");
+});
