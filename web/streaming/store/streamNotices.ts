@@ -71,7 +71,7 @@ export function showNotAllowed(): void {
 export function showStreamBlocked({ code, reason, message }: Notice<"stream-blocked">): void {
   const { title, body } = code
     ? getStreamBlockMessage(code, { reason: reason ?? undefined })
-    : { title: "Permissions denied", body: message ?? undefined };
+    : { title: "Permissions denied", body: message ?? "Ask an admin of the meeting to let you present." };
   toast.error(title, body, { group: BLOCKED_GROUP });
 }
 
@@ -80,11 +80,17 @@ export const showPermissionUpdate = (text: string) =>
 
 /** For the console, where it ends the presentation. */
 export const showPresentingRevoked = () =>
-  toast.info("Permission Update", "Present permission revoked", INTERRUPTION);
+  toast.info(
+    "Permission Update",
+    "Present permission revoked. Ask an admin of the meeting to give it back.",
+    INTERRUPTION,
+  );
 
 /** For a failed upload whose file this page no longer has. */
 export const askToReAddFile = (fileName: string) =>
   toast.info(`Re-add "${fileName}" to try again.`, { group: "retry-upload" });
 
 export const showUnsupportedFile = (fileName: string) =>
-  toast.error(`Unsupported file type: ${fileName}`, { group: "unsupported-file" });
+  toast.error(`Unsupported file type: ${fileName}`, "Choose a video, or export it as MP4.", {
+    group: "unsupported-file",
+  });

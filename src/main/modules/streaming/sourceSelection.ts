@@ -26,7 +26,7 @@ export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindow
 }
 
 const UNREADABLE_TEXTS = {
-  missing: (name: string) => `File not found: ${name}`,
+  missing: (name: string) => `File not found: ${name}. Pick it again, or connect the drive that it lies on.`,
   late: (name: string) =>
     `${name} can't be opened yet. If it lies in a cloud folder, it is being downloaded: choose it again when it is there.`,
 };
