@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { bridgeEvents, DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../src/shared/bridgeRoutes";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
+import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
@@ -10,7 +11,7 @@ import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows, listedAnew, type PickerEntry } from "./capturableWindows";
 import { relistOnFocus } from "./relistOnFocus";
-import { GoesLiveNote, LoadingWindowsNote, MissingWindowNote, WindowGrid, WindowTile } from "./WindowTile";
+import { LoadingWindowsNote, MissingWindowNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
 

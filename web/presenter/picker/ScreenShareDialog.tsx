@@ -2,12 +2,13 @@ import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import type { DesktopWindowEntry, WindowGroup } from "./capturableWindows";
 import { ScreenShareSelector } from "./ScreenShareSelector";
 import { useCapturableWindows } from "./useCapturableWindows";
-import { GoesLiveNote, MissingWindowNote } from "./WindowTile";
+import { MissingWindowNote } from "./WindowTile";
 
 interface ScreenShareDialogProps {
   onSelect: (window: DesktopWindowEntry) => void;

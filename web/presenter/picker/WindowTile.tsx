@@ -1,6 +1,4 @@
 import type { ReactNode } from "react";
-import { isReplaceableAtom } from "../../stores/presentation";
-import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
 import { Spinner } from "../../ui/Spinner";
 import { AppIcon } from "./AppIcon";
@@ -88,10 +86,4 @@ export function MissingWindowNote() {
       programs can't be picked here. Menus and dialogs are windows of their own.
     </p>
   );
-}
-
-/** While something is presented, a choice takes its place without another press of Start. */
-export function GoesLiveNote() {
-  const isReplaced = useAtomValue(isReplaceableAtom);
-  return isReplaced && <p className="text-body-sm text-ink-muted">What you select goes live at once.</p>;
 }

@@ -3,6 +3,7 @@ import { mediaPackageSyncingAtom } from "../../ingest/channel/queue/mediaPackage
 import { forensicActiveAtom } from "../../policy/securityState";
 import { isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { useMediaPackageChannelRefresh } from "../../sources/channels/useMediaPackageChannelRefresh";
+import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
@@ -102,6 +103,9 @@ export function PresentSourcePanel(actions: AddSourceActions) {
         </KeptHeight>
         {places.length > 0 ? (
           <SourceSection title="Ready to present" isReady className="mt-2" pointer={pointer}>
+            <div className="px-1.5">
+              <GoesLiveNote />
+            </div>
             <FileList places={places} {...listProps} />
             {addRows}
             {addedRows}

@@ -8,6 +8,7 @@ import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
 import type { usePointedAt } from "../../ui/usePointedAt";
+import { GoesLiveNote } from "../controls/GoesLiveNote";
 import { NotesToggles } from "../notes/NotesToggles";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
 import { cancelCapture, readyCaptureAtom } from "../presenting/presenting";
@@ -88,6 +89,9 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
         )}
       </header>
+      <div className="px-1.5">
+        <GoesLiveNote />
+      </div>
       {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
       <KeptHeight isHeld={isPointedAt} mayGrow={!isPresenting}>
         {capture && (
