@@ -42,7 +42,11 @@ it.each<[when: string, steps: (() => unknown)[], isShown: boolean, mediaKeys?: o
     vi.useRealTimers();
   });
   show("playing");
-  act(() => root.render(<LastFrame videoRef={{ current: video }} watermark={undefined} />));
+  act(() =>
+    root.render(
+      <LastFrame videoRef={{ current: video }} stageRef={{ current: null }} watermark={undefined} />,
+    ),
+  );
   act(() => end("ann", true));
   for (const step of steps) act(() => void step());
   expect(host.querySelector("canvas") !== null).toBe(isShown);

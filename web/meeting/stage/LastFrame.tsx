@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
-import { drawVideoFrameToCanvas } from "../../playback/controls/pause/copyFrameToCanvas";
+import { copyFrameToCanvas, drawVideoFrameToCanvas } from "../../playback/controls/pause/copyFrameToCanvas";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -21,6 +21,8 @@ const isStageLoading = () => (sharedStore.get(stageStateAtom)?.state ?? "loading
 interface LastFrameProps {
   /** The stage's video, in whichever view. */
   videoRef: RefObject<HTMLVideoElement | null>;
+  /** Holds the canvas of a 3D scene, which has no video. */
+  stageRef: RefObject<HTMLElement | null>;
   watermark: RoomWatermark | undefined;
 }
 
@@ -28,7 +30,7 @@ interface LastFrameProps {
  * Covers the stage with its last frame while its presenter goes on with something else. Protected video can't be copied:
  * there the stage shows that it is loading.
  */
-export function LastFrame({ videoRef, watermark }: LastFrameProps) {
+export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
   const [still, setStill] = useState<(Still & Pick<LastFrameProps, "watermark">) | null>(null);
   const latest = useRef(watermark);
   useEffect(() => {
@@ -41,12 +43,16 @@ export function LastFrame({ videoRef, watermark }: LastFrameProps) {
       if (!goesOn) return setStill((held) => (held?.presenterId === presenterId ? null : held));
       const canvas = document.createElement("canvas");
       const { current: video } = videoRef;
-      if (video && drawVideoFrameToCanvas(video, canvas)) {
+      const scene = video ? null : stageRef.current?.querySelector("canvas");
+      const isCopied = video
+        ? drawVideoFrameToCanvas(video, canvas)
+        : scene && copyFrameToCanvas(scene, scene.width, scene.height, canvas);
+      if (isCopied) {
         setStill({ presenterId, canvas, watermark: latest.current });
       }
     });
     return () => mounted.abort();
-  }, [videoRef]);
+  }, [videoRef, stageRef]);
 
   useEffect(() => {
     if (!still) return;

@@ -38,10 +38,13 @@ const loadSceneStage = () => import("./scene/MirisStage");
  */
 export const MainVideo = memo(function MainVideo(props: MainVideoProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
+  const stageRef = useRef<HTMLDivElement>(null);
   return (
     <>
-      <StageOfKind {...props} videoRef={videoRef} />
-      <LastFrame videoRef={videoRef} watermark={props.watermark} />
+      <div ref={stageRef} className="contents">
+        <StageOfKind {...props} videoRef={videoRef} />
+      </div>
+      <LastFrame videoRef={videoRef} stageRef={stageRef} watermark={props.watermark} />
     </>
   );
 });
