@@ -104,6 +104,7 @@ export default scenario(
     harness.step("the shared tab is closed");
     await present();
     await tab.close();
+    await presenter.getByText("What you shared was closed").waitFor();
     await nothingIsPresented();
     tab = await openCountingTab(presenter.context(), "Counting");
     await presenter.bringToFront();

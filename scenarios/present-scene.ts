@@ -178,11 +178,10 @@ export default scenario(
     await admin.getByTestId("miris-scene-viewer").waitFor({ state: "detached" });
     assert.equal(await keyStatus(admin), 404);
 
-    harness.step("a seat that is taken elsewhere ends the presentation in the console");
+    harness.step("a scene takes the place of a window at once, and ends when its seat is taken elsewhere");
     await openMiris();
     await choose("Colour cube");
-    await button("Start presenting").waitFor();
-    await presenter.start();
+    await admin.getByTestId("miris-scene-viewer").waitFor();
     await control.endSeat(PRESENTER, "superseded");
     await button("Start presenting").waitFor();
     await admin.getByText("No active presentations").waitFor();

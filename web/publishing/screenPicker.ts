@@ -22,9 +22,17 @@ export function captureDisplay(options: DisplayMediaStreamOptions): Promise<Medi
 
 export const isAbort = (error: unknown) => (error as Error | null)?.name === "AbortError";
 
+/** The operating system doesn't let the browser capture: no picker can change that. */
+export const isForbiddenBySystem = (error: unknown) =>
+  /denied by system/i.test(error instanceof Error ? error.message : "");
+
 /** The presenter closed the picker. */
 export const isRefusedPick = (error: unknown) =>
-  (error as Error | null)?.name === "NotAllowedError" || /permission denied/i.test(errorMessage(error));
+  !isForbiddenBySystem(error) &&
+  ((error as Error | null)?.name === "NotAllowedError" || /permission denied/i.test(errorMessage(error)));
+
+export const FORBIDDEN_CAPTURE_TEXT =
+  "Your system doesn't let this browser record the screen. Allow it in System Settings > Privacy & Security > Screen & System Audio Recording, then restart the browser.";
 
 /** Also when something newer took the place of what was picked: nothing to tell. */
 export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPick(error);

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../src/shared/desktopApi";
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/meetingApi";
+import { testRefusal } from "../api/testRefusal";
 import { workAtom } from "../stores/activityState";
 import { isPresentingAtom, presentationAtom, presentedSourceAtom } from "../stores/presentation";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
@@ -81,6 +82,7 @@ function openWorld(random: () => number) {
     engine: () => engine as DesktopApi["streaming"],
     async lockSeat({ damOptions }) {
       await pause(1_000);
+      if (random() < 0.15) throw testRefusal(403);
       room += 1;
       film = damOptions?.assetId ?? null;
       return {

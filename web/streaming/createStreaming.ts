@@ -31,13 +31,7 @@ export function createStreaming(given: StreamingDeps) {
   const actions = createStreamingActions(deps, pipelines);
   const { noteChoice, selectSource, dropSelections } = createSourceSelection(deps, pipelines, actions);
   const sources = createSources({ ...deps, dropSelections }, pipelines, actions);
-  const {
-    restartStreaming: _restart,
-    endForSwitch: _end,
-    readEngineStatus: _read,
-    startUnderWay: _starting,
-    ...operations
-  } = actions;
+  const { readEngineStatus: _read, startUnderWay: _starting, ...operations } = actions;
   return {
     ...operations,
     ...sources,

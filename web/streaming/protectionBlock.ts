@@ -131,9 +131,11 @@ const chosenProtections = () =>
 /** A channel with DRM is presented with it, whatever is chosen. */
 const DRM_CHANNEL = "drm-channel";
 
-export function noteStartProtection(assetId?: string): void {
+/** Returns the function that notes what is chosen now: until the seat is granted, the room still has the former protection. */
+export function takeStartProtection(assetId?: string): () => void {
   const ofFile = isDrmMediaPackageAsset(assetId) ? [DRM_CHANNEL] : [];
-  startProtectionRecord.write([...chosenProtections(), ...ofFile].join());
+  const protections = [...chosenProtections(), ...ofFile].join();
+  return () => startProtectionRecord.write(protections);
 }
 
 const protectionsAtStart = () => startProtectionRecord.read()?.split(",") ?? [];

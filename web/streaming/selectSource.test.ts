@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import type { PublisherSeat } from "../api/meetingApi";
+import { testRefusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
 import { shareAudioAtom } from "../stores/consoleState";
@@ -64,18 +66,13 @@ beforeEach(() => {
 it.each<[change: string, from: SelectionRequest, to: SelectionRequest, steps: string[]]>([
   ["a window to a file keeps the room", WINDOW, FILE, []],
   ["a file to a window keeps the room, but not the file's seek bar", FILE, WINDOW, ["clear 1"]],
-  ["a window to a buffered file", WINDOW, BUFFERED, ["release 1", "stop engine", "lock 2", "ready"]],
-  ["a buffered file to a window", BUFFERED, WINDOW, ["release 1", "lock 2", "publish 2"]],
-  ["a buffered file to a real-time one", BUFFERED, FILE, ["release 1", "lock 2", "publish 2"]],
-  ["a 3D scene to another", scene("a"), scene("b"), ["release 1", "lock 2", "ready"]],
+  ["a window to a buffered file", WINDOW, BUFFERED, ["lock 2", "stop engine", "ready"]],
+  ["a buffered file to a window", BUFFERED, WINDOW, ["lock 2", "publish 2"]],
+  ["a buffered file to a real-time one", BUFFERED, FILE, ["lock 2", "publish 2"]],
+  ["a 3D scene to another", scene("a"), scene("b"), ["lock 2", "ready"]],
   ["a 3D scene to itself keeps the room", scene("a"), scene("a"), []],
-  ["a 3D scene to a window", scene("a"), WINDOW, ["release 1", "lock 2", "publish 2"]],
-  [
-    "a window to a 3D scene ends, and the presenter starts it",
-    WINDOW,
-    scene("a"),
-    ["release 1", "stop engine"],
-  ],
+  ["a 3D scene to a window", scene("a"), WINDOW, ["lock 2", "publish 2"]],
+  ["a window to a 3D scene", WINDOW, scene("a"), ["lock 2", "stop engine", "ready"]],
 ])("live from %s", async (_change, from, to, steps) => {
   const { selectSource, log } = await presenting(from);
   expect(await selectSource(to)).toMatchObject({ success: true });
@@ -118,9 +115,9 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: st
 );
 
 it.each([
-  ["drmEnabled", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
-  ["drmHardware", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
-  ["forensicWatermarkEnabled", FILE, WINDOW, ["release 1", "stop engine", "lock 2", "publish 2"]],
+  ["drmEnabled", BUFFERED, buffered("c"), ["lock 2", "ready"]],
+  ["drmHardware", BUFFERED, buffered("c"), ["lock 2", "ready"]],
+  ["forensicWatermarkEnabled", FILE, WINDOW, ["lock 2", "stop engine", "publish 2"]],
 ] as const)(
   "gives another source a presentation of its own when its %s was switched on meanwhile",
   async (flag, from, to, steps) => {
@@ -141,6 +138,27 @@ it.each([
   },
 );
 
+it("knows the protection of a room that stays because the next presentation got no seat", async () => {
+  applySecurityDefaults(ALL_OFF, true);
+  let isRefused = false;
+  const granted: (boolean | undefined)[] = [];
+  const { selectSource } = await presenting(BUFFERED, {
+    async lockSeat({ drmEnabled }) {
+      if (isRefused) throw testRefusal(403);
+      granted.push(drmEnabled);
+      return { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
+    },
+  });
+  applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
+  isRefused = true;
+  expect(await selectSource(buffered("c"))).toMatchObject({ success: false });
+  expect(selection()).toMatchObject(BUFFERED);
+  isRefused = false;
+  await selectSource(buffered("c"));
+  expect(granted).toEqual([false, true]);
+  applySecurityDefaults(ALL_OFF, true);
+});
+
 it("leaves a room with DRM for a file without an encrypted copy, once DRM is switched off", async () => {
   applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
   const { selectSource, log, locks } = await presenting(BUFFERED);
@@ -151,7 +169,7 @@ it("leaves a room with DRM for a file without an encrypted copy, once DRM is swi
     type: "dam",
     damFile: { assetId: "c", name: "c.mp4", damType: "local", drmProtected: false },
   });
-  expect(log).toEqual(["release 1", "lock 2", "ready"]);
+  expect(log).toEqual(["lock 2", "ready"]);
   expect(locks.map(({ drmEnabled }) => drmEnabled)).toEqual([true, false]);
 });
 
@@ -164,13 +182,14 @@ it("leaves a protected channel for one without DRM, although DRM was never switc
   await selectSource(channel("mp-drm-2", true));
   expect(log).toEqual([]);
   await selectSource(channel("mp-3", false));
-  expect(log).toEqual(["release 1", "lock 2", "ready"]);
+  expect(log).toEqual(["lock 2", "ready"]);
 });
 
 it("a start that waits for its seat shows another source only with the protection switched on since", async () => {
   const { selectSource, grantSeat, started, log, locks } = await starting(WINDOW);
   applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
   const selected = selectSource(FILE);
+  await new Promise((resolve) => setTimeout(resolve));
   grantSeat();
   await Promise.all([started, selected]);
   applySecurityDefaults(ALL_OFF, true);
@@ -200,29 +219,12 @@ it("presents nothing new while the former source can't be stopped", async () => 
   const { selectSource, log } = await presenting(WINDOW, { stopPublish: async () => ({ success: false }) });
   await selectSource(BUFFERED);
   expect(log).toEqual([
-    "release 1",
+    "lock 2",
     "stop engine",
-    "error: Stream switch failed / Could not stop the current stream.",
+    "release 2",
+    "error: Stream switch failed / Could not start the new stream.",
   ]);
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
-});
-
-it("names the screenshare when that is what can't be stopped", async () => {
-  const { selectSource, addPipeline, log } = createTestStreaming();
-  const stateAtom = atom<PipelineState>("live");
-  addPipeline({
-    name: "screenshare",
-    stateAtom,
-    select: async () => ({ success: true }),
-    release: async () => {},
-    start: async () => {},
-    async stop() {
-      sharedStore.set(stateAtom, "idle");
-      throw new Error("Network Error");
-    },
-  });
-  await selectSource(BUFFERED);
-  expect(log).toEqual(["error: Stream switch failed / Could not stop the screenshare."]);
 });
 
 it.each<[refused: string, request: SelectionRequest, releases: number]>([
@@ -255,7 +257,10 @@ it("never starts the window that the engine still holds in place of a missing fi
   const { selectSource, toggleStreaming, log } = createTestStreaming();
   await selectSource(GONE);
   await toggleStreaming();
-  expect(log).toEqual(["error: File not found", "error: Failed to toggle stream: File not found"]);
+  expect(log).toEqual([
+    "error: File not found",
+    "error: Failed to toggle stream: File not found / Press Start presenting to try again.",
+  ]);
 });
 
 it("opens a file anew at each start, where the preview stands: it may have been exported again", async () => {
@@ -276,11 +281,14 @@ it("keeps a missing file selected while the engine goes on reporting the window 
 
 it("a stop in the middle of a switch is final, and leaves the page idle", async () => {
   const { selectSource, resetStreaming, log } = await presenting(BUFFERED, {
-    releaseSeat: async () => void resetStreaming(),
+    async publish() {
+      void resetStreaming();
+      return { success: true };
+    },
   });
   await selectSource(WINDOW);
   await vi.waitFor(() => expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull());
-  expect(log).not.toContain("lock 2");
+  expect(log.slice(0, 3)).toEqual(["lock 2", "publish 2", "release 2"]);
 });
 
 it("what is chosen after the press of Stop waits for Start", async () => {

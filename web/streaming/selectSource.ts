@@ -9,6 +9,7 @@ import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
+import type { SeatDeps } from "./seat/publisherSeat";
 import { type SourceTest, withFactsOf } from "./sources";
 import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
@@ -27,7 +28,7 @@ export type SelectionRequest = SelectedSource & {
 const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
 export function createSourceSelection(
-  { clearRoomPlayback }: Pick<SwitchModeDeps, "clearRoomPlayback">,
+  { clearRoomPlayback, held }: Pick<SwitchModeDeps & SeatDeps, "clearRoomPlayback" | "held">,
   pipelines: Pipelines,
   actions: StreamingActions,
 ) {
@@ -60,6 +61,14 @@ export function createSourceSelection(
     const wasLive = pipelines.live();
     const wasFile = sharedStore.get(presentedSourceAtom)?.type === "file";
     const starting = wasLive ? undefined : actions.startUnderWay()?.pipeline;
+    const onAir = held.record();
+    /** The pick got no seat: the room stays on its video. */
+    const isRefused = () => wasLive !== undefined && held.record() === onAir && pipelines.live() === wasLive;
+    const dropPick = async () => {
+      setSelectedSource(fallback);
+      if (pipeline !== wasLive) await pipeline.release();
+      return { success: false, isExplained: true };
+    };
     const work = wasLive ? beginWork("switching") : undefined;
     work?.take(source);
     setSelectedSource(source);
@@ -71,13 +80,17 @@ export function createSourceSelection(
       if (!result.success && !result.staysSelected) setSelectedSource(fallback);
       return result;
     };
+    let lateResult: SelectionResult | undefined;
     try {
-      if ((wasLive ?? starting) === pipeline && needsOwnPresentation(source)) {
-        const selected: SelectionResult[] = [];
-        await actions.restartStreaming(async () => {
-          selected.push(await prepare({ isLive: false, isStarting: false }));
-        }, work);
-        return selected[0] ?? { success: false };
+      const isOwnNeeded = (wasLive ?? starting) === pipeline && needsOwnPresentation(source);
+      if (isOwnNeeded && pipeline === pipelines.engine) {
+        // The engine holds one source, and viewers must not get this one without the protection.
+        const openLate = async () => {
+          lateResult = await prepare({ isLive: false, isStarting: false });
+          return lateResult.success;
+        };
+        await actions.replacePresentation({ openLate }, work);
+        return lateResult ?? { success: false };
       }
       // Before anything ends: if the source is refused, the room stays on its video.
       const result = await prepare({ isLive: wasLive === pipeline, isStarting: starting === pipeline });
@@ -91,29 +104,29 @@ export function createSourceSelection(
         else if (result.staysSelected) await releaseFormer();
         return result;
       }
+      if (isHandover || isOwnNeeded || result.needsRestart) {
+        await actions.replacePresentation({}, work);
+        if (isRefused()) return await dropPick();
+        await releaseFormer();
+        return result;
+      }
       if (wasLive === pipeline && pipeline === pipelines.engine) {
         setPresentedSource(source);
         const roomId = sharedStore.get(publisherRoomIdAtom);
         // Viewers would keep its seek bar. The file's own reports end with an outage, and can't tell this after one.
         if (roomId && wasFile && source.type !== "file") clearRoomPlayback(roomId);
       }
-      if (isHandover && result.isStartedByHand) {
-        await actions.endForSwitch(work).catch((error) => {
-          console.warn("[useStreaming] The former presentation left a trace:", error);
-        });
-        await releaseFormer();
-      } else if (isHandover || result.needsRestart) await actions.restartStreaming(releaseFormer, work);
-      else {
-        // The engine shows it in the room of the start that is under way.
-        if (begun?.pipeline === pipeline) begun.work.take(source);
-        await releaseFormer();
-      }
+      // The engine shows it in the room of the start that is under way.
+      if (begun?.pipeline === pipeline) begun.work.take(source);
+      await releaseFormer();
       return result;
     } catch (error) {
       console.error("[useStreaming] Failed to select the source:", error);
       if (wasLive) reportSwitchFailure(error, source);
-      // After a failed restart the page is idle on the new source, and Start tries again.
-      return { success: wasLive !== undefined && !pipelines.live() };
+      if (lateResult) return lateResult;
+      if (isRefused()) return await dropPick();
+      // What has the seat and can't be sent waits for Start, which tries again.
+      return { success: wasLive !== undefined, isExplained: true };
     } finally {
       work?.end();
       // The engine may have lost what it presents, or what a refusal has selected again. But what it still holds must not

@@ -14,6 +14,7 @@ import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
+import { INTERRUPTION } from "./store/streamNotices";
 
 async function findRoute(): Promise<PublishRoute> {
   const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
@@ -23,9 +24,6 @@ async function findRoute(): Promise<PublishRoute> {
     iceServers,
   };
 }
-
-/** Only the latest attempt's outcome counts. */
-const OUTCOME = { group: "presenting-failed" };
 
 /** Presenting, for components and plain functions alike. */
 export const streaming = {
@@ -44,8 +42,8 @@ export const streaming = {
       if (socket) void getPlaybackRecordChannel(socket).control(roomId, { action: "pause", pauseAtFileTime });
     },
     sendWatermark: sendWatermarkToNewRoom,
-    showError: (title, body) => toast.error(title, body, OUTCOME),
-    warn: (title, body) => toast.warning(title, body, OUTCOME),
+    showError: (title, body) => toast.error(title, body, INTERRUPTION),
+    warn: (title, body) => toast.warning(title, body, INTERRUPTION),
     askToSignIn,
   }),
   setWatermark,

@@ -87,7 +87,7 @@ it("stops the engine without waiting for a service that doesn't respond", async 
   expect(isWaiting()).toBe(false);
 });
 
-it("doesn't let a film play on for the presenter alone when its gateway is lost", async () => {
+it("leaves a film where the room stood when its gateway is lost, and doesn't play it on for the presenter alone", async () => {
   const { selectSource, startStreaming, stopStreaming, held, report, engineSource } = stage();
   await selectSource({ type: "file", filePath: "/film.mp4" });
   await startStreaming();
@@ -95,34 +95,34 @@ it("doesn't let a film play on for the presenter alone when its gateway is lost"
   await report("disconnected");
   held.lose();
   await stopStreaming("connection-lost");
-  expect(engineSource().playback?.currentTime).toBe(0);
+  expect(engineSource().playback).toMatchObject({ currentTime: 12, isPlaying: false });
 });
 
 it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
   [
     "the engine's reason",
     { publish: async () => ({ success: false, error: "No encoder" }) },
-    ["error: Failed to toggle stream: No encoder"],
+    ["error: Failed to toggle stream: No encoder / Press Start presenting to try again."],
   ],
   [
-    "nothing of a routine race",
+    "that the gateway doesn't know the room",
     { publish: async () => ({ success: false, error: "No such room (7) (code: 426)" }) },
-    [],
+    ["error: Failed to toggle stream: No such room (7) (code: 426) / Press Start presenting to try again."],
   ],
   [
     "that the gateway doesn't respond",
     { publish: async () => ({ success: false, error: JOIN_TIMEOUT_TEXT }) },
-    [`error: Failed to toggle stream: ${JOIN_TIMEOUT_TEXT}`],
+    [`error: Failed to toggle stream: ${JOIN_TIMEOUT_TEXT} / Press Start presenting to try again.`],
   ],
   [
     "a lost answer",
     { publish: () => Promise.reject(new Error("gone")) },
-    ["error: Failed to toggle stream: Failed to start streaming"],
+    ["error: Failed to toggle stream: Failed to start streaming / Press Start presenting to try again."],
   ],
   [
     "a failed look-up of the route",
     { findRoute: () => Promise.reject(new Error("dns")) },
-    ["error: Failed to toggle stream: Failed to start streaming"],
+    ["error: Failed to toggle stream: Failed to start streaming / Press Start presenting to try again."],
   ],
 ])(
   "a start that fails after the lock leaves no seat and no publish, and tells %s",
@@ -140,7 +140,11 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
 it.each<[refusal: string, error: unknown, told: string[]]>([
   ["by a rule", refusal(403, { code: "drm_required" }), ["warning: DRM required"]],
   ["to somebody whose session has ended", refusal(401), ["asks to sign in"]],
-  ["by a fault", refusal(500), ["error: Failed to toggle stream: Failed to start streaming"]],
+  [
+    "by a fault",
+    refusal(500),
+    ["error: Failed to toggle stream: Failed to start streaming / Press Start presenting to try again."],
+  ],
   ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
 ])("reports a seat refused %s once", async (_refusal, error, told) => {
   const { toggleStreaming, log } = stage({ lockSeat: () => Promise.reject(error) });
@@ -264,9 +268,9 @@ it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>,
 it("replaces what is live, unless a stop came in between", async () => {
   const { toggleStreaming, replacePresentation, stopStreaming, log } = stage();
   await toggleStreaming();
-  await replacePresentation("engine");
-  expect(log.slice(2)).toEqual(["release 1", "stop engine", "lock 2", "publish 2"]);
-  const replaced = replacePresentation("engine");
+  await replacePresentation({ pipeline: "engine" });
+  expect(log.slice(2)).toEqual(["lock 2", "stop engine", "publish 2"]);
+  const replaced = replacePresentation({ pipeline: "engine" });
   await Promise.all([stopStreaming(), replaced]);
   expect([log.at(-1), isWaiting()]).toEqual(["stop engine", false]);
 });

@@ -2,35 +2,42 @@ import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
+import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
 import { areRulesCurrentAtom } from "../policy/missedRules";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
-import type { PipelineName } from "../stores/selectedSource";
-import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import {
+  fileNameOf,
+  type PipelineName,
+  type SelectedSource,
+  selectedSourceAtom,
+} from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { ConnectionStatus, DamType, StreamMode } from "../stores/vocabulary";
-import type { Pipeline, Pipelines } from "./pipelines/pipeline";
+import type { Pipeline, Pipelines, StartOptions } from "./pipelines/pipeline";
+import { type HeldSeat, nextStartFollows } from "./seat/heldSeat";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
-import { effectiveStreamModeAtom } from "./store/streamingState";
-import { dismissInterruption } from "./store/streamNotices";
+import { effectiveStreamModeAtom, isStoppedByHandAtom } from "./store/streamingState";
+import { dismissInterruption, START_AGAIN_TEXT } from "./store/streamNotices";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
 
-/** The gateway's messages when a start and a stop cross. The presenter sees the state anyway. */
-const ROUTINE_RACES = /no such room|error setting ice locally|\bcode:\s*426\b|[a-z0-9]\(426\)[a-z0-9]/i;
+/** A start that has its seat is live by then, or hardly ever. */
+const SEATED_START_MS = 3_000;
 
 export interface ActionDeps {
+  held: Pick<HeldSeat, "record">;
   engine: () => { getStatus(): Promise<StreamingStatus | null> } | undefined;
   takeStatus: (status: StreamingStatus | null) => void;
   showError: (title: string, body?: string) => void;
 }
 
-export interface StartRequest {
+export interface StartRequest extends Pick<StartOptions, "openLate"> {
   isRestart?: boolean;
   /** Presents what waits there. Without it, the selection is presented. */
   pipeline?: PipelineName;
@@ -39,6 +46,8 @@ export interface StartRequest {
 
 interface Start {
   abort: AbortController;
+  /** What the page held when it began. */
+  former: ReturnType<HeldSeat["record"]>;
   work: Work;
   done: Promise<void>;
   /** Known once the start has taken its source: what is selected after that needs another start. */
@@ -61,9 +70,11 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let settled: Promise<unknown> = Promise.resolve();
 
   /** Completes quietly when a stop came in between. */
-  function startStreaming({ isRestart = false, pipeline, position }: StartRequest = {}): Promise<void> {
+  function startStreaming(request: StartRequest = {}): Promise<void> {
+    const { isRestart = false, pipeline, position, openLate } = request;
     if (starting) return starting.done;
     dismissInterruption();
+    sharedStore.set(isStoppedByHandAtom, false);
     const abort = new AbortController();
     const { signal } = abort;
     const former = settled;
@@ -87,7 +98,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         start.pipeline = pipelineFor(source);
         const taken = sourceOf(source);
         work.take(taken);
-        await start.pipeline.start(taken, { signal, isRestart, position });
+        await start.pipeline.start(taken, { signal, isRestart, position, openLate });
         isReportAwaited = start.pipeline === pipelines.engine && !signal.aborted;
       } catch (error) {
         if (!signal.aborted) throw error;
@@ -99,7 +110,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         else work.end();
       }
     };
-    const start: Start = { abort, work, done: Promise.resolve() };
+    const start: Start = { abort, former: deps.held.record(), work, done: Promise.resolve() };
     starting = start;
     const running = run();
     settled = running.catch(() => {});
@@ -109,13 +120,18 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     return start.done;
   }
 
-  /** Takes the presentation off the air. `kept` is the switch that goes on after it. */
-  function end(reason?: LivePublishEndReason, kept?: Work): Promise<void> {
-    // Read before the abort, after which a pipeline that was starting may already be idle for this page.
-    const live = pipelines.live() ?? pipelines.engine;
-    callOffChanges(kept);
+  /** Calls off what viewers don't see yet. What is live goes on, unless the service has ended it for that already. */
+  function cancelStart(): void {
+    callOffChanges();
     starting?.abort.abort();
     starting = undefined;
+  }
+
+  /** Takes the presentation off the air. */
+  function end(reason?: LivePublishEndReason): Promise<void> {
+    // Read before the abort, after which a pipeline that was starting may already be idle for this page.
+    const live = pipelines.live() ?? pipelines.engine;
+    cancelStart();
     const ended = live.stop(normalizeEndReason(reason, "stop"));
     settled = Promise.all([settled, ended.catch(() => {})]);
     return ended;
@@ -123,6 +139,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   /** Resolves when viewers see the end. */
   function stopStreaming(reason?: LivePublishEndReason): Promise<void> {
+    sharedStore.set(isStoppedByHandAtom, normalizeEndReason(reason, "stop") === "stop");
     const live = pipelines.live();
     // What waits for its start has nothing to stop.
     if (!live && !starting) return end(reason);
@@ -132,47 +149,31 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     return ended;
   }
 
-  /** Ends the presentation, runs `between`, and presents the selection. Another stop meanwhile is final. */
-  async function restartStreaming(
-    between: () => Promise<unknown>,
-    work = beginWork("switching"),
-  ): Promise<void> {
-    const isShare = pipelines.live()?.name === "screenshare";
-    try {
-      await end("switch", work);
-    } catch (error) {
-      work.end();
-      // Viewers may still see the former source, and another presentation would leave that running.
-      deps.showError(
-        SWITCH_FAILED_TITLE,
-        `Could not stop the ${isShare ? "screenshare" : "current stream"}.`,
-      );
-      throw error;
-    }
-    try {
-      // The stop's last status is still to come, and a stale "publishing" would pass for the new start.
-      await readEngineStatus();
-      await between();
-      if (work.isCurrent()) await startStreaming({ isRestart: true });
-    } catch (error) {
-      if (isWorthShowing(error)) deps.showError(SWITCH_FAILED_TITLE, "Could not start the new stream.");
-      throw error;
-    } finally {
-      work.end();
-    }
+  /** A start that viewers don't see yet gives way to the next one. With its seat it goes first, or they would see nothing. */
+  async function callOffStart(): Promise<void> {
+    const given = starting;
+    if (!given) return;
+    const isSeated = deps.held.record() !== given.former;
+    if (isSeated) await Promise.race([given.done.catch(() => {}), delay(SEATED_START_MS)]);
+    given.abort.abort(nextStartFollows);
+    if (starting === given) starting = undefined;
   }
 
   /**
-   * Ends what is live, if anything is, and presents what waits in another pipeline. Another stop meanwhile is final.
-   * Rejects when the former presentation can't be stopped.
+   * Presents the selection, or what waits in another pipeline, in place of what is live. That goes on until the next one
+   * has its seat, and after a refusal. Another stop meanwhile is final.
    */
-  async function replacePresentation(next: PipelineName): Promise<void> {
-    const work = beginWork("switching");
-    const selected = sharedStore.get(selectedSourceAtom);
-    work.take(pipelines.for(selected) === pipelines.get(next) ? selected : null);
+  async function replacePresentation(
+    request: Omit<StartRequest, "isRestart"> = {},
+    work = beginWork("switching"),
+  ): Promise<void> {
     try {
-      await end("switch", work);
-      if (work.isCurrent()) await startStreaming({ pipeline: next, isRestart: true });
+      callOffChanges(work);
+      await callOffStart();
+      if (work.isCurrent()) await startStreaming({ ...request, isRestart: true });
+    } catch (error) {
+      if (isWorthShowing(error)) deps.showError(SWITCH_FAILED_TITLE, "Could not start the new stream.");
+      throw error;
     } finally {
       work.end();
     }
@@ -199,7 +200,8 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       // The presenter has gone on: the stop of the former presentation is no longer what they look at.
       const isOvertaken = isLive && starting !== undefined;
       if (!isOvertaken && isWorthShowing(error)) {
-        deps.showError(`Failed to toggle stream: ${errorMessage(error, "Unknown error")}`);
+        const title = `Failed to toggle stream: ${errorMessage(error, "Unknown error")}`;
+        deps.showError(title, isLive ? undefined : START_AGAIN_TEXT);
       }
       if (isCrossWorkspaceCancel(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);
@@ -219,8 +221,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     /** The start that has taken its source, but isn't live yet. */
     startUnderWay: () =>
       starting?.pipeline ? { pipeline: starting.pipeline, work: starting.work } : undefined,
-    endForSwitch: (work?: Work) => end("switch", work),
-    restartStreaming,
+    cancelStart,
     replacePresentation,
     readEngineStatus,
     toggleStreaming,
@@ -230,9 +231,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 export type StreamingActions = ReturnType<typeof createStreamingActions>;
 
 const isWorthShowing = (error: unknown) =>
-  !(error instanceof SurfacedStreamingError) &&
-  !isCrossWorkspaceCancel(error) &&
-  !ROUTINE_RACES.test(errorMessage(error, ""));
+  !(error instanceof SurfacedStreamingError) && !isCrossWorkspaceCancel(error);
 
 /** The selection; for a local file that is to be buffered, its stored copy once that is playable. */
 function sourceToPresent(): SelectedSource | null {

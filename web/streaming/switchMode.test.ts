@@ -27,13 +27,13 @@ afterEach(() => setModeSwitchInProgress(false));
 it("keeps the position of a file that goes from real time to buffered and back", async () => {
   const { switchMode, log, locks, engineSource } = await presentingAt(42.5);
   expect(await switchMode("dam", "key")).toBe(true);
-  expect(log).toEqual(["release 1", "stop engine", "lock 2", "ready", "pause 2 at 42.5"]);
+  expect(log).toEqual(["lock 2", "stop engine", "ready", "pause 2 at 42.5"]);
   expect(locks[1]?.damOptions).toMatchObject({ assetId: "key", playbackState: { videoTime: 42.5 } });
   expect(isModeSwitchInProgress()).toBe(true);
 
   streamingStoreActions.setFilePath("a.mp4", "/films/a.mp4");
   expect(await switchMode("webrtc")).toBe(true);
-  expect(log.slice(-3)).toEqual(["release 2", "lock 3", "publish 3"]);
+  expect(log.slice(-3)).toEqual(["pause 2 at 42.5", "lock 3", "publish 3"]);
   expect(engineSource().playback?.currentTime).toBe(42.5);
   expect(isModeSwitchInProgress()).toBe(false);
 });
@@ -45,16 +45,17 @@ it("starts another file at its beginning", async () => {
   expect(isModeSwitchInProgress()).toBe(false);
 });
 
-it("selects a copy that is still being uploaded, but does not start it", async () => {
-  const { switchMode } = await presentingAt(1);
+it("selects a copy that is still being uploaded, and leaves what is live on air", async () => {
+  const { switchMode, log } = await presentingAt(1);
   sharedStore.set(uploadQueueAtom, [
     { fileName: "A.mp4", status: "uploading", s3Key: "key" } as UploadQueueItem,
   ]);
   expect(await switchMode("dam")).toBe(true);
   expect([sharedStore.get(selectedSourceAtom)?.damFile?.assetId, sharedStore.get(isPresentingAtom)]).toEqual([
     "key",
-    false,
+    true,
   ]);
+  expect(log).toEqual([]);
 });
 
 it.each(["dam", "webrtc"] as const)("changes nothing without a copy for %s", async (mode) => {

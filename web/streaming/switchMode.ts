@@ -45,7 +45,6 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
   /** Selects the copy, paused at the position. Rejects when the file is gone. */
   async function selectAt(source: SelectedSource, position: number): Promise<void> {
     const engine = deps.engine();
-    if (!source.filePath) await engine?.clearSource();
     setSelectedSource(source);
     streamingStoreActions.setPlaybackState({ currentTime: position, isPlaying: false });
     if (!source.filePath || !engine) return;
@@ -83,12 +82,16 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     // A file's own mode would win over the switch at the next start.
     streamingStoreActions.removePerFileStreamMode(name);
     const isLive = sharedStore.get(isPresentingAtom);
-    const work = isLive ? beginWork("switching") : undefined;
+    // What is live goes on until the copy can take its place.
+    const isReplaced = isLive && !isBuffering;
+    const work = isReplaced ? beginWork("switching") : undefined;
     work?.take(copy);
     setModeSwitchInProgress(true);
     try {
-      if (isLive && !isBuffering) await actions.restartStreaming(select, work);
-      else await actions.endForSwitch(work).then(select);
+      await select();
+      if (isReplaced) await actions.replacePresentation({}, work);
+      if (isLive && !isReplaced) return true;
+      if (toBuffered) await deps.engine()?.clearSource();
       const roomId = sharedStore.get(publisherRoomIdAtom);
       if (roomId && !isSameFile) deps.clearRoomPlayback(roomId);
       if (roomId && toBuffered) deps.pauseRoomAt(roomId, position);

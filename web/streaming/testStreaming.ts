@@ -88,7 +88,7 @@ export function createTestStreaming({
       openings += 1;
       return select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } });
     },
-    pausePlayback: async () => ({ success: true }),
+    pausePlayback: () => show({ ...video, playback: { ...video.playback, isPlaying: false } }),
     seekTo: (currentTime) => show({ ...video, playback: { ...video.playback, currentTime } }),
     async startJanusPublishing(payload) {
       log.push(`publish ${payload["streaming.roomId"]}`);

@@ -5,6 +5,7 @@ import { guardStartRealtime, shouldGuardRealtimeStart } from "../../sources/file
 import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { START_AGAIN_TEXT, showStartRefused } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom } from "../../ui/dialogs";
 import { showRunningRollback } from "../../updates/dialogs/rollback";
@@ -35,6 +36,7 @@ async function callOffLateStart(): Promise<void> {
   // A start also waits while the presenter is asked whether another stream may end.
   const isAsked = sharedStore.get(dialogRegistryAtom)[DialogKind.Confirm] !== null;
   if (isAsked || sharedStore.get(isPresentationUnderWayAtom)) return;
+  showStartRefused(`The service didn't answer. ${START_AGAIN_TEXT}`);
   await streaming.stopStreaming().catch((error) => {
     console.warn("[StreamFooter] The start that took too long left a trace:", error);
   });

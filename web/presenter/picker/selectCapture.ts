@@ -39,7 +39,7 @@ export async function selectWindow(window: DesktopWindowEntry): Promise<void> {
     windowTitle: window.title,
   });
   if (!answer.success) {
-    explainRefusal(answer, window.appName);
+    if (!answer.isExplained) explainRefusal(answer, window.appName);
     return;
   }
   mixpanelService.track(MixpanelEvent.DesktopApplyScreenShareSelection, {
@@ -51,7 +51,7 @@ export async function selectWindow(window: DesktopWindowEntry): Promise<void> {
 /** The editor's output. */
 export async function selectPremiere(): Promise<boolean> {
   const answer = await streaming.selectSource({ type: "premiere" });
-  if (!answer.success) {
+  if (!answer.success && !answer.isExplained) {
     const reason = answer.reason?.endsWith("_failed") ? answer.reason : PREMIERE_UNAVAILABLE;
     explainRefusal({ ...answer, reason }, "Premiere Pro");
   }

@@ -2,12 +2,10 @@ import { errorMessage } from "../../lib/errorMessage";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isScreensharingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
-import { isReplaceableAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { deselectSource } from "../../streaming/sources";
-import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
 import { showPresentedScreenGone, showPresentedWindowClosed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
@@ -43,13 +41,9 @@ function explainEnd(): void {
  * meeting goes over to it at once.
  */
 export async function pickScreenshare(): Promise<void> {
-  let isChange = false;
   sharedStore.set(bufferedScreenshareLabelAtom, null);
   try {
-    await screensharePublisher.prepare(() => {
-      // Not sooner: a share that ended while the picker was open must not begin again.
-      isChange = sharedStore.get(isScreenshareLiveAtom) && sharedStore.get(isReplaceableAtom);
-    });
+    await screensharePublisher.prepare();
   } catch (error) {
     // With a choice made, the browser refuses only what is no longer there.
     if (sharedStore.get(bufferedScreenshareLabelAtom)) {
@@ -67,7 +61,4 @@ export async function pickScreenshare(): Promise<void> {
     icon: appIcon ?? undefined,
     windowTitle,
   });
-  if (!isChange) return;
-  // The pick has ended the share of what was chosen before.
-  await streaming.startStreaming({ isRestart: true });
 }

@@ -6,6 +6,7 @@ import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { createPublisherSeat } from "../../streaming/seat/publisherSeat";
 import { createTestSeat } from "../../streaming/seat/testSeat";
+import { filePositions } from "../filePlayer/filePositions";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { createWebPublisherController, type WebPublisherDeps } from "./createWebPublisherController";
 import type { JanusPublisherClient } from "./janusPublisherClient";
@@ -42,6 +43,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   const handlers: Record<string, (payload?: unknown) => void> = {};
   const service = { isHeard: true };
   const tellConnectionLost = vi.fn();
+  const tellCaptureEnded = vi.fn();
   let rooms = 0;
   let tokens = 0;
   const client = {
@@ -56,6 +58,8 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   };
   const held = createTestSeat({
     async lockSeat(): Promise<PublisherSeat> {
+      // The service ends what the account has presented.
+      seats.clear();
       seats.add(String(++rooms));
       return { video_room_id: rooms, server: { wsUrl: "ws://gateway" }, meetingWithRoles: [] };
     },
@@ -75,6 +79,8 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     selectedFile: () => undefined,
     startConnection: seat.startConnection,
     giveBackSeat: seat.giveBackSoon,
+    holdsSeat: () => held.record() !== null,
+    whenLost: (act) => held.whenLost("browser", act),
     loseSeat: held.lose,
     fetchToken: async () => `token ${++tokens}`,
     createClient: () => client as unknown as JanusPublisherClient,
@@ -84,6 +90,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     startReporting: () => () => {},
     hearsService: () => service.isHeard,
     tellConnectionLost,
+    tellCaptureEnded,
     tellFileUnreadable() {},
     ...changes,
   });
@@ -158,11 +165,41 @@ test("a cancelled pick shows no error", async () => {
   expect(state()).toEqual(ENDED);
 });
 
-test("a pick while live replaces the publish and its capture", async () => {
-  const { controller, state } = setUp();
+test("a pick while live replaces the publish and its capture, once it has its seat", async () => {
+  const { controller, state, client, handlers } = setUp();
   await controller.startScreenShare();
-  await controller.startScreenShare();
+  expect(await controller.prepareScreen()).toBe(true);
+  expect(state()).toEqual({ ...liveIn("1"), captures: 2 });
+  const started = controller.startPresenting();
+  // As of the former room, which the service has ended by then.
+  handlers.hangup?.({ reason: "Close PC" });
+  await started;
   expect(state()).toEqual(liveIn("2"));
+  expect(client.disconnect).toHaveBeenCalledOnce();
+});
+
+test.each<[what: string, changes: Partial<WebPublisherDeps>, error?: string]>([
+  ["a cancelled pick", { captureScreen: () => Promise.reject(new DOMException("", "NotAllowedError")) }],
+  [
+    "a pick that the system forbids",
+    {
+      captureScreen: () => Promise.reject(new DOMException("Permission denied by system", "NotAllowedError")),
+    },
+    "System Settings",
+  ],
+])("%s leaves what is live, and what waits, as it is", async (_what, changes, error) => {
+  const captureScreen = vi
+    .fn(changes.captureScreen)
+    .mockResolvedValueOnce(capture() as unknown as MediaStream)
+    .mockResolvedValueOnce(capture() as unknown as MediaStream);
+  const { controller, state } = setUp({ captureScreen });
+  await controller.startScreenShare();
+  await controller.prepareScreen();
+  expect(await controller.prepareScreen()).toBe(false);
+  const told = error ? expect.stringContaining(error) : undefined;
+  expect(state()).toEqual({ ...liveIn("1"), captures: 0, error: told });
+  await controller.startPresenting();
+  expect(state().room).toBe("2");
 });
 
 test("a stopped start that continues late doesn't affect the next one", async () => {
@@ -209,12 +246,17 @@ test("a silent gateway doesn't keep the seat, and with it the last picture", asy
   expect(state()).toEqual(ENDED);
 });
 
-test("a failed connection says why and leaves nothing behind", async () => {
+test("a failed connection says why, and keeps the capture for the next press", async () => {
   const { controller, client, state } = setUp();
   client.connect.mockRejectedValue(new Error("WebSocket connection failed"));
   await controller.startScreenShare();
   await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
-  expect(state()).toEqual({ ...ENDED, error: "WebSocket connection failed" });
+  expect(state()).toEqual({
+    ...ENDED,
+    status: "preview",
+    captures: 1,
+    error: "WebSocket connection failed",
+  });
 });
 
 test("a start waits for the gateway's token while the service is away", async () => {
@@ -234,7 +276,7 @@ test.each<[file: string, text: string, read: () => Promise<ArrayBuffer>]>([
   const { controller, state } = setUp({ createPlayer: () => player as unknown as WebFilePlayer });
   const file = Object.assign(new File([], "master.mov"), { slice: () => ({ arrayBuffer }) as Blob });
   await controller.startFilePresentation(file);
-  expect(state()).toEqual({ ...ENDED, error: expect.stringContaining(text) });
+  expect(state()).toEqual({ ...ENDED, status: "preview", error: expect.stringContaining(text) });
   expect(player.dispose).toHaveBeenCalled();
 });
 
@@ -245,6 +287,7 @@ test("a film that can't be read any more ends, and one notice says so", async ()
     on: (name: string, hear: () => void) => Object.assign(heard, { [name]: hear }),
     load: async () => {},
     buildStream: capture,
+    getCurrentTime: () => 12,
     dispose() {},
   };
   const tellFileUnreadable = vi.fn();
@@ -258,6 +301,7 @@ test("a film that can't be read any more ends, and one notice says so", async ()
   expect(state()).toEqual(ENDED);
   expect(client.unpublish).toHaveBeenCalled();
   expect(tellFileUnreadable).toHaveBeenCalledOnce();
+  expect(filePositions.get(player.file), "the next start goes on there").toBe(12);
 });
 
 test("the token is renewed while publishing, and no longer", async () => {

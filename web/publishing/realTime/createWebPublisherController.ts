@@ -4,8 +4,16 @@ import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
+import { filePositions } from "../filePlayer/filePositions";
 import { followCapture } from "../followCapture";
-import { CAPTURED_SOUND, isRefusedPick, ScreenPicker, stopCapture } from "../screenPicker";
+import {
+  CAPTURED_SOUND,
+  FORBIDDEN_CAPTURE_TEXT,
+  isForbiddenBySystem,
+  isRefusedPick,
+  ScreenPicker,
+  stopCapture,
+} from "../screenPicker";
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";
 
@@ -16,8 +24,9 @@ const UNPUBLISH_WAIT_MS = 1_000;
 
 interface SourceView {
   kind: PreparedSource["kind"];
+  file: File | null;
   fileName: string | null;
-  /** The capture; null for a file, and while a new pick is open. */
+  /** The capture; null for a file. */
   previewStream: MediaStream | null;
 }
 
@@ -37,6 +46,10 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   selectedFile: () => File | undefined;
   /** Releases the seat if the page still holds it. Never rejects. */
   giveBackSeat: (roomId: string) => Promise<unknown>;
+  /** Something of this page is live. */
+  holdsSeat: () => boolean;
+  /** The video has broken off. Runs `act` unless something else takes its place. */
+  whenLost: (act: () => void) => void;
   /** Gives the seat up. Returns whether the presenter has been told why the publish ended. */
   loseSeat: () => boolean;
   clearRoomPlayback: (roomId: string) => void;
@@ -44,6 +57,8 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   hearsService: () => boolean;
   /** The presentation has ended without the presenter's doing. */
   tellConnectionLost: () => void;
+  /** The presentation has ended with the window, tab or screen that it showed. */
+  tellCaptureEnded: () => void;
   /** The presentation has ended with its file. */
   tellFileUnreadable: () => void;
 }
@@ -54,125 +69,172 @@ const IDLE = { status: "idle" } as const;
 export const webPublisherLifecycleView = (
   lifecycle: WebPublisherLifecycle,
 ): { [Field in keyof SourceView]: SourceView[Field] | null } =>
-  lifecycle.status === "idle" ? { kind: null, fileName: null, previewStream: null } : lifecycle;
+  lifecycle.status === "idle" ? { kind: null, file: null, fileName: null, previewStream: null } : lifecycle;
 
 export const isWebPublishInFlight = ({ status }: WebPublisherLifecycle) =>
   status === "starting" || status === "publishing";
 
-/** Presents a captured screen or a local file from the browser: preview, start and stop, one source at a time. */
+/** Presents captured screens and local files from the browser. What is live ends once the next one has its seat. */
 export function createWebPublisherController(deps: WebPublisherDeps) {
   const listeners = new Set<() => void>();
   let snapshot: WebPublisherSnapshot = { lifecycle: IDLE, error: null };
   let consumers = 0;
+  /** Waits for its start. */
   let prepared: PreparedSource | null = null;
+  /** Has the seat, or waits for it while nothing of this publisher is live. */
   let attempt: PublishAttempt | null = null;
+  /** Waits for its seat while `attempt` is live. */
+  let next: PublishAttempt | null = null;
   let stopInFlight: Promise<void> | null = null;
   const picker = new ScreenPicker(() => deps.captureScreen(SCREEN_CAPTURE));
-
-  const isLive = () => isWebPublishInFlight(snapshot.lifecycle);
 
   function update(change: Partial<WebPublisherSnapshot>): void {
     snapshot = { ...snapshot, ...change };
     for (const listener of [...listeners]) listener();
   }
 
-  function releaseSource(): void {
-    if (prepared?.kind === "screen") stopCapture(prepared.stream);
-    prepared = null;
-  }
+  /** What is shown while nothing is live here. */
+  const waiting = (): WebPublisherLifecycle => (prepared ? { status: "preview", ...viewOf(prepared) } : IDLE);
 
-  function teardown(): void {
-    attempt?.dispose();
-    attempt = null;
-    releaseSource();
-  }
-
-  function preview(source: PreparedSource): void {
-    teardown();
+  function choose(source: PreparedSource | null, error: Error | null = null): void {
+    if (prepared && prepared !== source) releaseSource(prepared);
     prepared = source;
-    update({ lifecycle: { status: "preview", ...viewOf(source) }, error: null });
+    update(attempt || stopInFlight ? { error } : { lifecycle: waiting(), error });
   }
 
-  /**
-   * Resolves with whether a capture is in the preview. A live publish goes on until one is picked; `onPicked` runs
-   * just before it ends.
-   */
+  function teardown(ended: PublishAttempt | null): void {
+    if (!ended) return;
+    ended.dispose();
+    releaseSource(ended.source);
+  }
+
+  /** Another presentation of this page has the seat. */
+  function makeWay(ended: PublishAttempt): void {
+    if (ended.roomId && ended.source.kind === "file") deps.clearRoomPlayback(ended.roomId);
+    ended.abort({ endReason: "switch" });
+    teardown(ended);
+    if (attempt !== ended) return;
+    attempt = next;
+    next = null;
+    update({ lifecycle: attempt ? { status: "starting", ...viewOf(attempt.source) } : waiting() });
+  }
+
+  function endWithCapture(source: PreparedSource): void {
+    if (source === prepared) choose(null);
+    else if (source === next?.source) callOff(next);
+    else if (source === attempt?.source) {
+      if (snapshot.lifecycle.status === "publishing") deps.tellCaptureEnded();
+      void stop();
+    }
+  }
+
+  /** Resolves with whether something was picked; what is live, or waits, is left alone until then. */
   async function prepareScreen(onPicked = () => {}): Promise<boolean> {
     await stopInFlight;
     if (consumers === 0) return false;
-    if (snapshot.lifecycle.status === "preview") {
-      teardown();
-      update({ lifecycle: { status: "preview", kind: "screen", fileName: null, previewStream: null } });
-    }
-    update({ error: null });
-
     let stream: MediaStream | null;
     try {
       stream = await picker.pick();
     } catch (error) {
       if (!isRefusedPick(error)) {
         console.error("[webPublisherController] screen capture failed:", error);
-        update({ error: asError(error) });
+        const isForbidden = isForbiddenBySystem(error);
+        update({ error: isForbidden ? new Error(FORBIDDEN_CAPTURE_TEXT, { cause: error }) : asError(error) });
       }
-      if (snapshot.lifecycle.status === "preview") update({ lifecycle: IDLE });
       return false;
     }
     if (!stream) return false;
     const isCurrent = picker.watch();
     onPicked();
-    await (isLive() ? stop("switch") : stopInFlight);
+    await stopInFlight;
     const [video] = stream.getVideoTracks();
     if (!isCurrent() || video?.readyState === "ended") {
       stopCapture(stream);
       return false;
     }
     if (video) video.contentHint = "detail";
-    followCapture(stream, () => void stop());
-    preview({ kind: "screen", stream });
+    const source: PreparedSource = { kind: "screen", stream };
+    followCapture(stream, () => endWithCapture(source));
+    choose(source);
     return true;
   }
 
-  /** A live publish is never replaced by a file. */
   async function prepareFile(file: File): Promise<void> {
     await stopInFlight;
-    if (consumers === 0 || isLive()) return;
+    if (consumers === 0 || (prepared?.kind === "file" && prepared.file === file)) return;
     picker.supersede();
-    preview({ kind: "file", file });
+    choose({ kind: "file", file });
   }
 
-  /** `seekTo` is where a file starts, in seconds. */
-  async function startPresenting(seekTo = 0): Promise<void> {
-    if (snapshot.lifecycle.status !== "preview" || !prepared) return;
+  /** It has no seat yet: whoever takes or frees one ends a publish that has. */
+  function callOff(own: PublishAttempt, reason?: unknown): void {
+    if (own.isAborted || own.roomId) return;
+    own.abort({ endReason: "stop" }, reason);
+    teardown(own);
+    if (next === own) next = null;
+    if (attempt !== own) return;
+    attempt = null;
+    update({ lifecycle: waiting() });
+  }
+
+  /**
+   * `seekTo` is where a file starts, in seconds. If nothing was live, a source that can't be sent waits for the next
+   * start.
+   */
+  async function startPresenting(seekTo = 0, signal?: AbortSignal): Promise<void> {
+    const { status } = snapshot.lifecycle;
+    if (!prepared || next || status === "starting" || status === "stopping") return;
     const source: PreparedSource =
       prepared.kind === "file" ? { kind: "file", file: deps.selectedFile() ?? prepared.file } : prepared;
-    const own = new PublishAttempt(deps, source, {
+    const own: PublishAttempt = new PublishAttempt(deps, source, {
       onError(error) {
         console.error("[webPublisherController] publisher error:", error);
         if (!own.isAborted) update({ error });
       },
-      onLost(isClosed) {
-        if (own.isAborted) return;
-        // The service ends a room with a reason, which the page hears of by itself if it can.
-        const isExplained = deps.loseSeat() || (isClosed && deps.hearsService());
-        if (!isExplained) deps.tellConnectionLost();
-        void stop("connection-lost");
-      },
+      onLost: (isClosed) =>
+        // The service ends the former room before this page knows that it has the next one.
+        deps.whenLost(() => {
+          if (own.isAborted) return;
+          // The service ends a room with a reason, which the page hears of by itself if it can.
+          const isExplained = deps.loseSeat() || (isClosed && deps.hearsService());
+          if (!isExplained) deps.tellConnectionLost();
+          void stop("connection-lost");
+        }),
       onUnreadable() {
         if (own.isAborted) return;
+        if (own !== attempt) return callOff(own);
         deps.tellFileUnreadable();
         void stop("error");
       },
+      onReplaced: () => makeWay(own),
     });
-    attempt = own;
-    update({ lifecycle: { status: "starting", ...viewOf(source) } });
+    prepared = null;
+    if (attempt) next = own;
+    else {
+      attempt = own;
+      update({ lifecycle: { status: "starting", ...viewOf(source) } });
+    }
+    signal?.addEventListener("abort", () => callOff(own, signal.reason));
     try {
       const roomId = await own.run(seekTo);
       if (!own.isAborted) update({ lifecycle: { status: "publishing", roomId, ...viewOf(source) } });
     } catch (error) {
       // Whoever aborted the start owns the lifecycle.
       if (own.isAborted) return;
-      teardown();
-      update({ lifecycle: IDLE, error: reportFailure(error, source) });
+      own.dispose();
+      const failure = reportFailure(error, source);
+      if (next === own) next = null;
+      if (attempt === own) attempt = null;
+      if (!own.roomId && deps.holdsSeat()) {
+        // The seat was refused, or the source can't be opened: what is live goes on, here or in another pipeline.
+        releaseSource(source);
+        update(attempt ? { error: failure } : { lifecycle: waiting(), error: failure });
+        return;
+      }
+      // What was picked meanwhile has taken its place.
+      if (prepared) releaseSource(source);
+      const isLost = source.kind === "screen" && source.stream.getVideoTracks()[0]?.readyState === "ended";
+      choose(prepared ?? (isLost ? null : source), failure);
     }
   }
 
@@ -182,17 +244,22 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     if (stopInFlight || lifecycle.status === "idle") return stopInFlight ?? Promise.resolve();
     const ending = attempt;
     attempt = null;
+    const player = ending?.roomId ? ending.player : null;
+    if (player) filePositions.set(player.file, endReason === "stop" ? 0 : player.getCurrentTime());
+    if (next) callOff(next);
+    if (prepared) releaseSource(prepared);
+    prepared = null;
     ending?.abort({ endReason });
-    releaseSource();
+    if (ending) releaseSource(ending.source);
     const stopping = takeOffAir(ending).then(() => {
       // An unmount has detached this stop, and a newer state may have begun.
       if (stopInFlight !== stopping) return;
       stopInFlight = null;
-      update({ lifecycle: IDLE, error: null });
+      update({ lifecycle: waiting(), error: null });
     });
     stopInFlight = stopping;
-    const { kind, fileName, previewStream } = lifecycle;
-    update({ lifecycle: { status: "stopping", kind, fileName, previewStream } });
+    const { kind, file, fileName, previewStream } = lifecycle;
+    update({ lifecycle: { status: "stopping", kind, file, fileName, previewStream } });
     return stopping;
   }
 
@@ -217,9 +284,11 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     const isPresenting = Boolean(attempt?.roomId);
     picker.supersede();
     stopInFlight = null;
-    teardown();
+    for (const own of [next, attempt]) teardown(own);
+    next = null;
+    attempt = null;
+    choose(null);
     if (isPresenting) deps.loseSeat();
-    update({ lifecycle: IDLE, error: null });
   }
 
   return {
@@ -246,6 +315,8 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     getPtsStamping: () => attempt?.ptsStamping ?? null,
     prepareScreen,
     prepareFile,
+    /** Drops what waits for its start. What is live goes on. */
+    forget: () => choose(null),
     startPresenting,
     async startScreenShare(): Promise<void> {
       if (await prepareScreen()) await startPresenting();
@@ -259,10 +330,14 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   };
 }
 
+function releaseSource(source: PreparedSource): void {
+  if (source.kind === "screen") stopCapture(source.stream);
+}
+
 const viewOf = (source: PreparedSource): SourceView =>
   source.kind === "screen"
-    ? { kind: "screen", fileName: null, previewStream: source.stream }
-    : { kind: "file", fileName: source.file.name, previewStream: null };
+    ? { kind: "screen", file: null, fileName: null, previewStream: source.stream }
+    : { kind: "file", file: source.file, fileName: source.file.name, previewStream: null };
 
 const asError = (error: unknown) => (error instanceof Error ? error : new Error(errorMessage(error)));
 

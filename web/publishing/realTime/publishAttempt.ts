@@ -55,6 +55,8 @@ export interface PublishAttemptListener {
   onLost(isClosed?: boolean): void;
   /** The published file can't be played any further. */
   onUnreadable(): void;
+  /** Another presentation has its seat. */
+  onReplaced(): void;
 }
 
 export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"> | undefined): number {
@@ -113,6 +115,7 @@ export class PublishAttempt {
           this.deps.announceReady();
           this.report(stream, roomId, forensicFlagFromSeat(seat, flags.forensicWatermarkEnabled));
         },
+        close: () => this.listener.onReplaced(),
         // Whoever aborted it takes it off the air first.
         undo: async () => (this.isAborted ? undefined : this.client?.disconnect()),
       },
@@ -123,8 +126,8 @@ export class PublishAttempt {
   }
 
   /** Ends the start, the timers and the analytics record. */
-  abort(end: EndOptions): void {
-    this.lifetime.abort();
+  abort(end: EndOptions, reason?: unknown): void {
+    this.lifetime.abort(reason);
     this.endReporting(end);
   }
 

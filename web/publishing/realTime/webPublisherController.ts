@@ -2,14 +2,18 @@ import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { authApi } from "../../api/authApi";
 import { clearPlaybackState } from "../../playback/sync/playbackStateMessage";
 import { connectedSocket, getSocket } from "../../realtime/socket";
-import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
+import { browserFileList, localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { showPresentedFileUnreadable, showStreamDisconnected } from "../../streaming/store/streamNotices";
+import {
+  showPresentedCaptureEnded,
+  showPresentedFileUnreadable,
+  showStreamDisconnected,
+} from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { captureDisplay } from "../screenPicker";
-import { createWebPublisherController, isWebPublishInFlight } from "./createWebPublisherController";
+import { createWebPublisherController, webPublisherLifecycleView } from "./createWebPublisherController";
 import { JanusPublisherClient } from "./janusPublisherClient";
 import { startPublishReporting } from "./publishReporting";
 
@@ -22,6 +26,8 @@ export const webPublisherController = createWebPublisherController({
     // By now the room can show what the presenter started on another device.
     if (ownSeat.record()?.roomId === roomId) await streaming.seat.giveBackSoon(roomId);
   },
+  holdsSeat: () => ownSeat.record() !== null,
+  whenLost: (act) => ownSeat.whenLost("browser", act),
   loseSeat: ownSeat.lose,
   fetchToken: async () => (await authApi.getJanusToken()).token,
   createClient: () => new JanusPublisherClient(),
@@ -31,6 +37,7 @@ export const webPublisherController = createWebPublisherController({
   startReporting: startPublishReporting,
   hearsService: () => connectedSocket() !== null,
   tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),
+  tellCaptureEnded: showPresentedCaptureEnded,
   tellFileUnreadable: showPresentedFileUnreadable,
 });
 
@@ -51,15 +58,17 @@ streaming.addPipeline({
   select: async () => ({ success: sharedStore.get(selectedBrowserFileAtom) !== undefined }),
   release() {
     browserFileList.select(null);
-    if (!isWebPublishInFlight(webPublisherController.getSnapshot().lifecycle)) {
-      void webPublisherController.stop("switch");
-    }
+    webPublisherController.forget();
   },
   async start(_source, { signal, position }) {
     const file = sharedStore.get(selectedBrowserFileAtom);
-    const isIdle = webPublisherController.getSnapshot().lifecycle.status === "idle";
-    if (isIdle && file) await webPublisherController.prepareFile(file);
-    if (!signal.aborted) await webPublisherController.startPresenting(position);
+    if (file) await webPublisherController.prepareFile(file);
+    if (signal.aborted) return;
+    await webPublisherController.startPresenting(position, signal);
+    const { file: shown } = webPublisherLifecycleView(webPublisherController.getSnapshot().lifecycle);
+    // Refused, it neither goes live nor waits: the room stays on its video.
+    const isDropped = file && file !== shown && file === sharedStore.get(selectedBrowserFileAtom);
+    if (isDropped) browserFileList.select(sharedStore.get(localFileListAtom).presentingId);
   },
   stop: webPublisherController.stop,
 });

@@ -70,6 +70,7 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
     announceLive: () => void log.push("live"),
     startReporting() {},
     warn: (title) => void log.push(title),
+    tellCaptureEnded: () => void log.push("capture ended"),
     tellLost: () => void log.push("lost"),
     ...changes,
   });
@@ -93,7 +94,7 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
   };
 }
 
-it("replaces a live share: the former one ends before the next takes its seat", async () => {
+it("replaces a live share, which ends once the next one has its seat", async () => {
   const { pick, publish, finish, log } = setUp();
   const first = await pick();
   await finish(publish());
@@ -101,10 +102,29 @@ it("replaces a live share: the former one ends before the next takes its seat", 
 
   const second = await pick();
   await finish(second.prepared);
-  expect(first.capture.readyState).toBe("ended");
+  expect(first.capture.readyState).toBe("live");
   await finish(publish());
-  expect(log).toEqual(["lock 1", "live", "release 1", "close", "lock 2", "live"]);
+  expect(log).toEqual(["lock 1", "live", "lock 2", "close", "live"]);
+  expect(first.capture.readyState).toBe("ended");
   expect(second.capture.readyState).toBe("live");
+});
+
+it("leaves a live share on air when the next one gets no seat", async () => {
+  let rooms = 0;
+  const { pick, publish, finish, log } = setUp({
+    async lockSeat() {
+      if (++rooms > 1) throw new Error("refused");
+      return { video_room_id: 1, stream_id: "s", server: { wsUrl: "ws://g/a/b" } } as PublisherSeat;
+    },
+  });
+  const first = await pick();
+  await finish(publish());
+  const second = await pick();
+  expect(await finish(publish())).toMatchObject({ message: "refused" });
+  expect([first.capture.readyState, second.capture.readyState]).toEqual(["live", "ended"]);
+  expect(sharedStore.get(isScreensharingAtom)).toBe(true);
+  expect(sharedStore.get(screenshareCaptureAtom)?.getTracks()).toEqual([first.capture]);
+  expect(log).toEqual(["live"]);
 });
 
 it("drops what is picked after a newer pick or a stop", async () => {
@@ -239,14 +259,14 @@ it("takes no seat when it is stopped before its turn", async () => {
   expect(log).toEqual([]);
 });
 
-it("ends the capture and frees the seat when the media server refuses the offer", async () => {
+it("frees the seat when the media server refuses the offer, and keeps the capture for the next press", async () => {
   const refusal = new Error("WHIP POST failed: 403");
   const { pick, publish, finish, log } = setUp({ connect: () => Promise.reject(refusal) });
   const { capture } = await pick();
   expect(await finish(publish())).toBe(refusal);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(log).toEqual(["lock 1", "release 1"]);
-  expect(capture.readyState).toBe("ended");
+  expect(capture.readyState).toBe("live");
 });
 
 it.each<[protection: string, defaults: FeatureDefaults, answer: Partial<PublisherSeat>]>([

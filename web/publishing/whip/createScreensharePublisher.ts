@@ -23,6 +23,8 @@ import { hasLiveVideo, ShareAttempt, type ShareAttemptDeps } from "./shareAttemp
 export interface ScreensharePublisherDeps extends ShareAttemptDeps {
   /** Opens the browser's picker. */
   pickCapture: () => Promise<MediaStream>;
+  /** The presentation has ended with the window, tab or screen that it showed. */
+  tellCaptureEnded: () => void;
 }
 
 /** The viewers' players hear of the end before the video breaks off. */
@@ -30,13 +32,16 @@ const AFTER_RELEASE_MS = 400;
 
 const superseded = () => new DOMException("Screen selection was superseded", "AbortError");
 
-/** Shares a screen, window or tab of this page through the media server: one capture and one share at a time. */
+/** Shares screens, windows and tabs of this page through the media server. A live share ends once the next one has its seat. */
 export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
-  const running = { picking: 0, connecting: 0, replacing: 0, stopping: 0 };
+  const running = { picking: 0, connecting: 0, stopping: 0 };
   /** What viewers see, also while it ends. */
   let seen: ShareAttempt | null = null;
   const picker = new ScreenPicker(deps.pickCapture);
+  /** Has the seat, or waits for it while no share is live. */
   let share: ShareAttempt | null = null;
+  /** Waits for its seat while `share` is live. */
+  let next: ShareAttempt | null = null;
   /** Shares that are being taken off the air, each with whether its seat may still be taken. */
   const endings = new Set<Promise<boolean>>();
   /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
@@ -46,7 +51,6 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   function lifecycle(): ShareLifecycle {
     const isSeen = seen !== null;
     if (running.stopping > 0) return { status: "stopping", isSeen };
-    if (running.replacing > 0) return { status: "replacing", isSeen };
     if (isSeen) return { status: "live" };
     return { status: running.connecting > 0 ? "connecting" : "idle" };
   }
@@ -69,37 +73,40 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   const heldCapture = () => sharedStore.get(screenshareCaptureAtom);
   const isHeld = ({ record }: ShareAttempt) => record !== null && record === deps.held.record();
+  const isPublished = (capture: MediaStream) => [share, next].some((one) => one?.capture === capture);
 
+  /** What is live is shown in its place. */
   function dropCapture(capture = heldCapture()): void {
     if (!capture) return;
     stopCapture(capture);
-    if (heldCapture() === capture) sharedStore.set(screenshareCaptureAtom, null);
+    if (heldCapture() !== capture) return;
+    const shown = [next, share].find((one) => one && !one.isClosed && one.capture !== capture);
+    sharedStore.set(screenshareCaptureAtom, shown?.capture ?? null);
   }
 
   function holdCapture(capture: MediaStream): void {
     followCapture(capture, () => {
-      if (capture !== heldCapture()) return;
-      if (share) void stop();
-      else dropCapture(capture);
+      if (capture === next?.capture) callOff(next);
+      else if (capture === share?.capture) {
+        if (share.isSeen) deps.tellCaptureEnded();
+        void stop();
+      } else dropCapture(capture);
     });
     sharedStore.set(screenshareCaptureAtom, capture);
   }
 
-  /** Lets the user choose what to share. A live share ends once something else is chosen, just after `onPicked`. */
+  /** Lets the user choose what to share. What is live, or waits, is left alone until then. */
   async function prepare(onPicked = () => {}): Promise<MediaStream> {
-    if (!share) dropCapture();
     const capture = await during("picking", () => picker.pick());
     if (!capture) throw superseded();
     onPicked();
-    const former = heldCapture();
-    holdCapture(capture);
-    const live = share;
-    if (live) await during("replacing", () => takeOffAir(live, "switch"));
-    if (former) stopCapture(former);
-    if (capture !== heldCapture() || !hasLiveVideo(capture)) {
-      dropCapture(capture);
+    if (!hasLiveVideo(capture)) {
+      stopCapture(capture);
       throw superseded();
     }
+    const former = heldCapture();
+    holdCapture(capture);
+    if (former && !isPublished(former)) stopCapture(former);
     return capture;
   }
 
@@ -133,6 +140,26 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     return ended;
   }
 
+  /** Another presentation of this page has the seat. */
+  function makeWay(ended: ShareAttempt): void {
+    endLivePublishes({ kinds: ["screenshare"], endReason: "switch" });
+    if (share === ended) {
+      share = next;
+      next = null;
+    }
+    ended.close();
+    dropCapture(ended.capture);
+  }
+
+  /** It has no seat yet: whoever takes or frees one ends a share that has. */
+  function callOff(own: ShareAttempt, reason?: unknown): void {
+    if (own.isClosed || own.record) return;
+    if (next === own) next = null;
+    if (share === own) share = null;
+    own.close(reason);
+    dropCapture(own.capture);
+  }
+
   /** Ends the share and the capture. Returns whether the seat may still be taken. */
   async function stop(reason?: string): Promise<boolean> {
     const live = share;
@@ -140,6 +167,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     const capture = live?.capture ?? publishing?.capture ?? heldCapture();
     const endReason = normalizeEndReason(reason, "stop");
     picker.supersede();
+    if (next) callOff(next);
     const hasFailed = live
       ? await during("stopping", () => takeOffAir(live, endReason))
       : (await Promise.all(endings)).includes(true);
@@ -157,13 +185,14 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   /**
    * Goes live with the capture; two calls for the same capture are one. Resolves without a share when the user
-   * keeps a stream in another workspace. `source` is what was selected for it, in the console.
+   * keeps a stream in another workspace. If nothing was live, a capture that can't be sent waits for the next start.
+   * `source` is what was selected for it, in the console.
    */
-  async function publish(source?: SelectedSource): Promise<void> {
+  async function publish(source?: SelectedSource, signal?: AbortSignal): Promise<void> {
     const capture = heldCapture();
     if (!capture) throw new Error("No screen capture to publish — pick a window first");
     if (publishing?.capture === capture) return publishing.done;
-    const own = { capture, done: during("connecting", () => startShare(capture, source)) };
+    const own = { capture, done: during("connecting", () => startShare(capture, source, signal)) };
     publishing = own;
     try {
       await own.done;
@@ -172,33 +201,38 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     }
   }
 
-  async function startShare(capture: MediaStream, source?: SelectedSource): Promise<void> {
+  async function startShare(
+    capture: MediaStream,
+    source?: SelectedSource,
+    signal?: AbortSignal,
+  ): Promise<void> {
     const isWanted = picker.watch();
     await Promise.all([...endings, starting]);
     // Stopped, or another choice made, while the former share was ending.
-    if (!isWanted()) throw superseded();
-    if (share) {
-      console.warn("[WhipScreenshare] publishing over a live session — tearing the old one down");
-      share.close();
-    }
+    if (signal?.aborted || !isWanted()) throw superseded();
     const own: ShareAttempt = new ShareAttempt(
       deps,
       capture,
       {
-        onFailed() {
-          if (share !== own) return;
-          if (!deps.held.lose()) deps.tellLost();
-          void stop("connection-lost");
-        },
+        onFailed: () =>
+          // The service ends the former room before this page knows that it has the next one.
+          deps.held.whenLost("screenshare", () => {
+            if (share !== own) return;
+            if (!deps.held.lose()) deps.tellLost();
+            void stop("connection-lost");
+          }),
         onSeen(isSeen) {
           if (isSeen) seen = own;
           else if (seen === own) seen = null;
           showLifecycle();
         },
+        onReplaced: () => makeWay(own),
       },
       source,
     );
-    share = own;
+    if (share) next = own;
+    else share = own;
+    signal?.addEventListener("abort", () => callOff(own, signal.reason));
     const started = own.run().catch((error: unknown) => cleanUpAfter(own, error));
     starting = started.catch(() => {});
     await started;
@@ -206,15 +240,19 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   /** Passes the error on, unless the presenter has only kept another stream. */
   async function cleanUpAfter(failed: ShareAttempt, error: unknown): Promise<void> {
-    if (failed.record === null) {
+    const isRefused = failed.record === null && deps.held.record() !== null;
+    if (isRefused) {
+      // What is live goes on, here or in another pipeline.
+      if (next === failed) next = null;
       if (share === failed) share = null;
       dropCapture(failed.capture);
-      if (isCrossWorkspaceCancel(error)) return;
     } else if (!failed.isClosed) {
       // Perhaps another device has taken the seat, and that was why.
       if (isHeld(failed) && !(error instanceof SurfacedStreamingError)) deps.held.lose();
-      await stop("error");
+      await during("stopping", () => takeOffAir(failed, "error"));
+      if (!hasLiveVideo(failed.capture)) dropCapture(failed.capture);
     }
+    if (isCrossWorkspaceCancel(error)) return;
     throw error;
   }
 
@@ -223,6 +261,12 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     publish,
     stop,
     letGo,
+    /** Drops a capture that waits for its start. What is live goes on. */
+    forget(): void {
+      const capture = heldCapture();
+      picker.supersede();
+      if (capture && !isPublished(capture)) dropCapture(capture);
+    },
 
     /** This account is live in the room, which replaces what this page is about to share. */
     noteOwnStart(roomId: string): void {

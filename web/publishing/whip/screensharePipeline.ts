@@ -7,14 +7,15 @@ import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
 import { SurfacedStreamingError, seatNotReleased } from "../../streaming/seat/publisherSeat";
+import { INTERRUPTION, START_AGAIN_TEXT } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { isAbort } from "../screenPicker";
 import type { createScreensharePublisher } from "./createScreensharePublisher";
 import { isScreensharingAtom, screenshareCaptureAtom, shareLifecycleAtom } from "./screenshareState";
 
-export const SCREENSHARE_FAILED = [
+const SCREENSHARE_FAILED = [
   "Buffered screenshare failed",
-  "Could not start the stream. Please try again.",
+  `Could not start the stream. ${START_AGAIN_TEXT}`,
 ] as const;
 
 const FALLBACK_GROUP = "screenshare-fallback";
@@ -32,20 +33,21 @@ export function createScreensharePipeline(
       const { status } = get(shareLifecycleAtom);
       if (status === "stopping") return "stopping";
       if (get(isScreensharingAtom)) return "live";
-      if (status === "connecting" || status === "replacing" || get(screenshareRoomIdAtom)) return "starting";
+      if (status === "connecting" || get(screenshareRoomIdAtom)) return "starting";
       return get(screenshareCaptureAtom) ? "ready" : "idle";
     }),
 
-    select: async () => ({ success: sharedStore.get(screenshareCaptureAtom) !== null }),
+    select: async (_source, { isLive, isStarting }) => ({
+      success: sharedStore.get(screenshareCaptureAtom) !== null,
+      // What was picked is another capture each time.
+      needsRestart: isLive || isStarting,
+    }),
 
-    async release() {
-      if (sharedStore.get(screenshareRoomIdAtom) === null) await publisher.stop();
-    },
+    release: publisher.forget,
 
     async start(source, { signal }) {
-      signal.addEventListener("abort", () => void publisher.stop());
       track(MixpanelEvent.DesktopBufferedScreenshareStart);
-      await publisher.publish(source ?? undefined).catch(explainFailure);
+      await publisher.publish(source ?? undefined, signal).catch(explainFailure);
     },
 
     /** Rejects when the share has ended and its seat may still be taken. */
@@ -65,7 +67,7 @@ export function createScreensharePipeline(
 async function explainFailure(error: unknown): Promise<void> {
   if (isAbort(error) || error instanceof SurfacedStreamingError) return;
   if (desktopBridge() || !hostCapabilities().canShareInRealTime || protectionBlock("screen-webrtc")) {
-    toast.error(...SCREENSHARE_FAILED);
+    toast.error(...SCREENSHARE_FAILED, INTERRUPTION);
     return;
   }
   console.warn("[screenshare-web] buffered publish failed, falling back to WebRTC", error);

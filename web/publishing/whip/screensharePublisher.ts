@@ -1,5 +1,6 @@
 import { mixpanelService } from "../../analytics/service";
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
+import { desktopBridge } from "../../platform/desktopBridge";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { followSocket } from "../../realtime/socket";
@@ -9,7 +10,11 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { onForeignClaim } from "../../streaming/seat/seatClaims";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../../streaming/store/streamNotices";
+import {
+  CONNECTION_LAPSED_TEXT,
+  showPresentedCaptureEnded,
+  showStreamLost,
+} from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
@@ -46,6 +51,8 @@ export const screensharePublisher = createScreensharePublisher({
   },
   startReporting: startScreenshareReporting,
   warn: (title, body) => toast.warning(title, body),
+  // The console knows what it was.
+  tellCaptureEnded: () => void (desktopBridge() || showPresentedCaptureEnded()),
   tellLost: () => showStreamLost(CONNECTION_LAPSED_TEXT),
 });
 

@@ -18,7 +18,7 @@ export function displaySurfaceLabel(capture: MediaStream | null | undefined): st
 
 /** `isSeen` tells whether viewers still see what ends. */
 export type ShareLifecycle =
-  { status: "idle" | "connecting" | "live" } | { status: "replacing" | "stopping"; isSeen: boolean };
+  { status: "idle" | "connecting" | "live" } | { status: "stopping"; isSeen: boolean };
 
 export const shareLifecycleAtom = atom<ShareLifecycle>({ status: "idle" });
 export const isScreensharePublishingAtom = atom((get) => get(shareLifecycleAtom).status === "connecting");
@@ -28,8 +28,6 @@ export const isScreensharingAtom = atom((get) => {
   return "isSeen" in lifecycle ? lifecycle.isSeen : lifecycle.status === "live";
 });
 export const isScreenshareStoppingAtom = atom((get) => get(shareLifecycleAtom).status === "stopping");
-/** A new pick takes the place of what is live. */
-export const isReplacingCaptureAtom = atom((get) => get(shareLifecycleAtom).status === "replacing");
 
 /** The browser's picker is open, which can be in the middle of a share. */
 export const isPickingCaptureAtom = atom(false);

@@ -40,6 +40,8 @@ export interface ShareAttemptListener {
   onFailed: () => void;
   /** Viewers see it from now on, or no longer. */
   onSeen: (isSeen: boolean) => void;
+  /** Another presentation has its seat. */
+  onReplaced: () => void;
 }
 
 const STREAM_TYPE = StreamMode.BufferedScreenshare;
@@ -99,9 +101,9 @@ export class ShareAttempt {
   }
 
   /** Ends the connection and its reports. The page no longer counts as sharing. */
-  close(): void {
+  close(reason: unknown = new DOMException("The share has ended", "AbortError")): void {
     if (this.isClosed) return;
-    this.lifetime.abort(new DOMException("The share has ended", "AbortError"));
+    this.lifetime.abort(reason);
     sharedStore.set(screenshareDrmActiveAtom, false);
     this.listener.onSeen(false);
   }
@@ -110,7 +112,8 @@ export class ShareAttempt {
     const { signal } = this.lifetime;
     const { held } = this.deps;
     const request = { ...seatContext(), streamType: STREAM_TYPE, ...this.flags };
-    const seat = await held.take(request, PRESENTATION, signal).catch((error: unknown) => {
+    const presentation = { ...PRESENTATION, close: this.listener.onReplaced };
+    const seat = await held.take(request, presentation, signal).catch((error: unknown) => {
       if (isCrossWorkspaceCancel(error)) throw error;
       signal.throwIfAborted();
       this.reportFailure(error, "lock");

@@ -54,10 +54,14 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       createPublishGate({
         hasCapture: () => latest.current.hasCapture,
         publish,
-        onFailure: reportScreenshareError,
+        onFailure(error) {
+          reportScreenshareError(error);
+          // The meeting hears of the failure by the end of the capture.
+          void stop().catch(reportScreenshareError);
+        },
         refuse: () => announceCaptureReleased(meetingId, PROTECTION_UNAVAILABLE_REASON),
       }),
-    [meetingId, publish],
+    [meetingId, publish, stop],
   );
   useEffect(() => gate.setSecurity(security), [gate, security]);
 

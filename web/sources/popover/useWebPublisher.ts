@@ -26,6 +26,8 @@ import { onEachConnection } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { INTERRUPTION, START_AGAIN_TEXT } from "../../streaming/store/streamNotices";
+import { StreamingError } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 
 /** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
@@ -33,15 +35,16 @@ export function useWebPublisher(): void {
   const { lifecycle, error } = useAtomValue(webPublisherAtom);
   const isInFlight = isWebPublishInFlight(lifecycle);
   const isFile = webPublisherLifecycleView(lifecycle).kind === "file";
-  const isFileInFlight = isInFlight && isFile;
+  const presentedFile = isInFlight ? webPublisherLifecycleView(lifecycle).file : null;
   const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
 
   useEffect(() => controller.registerConsumer(), []);
   useEffect(() => {
-    if (!isFileInFlight) return;
-    browserFileList.presentSelected();
+    if (!presentedFile) return;
+    const { files } = sharedStore.get(localFileListAtom);
+    browserFileList.setPresenting(files.find(({ file }) => file === presentedFile)?.id ?? null);
     return () => browserFileList.setPresenting(null);
-  }, [isFileInFlight]);
+  }, [presentedFile]);
   const isFilePreviewed = lifecycle.status === "preview" && isFile;
   const isFileSelected = useAtomValue(localFileListAtom).selectedId !== null;
   useEffect(() => {
@@ -49,7 +52,11 @@ export function useWebPublisher(): void {
     if (isFilePreviewed && !isFileSelected) void controller.stop();
   }, [isFilePreviewed, isFileSelected]);
   useEffect(() => {
-    if (error) toast.warning("Could not present", error.message, { group: "web-publish" });
+    if (!error) return;
+    const isWorthAnother =
+      error instanceof StreamingError && controller.getSnapshot().lifecycle.status === "preview";
+    const body = isWorthAnother ? `${error.message}. ${START_AGAIN_TEXT}` : error.message;
+    toast.warning("Could not present", body, INTERRUPTION);
   }, [error]);
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);

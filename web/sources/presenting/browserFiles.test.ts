@@ -19,7 +19,7 @@ it.each([false, true])("uploads a file instead, unless it is presented (%s)", as
   browserFileList.select(entry?.id ?? null);
   if (isPresented) browserFileList.presentSelected();
   await bufferBrowserFile(entry?.id ?? "");
-  expect(stop).toHaveBeenCalledTimes(isPresented ? 0 : 1);
+  expect(stop).not.toHaveBeenCalled();
   expect(sharedStore.get(localFileListAtom).files).toHaveLength(isPresented ? 1 : 0);
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(isPresented ? 0 : 1);
   browserFileList.clear();

@@ -50,13 +50,11 @@ export function selectBrowserFile(id: string): void {
   if (isLive || phase === "starting" || phase === "switching") void presentInstead("browser");
 }
 
-const isChosen = (id: string) => {
-  const { selectedId, presentingId } = sharedStore.get(localFileListAtom);
-  return id === selectedId || id === presentingId;
-};
-
 export function removeBrowserFile(id: string): void {
-  if (isChosen(id)) void webPublisherController.stop();
+  const { selectedId, presentingId } = sharedStore.get(localFileListAtom);
+  if (id === presentingId) void webPublisherController.stop();
+  // Something else may be live.
+  else if (id === selectedId) void streaming.release("browser");
   browserFileList.remove(id);
 }
 

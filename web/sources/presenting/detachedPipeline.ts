@@ -64,15 +64,15 @@ export function setDetachedCapture(capture: DetachedCapture | null): void {
   if (capture) sharedStore.set(labelAtom, capture.label);
 }
 
-/** Resolves when the share is live, or will not be. */
-function publishDetached(signal: AbortSignal): Promise<void> {
+/** Resolves with whether the share is live, as soon as that is known. */
+function publishDetached(signal: AbortSignal): Promise<boolean> {
   return new Promise((resolve) => {
     const watched = [isDetachedReadyAtom, isDetachedLiveAtom];
     const stopWaiting = () => {
       clearTimeout(limit);
       withdrawRequest();
       sharedStore.set(isDetachedStartingAtom, false);
-      resolve();
+      resolve(sharedStore.get(isDetachedLiveAtom));
     };
     const finish = () => {
       for (const end of ends) end();
@@ -139,7 +139,11 @@ streaming.addPipeline({
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     sharedStore.set(captureStateAtom, "released");
   },
-  start: (_source, { signal }) => publishDetached(signal),
+  async start(_source, { signal }) {
+    const isLive = publishDetached(signal);
+    await ownSeat.giveTo(isLive);
+    await isLive;
+  },
   async stop() {
     // First the window, or it would take the end for one that nobody asked for.
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));

@@ -1,5 +1,5 @@
 import type { ChosenMirisAsset } from "../../scene3d/account/MirisAssetDialog";
-import { isMirisStreamingAtom } from "../../stores/activityState";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
@@ -10,12 +10,12 @@ import { toast } from "../../ui/toast";
 /** Presents a scene at once, in place of what is live. Shows its own messages. */
 export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
   streaming.releaseOthers("scene");
-  // The selection restarts a live scene by itself. If it ends there, it was stopped or refused, and stays ended.
-  const wasLive = sharedStore.get(isMirisStreamingAtom);
+  // It takes the place of what is live by itself. If it ends there, it was stopped, and stays ended.
+  const wasLive = sharedStore.get(isReplaceableAtom);
   try {
     const scene = { type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name };
     const { success } = await streaming.selectSource(scene);
-    if (success && !wasLive && !sharedStore.get(isMirisStreamingAtom)) await streaming.startStreaming();
+    if (success && !wasLive) await streaming.startStreaming();
   } catch (error) {
     if (error instanceof SurfacedStreamingError || isCrossWorkspaceCancel(error)) return;
     console.error("[CloudStoragePanel] Failed to present Miris asset:", error);

@@ -3,21 +3,25 @@ import { expect, it, vi } from "vitest";
 import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
 import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
+import { workAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { cancelCapture, readyCaptureAtom, readyPipelineAtom } from "./presenting";
 
 it.each([
-  { isConnecting: false, stops: 0 },
-  { isConnecting: true, stops: 1 },
-])("taking a capture back (on its way to the viewers: $isConnecting) stops $stops starts", (given) => {
+  { isConnecting: false, isOtherLive: false, stops: 0 },
+  { isConnecting: true, isOtherLive: false, stops: 1 },
+  { isConnecting: true, isOtherLive: true, stops: 0 },
+])("taking a capture back stops nothing else ($isConnecting, $isOtherLive)", (given) => {
+  sharedStore.set(workAtom, given.isOtherLive ? [{ id: Symbol("switch"), phase: "switching" }] : []);
   const stopStreaming = vi.spyOn(streaming, "stopStreaming").mockClear().mockResolvedValue(undefined);
   sharedStore.set(screenshareCaptureAtom, new MediaStreamStub() as unknown as MediaStream);
   sharedStore.set(shareLifecycleAtom, { status: given.isConnecting ? "connecting" : "idle" });
   expect(sharedStore.get(readyCaptureAtom)?.pipeline).toBe("screenshare");
   cancelCapture("screenshare");
   expect(stopStreaming).toHaveBeenCalledTimes(given.stops);
+  expect(sharedStore.get(workAtom)).toEqual([]);
 });
 
 it("a 3D scene that waits for Start is no longer offered once DRM is on, and its row says why", () => {

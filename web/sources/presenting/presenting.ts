@@ -12,7 +12,6 @@ import type { PipelineName } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { realTimeObstacleAtom, selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { streaming } from "../../streaming/streaming";
-import { toast } from "../../ui/toast";
 import { CAPTURE_ROWS, type PanelPipeline } from "./captureRows";
 import { isSelectionPlayableAtom } from "./selectedUpload";
 
@@ -72,7 +71,8 @@ export const liveCaptureAtom = atom((get) => findCapture(get, true));
 export function cancelCapture(pipeline: PipelineName): void {
   const { phase } = sharedStore.get(presentationAtom);
   void streaming.release(pipeline);
-  if (phase !== "starting" && phase !== "switching") return;
+  if (phase === "switching") streaming.cancelStart();
+  if (phase !== "starting") return;
   streaming.stopStreaming().catch((error: unknown) => {
     console.warn("[PresentPanel] The cancelled start left a trace:", error);
   });
@@ -81,17 +81,9 @@ export function cancelCapture(pipeline: PipelineName): void {
 /** Presents what was chosen there in the middle of a presentation, in place of what is live. */
 export async function presentInstead(pipeline: PipelineName): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
-  const presentation = sharedStore.get(presentationAtom);
-  const isShare = presentation.phase !== "idle" && presentation.pipeline === "screenshare";
-  try {
-    await streaming.replacePresentation(pipeline);
-  } catch (error) {
-    console.warn("[PresentPanel] The former presentation could not be stopped:", error);
-    toast.warning(
-      "Could not switch to app share",
-      `Please try again or stop ${isShare ? "the buffered share" : "presenting"} first.`,
-    );
-  }
+  await streaming.replacePresentation({ pipeline }).catch((error: unknown) => {
+    console.warn("[PresentPanel] What was chosen could not be presented:", error);
+  });
 }
 
 /** The Present button. A file starts at the preview's `position`. */

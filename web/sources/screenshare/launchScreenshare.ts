@@ -2,7 +2,7 @@ import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { retryPress } from "../../lib/retry";
 import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
-import { isDismissedPick } from "../../publishing/screenPicker";
+import { FORBIDDEN_CAPTURE_TEXT, isDismissedPick, isForbiddenBySystem } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { getSocket } from "../../realtime/socket";
@@ -20,7 +20,7 @@ import {
   SCREENSHARE_POPUP_WIDTH,
   type ScreenPoint,
 } from "../detached/popupWindow";
-import { detachedMeetingIdAtom, isDetachedLiveAtom } from "../presenting/detachedPipeline";
+import { detachedMeetingIdAtom } from "../presenting/detachedPipeline";
 import { presentInstead } from "../presenting/presenting";
 import {
   closeLaunchedWindow,
@@ -55,16 +55,12 @@ export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
 /** Captures in this page. What is picked in the middle of a presentation goes live at once. */
 async function captureHere(): Promise<void> {
   let isLive = false;
-  let isElsewhere = false;
   await screensharePublisher.prepare(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
     isLive = sharedStore.get(isReplaceableAtom);
-    isElsewhere = isLive && sharedStore.get(isDetachedLiveAtom);
   });
   streaming.releaseOthers("screenshare");
-  // Another window's share of the same account ends by itself when this one takes the seat.
-  if (isElsewhere) void streaming.startStreaming({ pipeline: "screenshare" });
-  else if (isLive) void presentInstead("screenshare");
+  if (isLive) void presentInstead("screenshare");
 }
 
 function noteDismissal(error: unknown): boolean {
@@ -80,7 +76,9 @@ async function toggleBrowserBufferedShare(): Promise<void> {
     console.error("[screenshare-web] The capture failed:", error);
     toast.warning(
       "Could not start screenshare",
-      "Screen capture was not available. Try again, or use the desktop app.",
+      isForbiddenBySystem(error)
+        ? FORBIDDEN_CAPTURE_TEXT
+        : "Screen capture was not available. Try again, or use the desktop app.",
     );
   });
 }

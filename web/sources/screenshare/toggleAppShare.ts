@@ -1,4 +1,3 @@
-import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { browserFileList } from "../../stores/browserFileList";
 import { isReplaceableAtom } from "../../stores/presentation";
@@ -6,10 +5,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { presentInstead } from "../presenting/presenting";
 
-/** Captures a window, screen or tab in real time; the second press ends that. */
+/** Captures a window, screen or tab in real time. In the middle of a presentation it goes live at once. */
 export async function toggleAppShare(): Promise<void> {
-  const { kind } = webPublisherLifecycleView(webPublisherController.getSnapshot().lifecycle);
-  if (kind === "screen") return webPublisherController.stop();
   let isLive = false;
   const isPicked = await webPublisherController.prepareScreen(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.

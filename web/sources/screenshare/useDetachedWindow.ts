@@ -6,11 +6,11 @@ import {
   hardwareDrmActiveAtom,
   protectionSyncedAtom,
 } from "../../policy/securityState";
-import { SCREENSHARE_FAILED } from "../../publishing/whip/screensharePipeline";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { onEachConnection } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { INTERRUPTION } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import {
@@ -91,7 +91,11 @@ function followDetachedWindow(meetingId: string): () => void {
             DETACHED_NOTICE,
           );
         } else if (wasStarting) {
-          toast.error(...SCREENSHARE_FAILED, DETACHED_NOTICE);
+          toast.error(
+            "Buffered screenshare failed",
+            "Could not start the stream. Pick the window again, then press Start presenting.",
+            INTERRUPTION,
+          );
         }
       },
     }),

@@ -2,8 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { deliveryChangeAtom } from "../../policy/changeDelivery";
 import { useDrmMode } from "../../policy/useProtection";
-import { browserFileList } from "../../stores/browserFileList";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isPresentingAtom, pipelineStatesAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
@@ -40,6 +39,7 @@ export function useDrmModeGuard(): void {
         damFile?.damType === DamType.MEDIAPACKAGE && !isDrmMediaPackageAsset(damFile.assetId);
       return type === "file" || isPlainChannel;
     });
-    browserFileList.select(null);
+    // A capture that waits can't carry it either, and would keep the delivery mode of new files as it was.
+    if (sharedStore.get(pipelineStatesAtom).has("browser")) void streaming.release("browser");
   }, [isCleanupPending, isPresenting]);
 }

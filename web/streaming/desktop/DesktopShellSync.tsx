@@ -55,6 +55,7 @@ export function useDesktopShellSync(): void {
     void gaConfigApi.getGaConfig();
     return followShell(bridge, {
       takeStatus: streaming.takeStatus,
+      whenLost: (act) => ownSeat.whenLost("engine", act),
       loseSeat: ownSeat.lose,
       endLostPublish: () => streaming.stopStreaming("connection-lost"),
       renewConnection: renewWebSocket,

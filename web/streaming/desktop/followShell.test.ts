@@ -29,8 +29,13 @@ afterEach(() => {
 });
 
 const nothing = () => {};
+let isReplaced = false;
+const replace = () => {
+  isReplaced = true;
+};
 const options: ShellSyncOptions = {
   takeStatus: setStreamingStatus,
+  whenLost: (act) => void (isReplaced || act()),
   loseSeat: () => false,
   endLostPublish: async () => {},
   renewConnection: nothing,
@@ -81,6 +86,7 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
   ["disconnected", "and the desktop app connects again", nothing, false],
   ["hangup", "while the presenter stops", beginUserStop, false],
   ["hangup", "while the source is switched", () => setModeSwitchInProgress(true), false],
+  ["hangup", "as its room has ended for another presentation", replace, false],
 ])("the gateway is lost (%s) %s", (reason, _when, doing, ends) => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
@@ -88,6 +94,7 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
   doing();
   shell.lose({ reason, message: "gone" });
   expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
+  isReplaced = false;
   end();
 });
 

@@ -65,6 +65,8 @@ async function readShell(bridge: DesktopApi, takeStatus: ShellSyncOptions["takeS
 
 export interface ShellSyncOptions {
   takeStatus: (status: StreamingStatus) => void;
+  /** The publish has broken off. Runs `act` unless something else takes its place. */
+  whenLost: (act: () => void) => void;
   /** Gives the seat up. Returns whether the presenter has been told why the publish ended. */
   loseSeat: () => boolean;
   /** The gateway won't carry the publish any more: ends it here too. */
@@ -76,7 +78,7 @@ export interface ShellSyncOptions {
 /** Keeps the streaming store in sync with the desktop app. Returns the unsubscribe function. */
 export function followShell(
   bridge: DesktopApi,
-  { takeStatus, loseSeat, endLostPublish, renewConnection }: ShellSyncOptions,
+  { takeStatus, whenLost, loseSeat, endLostPublish, renewConnection }: ShellSyncOptions,
 ): () => void {
   const { streaming: engine } = bridge;
   const sampleStats = createPublisherStatsWindow({
@@ -108,13 +110,15 @@ export function followShell(
     setGatewayAwaited(reason === "disconnected");
     const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);
-    console.error(`${TAG} Janus connection lost:`, reason, message);
-    if (reason === "disconnected") {
-      showStreamDisconnected(message);
-      return;
-    }
-    if (!loseSeat()) showStreamDisconnected(message);
-    void end(reason);
+    whenLost(() => {
+      console.error(`${TAG} Janus connection lost:`, reason, message);
+      if (reason === "disconnected") {
+        showStreamDisconnected(message);
+        return;
+      }
+      if (!loseSeat()) showStreamDisconnected(message);
+      void end(reason);
+    });
   };
 
   bridge.on(bridgeEvents.engineStatus, onStatus);

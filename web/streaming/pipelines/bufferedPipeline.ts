@@ -54,14 +54,15 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
 
     release: () => forgetSelection(SourceType.DAM),
 
-    async start(source, { signal }) {
+    async start(source, { signal, position }) {
       const file = source?.damFile;
       if (!file) throw nothingSelected();
       const { damType, assetId, metadataDuration } = file;
       if (promptForGraphicsAcceleration(assetId)) return;
       if (sharedStore.get(playbackStateAtom)?.isPlaying) window.dispatchEvent(new Event(PAUSE_PREVIEW_EVENT));
       const preview = sharedStore.get(playbackStateAtom);
-      const playbackState = preview ? { action: "pause", videoTime: preview.currentTime ?? 0 } : undefined;
+      const videoTime = position ?? (preview ? (preview.currentTime ?? 0) : undefined);
+      const playbackState = videoTime === undefined ? undefined : { action: "pause", videoTime };
       await seat.startConnection(
         {
           pipeline: "buffered",
@@ -72,6 +73,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
             ...securityFlagsForDam(damType, sharedStore.get(drmActiveAtom)),
           },
           source,
+          close: () => endLivePublishes({ kinds: ["dam"], endReason: "switch" }),
           goLive(roomId) {
             startLivePublish("dam", damPublishRecord(file, roomId));
             deps.announceReady(seatSource());

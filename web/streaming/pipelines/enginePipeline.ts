@@ -24,6 +24,7 @@ import {
   SEAT_NOT_RELEASED_TEXT,
   type Seat,
   START_FAILED_TEXT,
+  SurfacedStreamingError,
   webrtcError,
 } from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
@@ -79,12 +80,21 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     }
   }
 
-  async function start(source: SelectedSource | null, { signal, isRestart }: StartOptions): Promise<void> {
+  /** Another presentation has the seat. */
+  async function makeWay(): Promise<void> {
+    // The gateway hangs up too, as its room has ended.
+    const endUserStop = beginUserStop();
+    endPublishRecords(null, "switch");
+    await stopEngine().finally(endUserStop);
+  }
+
+  async function start(source: SelectedSource | null, options: StartOptions): Promise<void> {
+    const { signal, isRestart, openLate } = options;
     const engine = deps.engine();
-    if (engine && source?.filePath) await holdFile(engine, source.filePath, isRestart);
+    if (engine && source?.filePath && !openLate) await holdFile(engine, source.filePath, isRestart);
     // A status that was pushed before the latest selection may still name no source, or the former one.
-    const status = (await engine?.getStatus()) ?? null;
-    const captured = status?.source?.video?.type;
+    let status = (await engine?.getStatus()) ?? null;
+    const captured = openLate ? undefined : status?.source?.video?.type;
     const sourceType = [captured, source?.type].find(isCaptured);
     if (!sourceType) throw nothingSelected();
     const option = ENGINE_DELIVERY[sourceType];
@@ -95,10 +105,16 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     await seat.startConnection(
       {
         pipeline: "engine",
-        source: followEngine(source, status?.source?.video ?? {}) ?? undefined,
+        source: (openLate ? source : followEngine(source, status?.source?.video ?? {})) ?? undefined,
         option,
         request: { sourceType, ...flags },
+        close: makeWay,
         async goLive(roomId, granted) {
+          if (openLate) {
+            if (!(await openLate()))
+              throw new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.INVALID_STATE);
+            status = (await engine?.getStatus()) ?? null;
+          }
           await publish(roomId, granted, signal);
           const forensicWatermarkEnabled = forensicFlagFromSeat(granted, flags.forensicWatermarkEnabled);
           startEnginePublishRecord(status, { sourceType, roomId, forensicWatermarkEnabled });
@@ -128,9 +144,9 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       }
       await stopEngine();
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
-      // A presentation that was lost has no room any more, and its film would play on for the presenter alone.
-      const isLost = endReason !== "stop" && endReason !== "switch";
-      if (isFile && (roomId || isLost)) await rewindFile(deps.engine());
+      // Stop rewinds a film. One that was lost stays where the room stood, and must not play on for the presenter alone.
+      const isStopped = endReason === "stop";
+      if (isFile && (roomId || !isStopped)) await restFile(deps.engine(), isStopped);
     } finally {
       endUserStop();
     }
@@ -172,12 +188,12 @@ async function holdFile(engine: Engine, filePath: string, isRestart: boolean): P
   if (sharedStore.get(playbackStateAtom)?.isPlaying) await engine.pausePlayback();
 }
 
-async function rewindFile(engine: Engine | undefined): Promise<void> {
+async function restFile(engine: Engine | undefined, isRewound: boolean): Promise<void> {
   try {
     await engine?.pausePlayback();
-    await engine?.seekTo(0);
+    if (isRewound) await engine?.seekTo(0);
   } catch (error) {
-    console.warn("[useStreamingActions] The file could not be rewound:", error);
+    console.warn("[useStreamingActions] The file could not be paused:", error);
   }
 }
 

@@ -22,17 +22,22 @@ export interface SelectionResult {
   /** Only for a window or Premiere that the engine refused. */
   reason?: SelectWindowResult["reason"];
   state?: SelectWindowResult["state"];
+  /** The presenter knows why it failed. */
+  isExplained?: boolean;
   /** The pipeline is live, or starting, and shows the new source only in a new presentation. */
   needsRestart?: boolean;
-  /** In place of another pipeline's source, the presenter starts this one. */
-  isStartedByHand?: boolean;
 }
 
 export interface StartOptions {
   /** Aborted by a stop. */
   signal: AbortSignal;
-  /** A switch starts the presentation again, with a source that it has just selected. */
+  /** It takes the place of what is live, with a source that has just been selected. */
   isRestart: boolean;
+  /**
+   * Opens the source once the seat is taken, for an engine that can't hold it beside what is live. Returns whether that
+   * worked, and has told the presenter if not.
+   */
+  openLate?: () => Promise<boolean>;
   /** Where a file starts, in seconds, if its preview doesn't say. */
   position?: number;
 }
@@ -45,7 +50,10 @@ export interface Pipeline {
   select(source: SelectedSource, context: SelectionContext): Promise<SelectionResult>;
   /** Forgets the source that waits, because another one was chosen. What is live goes on. */
   release(): unknown;
-  /** Without a source for a capture that was picked in a meeting: another one can be selected beside it. */
+  /**
+   * What is live ends as soon as this has its seat, and goes on if the service refuses that. Without a source for a
+   * capture that was picked in a meeting: another one can be selected beside it.
+   */
   start(source: SelectedSource | null, options: StartOptions): Promise<void>;
   /** Resolves when viewers see the end. The release of the seat may take longer. */
   stop(endReason: LivePublishEndReason): Promise<void>;

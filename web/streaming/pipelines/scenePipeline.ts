@@ -35,7 +35,6 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
           // A presenter who has switched it off keeps it off for the next scene.
           mirisSharedOrientationControl: previous?.mirisSharedOrientationControl !== false,
         },
-        isStartedByHand: true,
         needsRestart: (isLive || isStarting) && mirisAssetUuid !== previous?.mirisAssetUuid,
       };
     },
@@ -58,6 +57,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
             source: "desktop",
             forensicWatermarkEnabled: false,
           },
+          close: () => endLivePublishes({ kinds: ["miris"], endReason: "switch" }),
           goLive(roomId) {
             startLivePublish("miris", {
               pipeline: "miris",

@@ -25,6 +25,10 @@ const ASK_AFTER_MS = 4_000;
 const REFUSALS_APART_MS = 15_000;
 /** After a reload, a node may not know the seat at first. */
 const RESUME_LISTS_MS = [500, 4_000, 8_000, 12_000, 16_000];
+/** Reason of the abort of a start that another one follows at once: what it may still get is for that one. */
+export const nextStartFollows = new DOMException("Another start follows", "AbortError");
+/** By then the one that follows has asked for its seat. */
+const FOLLOWS_WITHIN_MS = 10_000;
 const ANNOUNCEMENTS = 6;
 const ANNOUNCED_LIST_MS = 1_000;
 const ANNOUNCE_AGAIN_MS = 5_000;
@@ -106,7 +110,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
    * responds, so this counts only if the lock fails.
    */
   let heard: (() => void)[] | null = null;
-  /** Granted to a start that was called off meanwhile, when the next one was already waiting for its own. */
+  /** Granted to a start that was called off meanwhile, when the next one was to follow. */
   let unwanted: EndedSeat | null = null;
   let former = { roomId: "", until: 0 };
   /** What the page before this one presented, until this one presents something itself. */
@@ -220,7 +224,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
   async function release({ isUnloading = false } = {}): Promise<SeatRelease> {
     const record = letGo();
-    return record ? releases.release(record, isUnloading) : { failure: null };
+    const seat = unwanted ?? record;
+    unwanted = null;
+    return seat ? releases.release(seat, isUnloading) : { failure: null };
   }
 
   // ---- what the service says
@@ -327,7 +333,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (signal.aborted) {
         // The next start replaces the seat, and a release could free that one's.
         if (taken.roomId) unwanted = { ...taken, pipeline, beatAt: now() };
-        if (starting === signal) goOn();
+        const goOnUnlessFollowed = () => starting === signal && goOn();
+        if (signal.reason === nextStartFollows) setTimeout(goOnUnlessFollowed, FOLLOWS_WITHIN_MS);
+        else goOnUnlessFollowed();
         throw signal.reason;
       }
       starting = null;
@@ -345,6 +353,18 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       }
       if (taken.roomId) deps.claim();
       return seat;
+    },
+
+    /** Another window of the presenter takes the seat, as this page has asked it to. `isTaken` says whether it did. */
+    async giveTo(isTaken: Promise<boolean>): Promise<void> {
+      const given = held;
+      if (!given) return;
+      heard ??= [];
+      const hasChanged = await isTaken;
+      // Stopped, or another start waits for the seat.
+      if (held !== given || isStarting()) return;
+      if (hasChanged) await letGo()?.close?.();
+      else goOn();
     },
 
     /** Viewers can watch from now on. `isSent` if the service was told already. */

@@ -13,7 +13,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
-import { noteStartProtection, protectionBlock } from "../protectionBlock";
+import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
@@ -156,7 +156,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
-    noteStartProtection(assetId);
+    const noteProtection = takeStartProtection(assetId);
     let record: SeatRecord | null = null;
     try {
       const presentation = {
@@ -169,6 +169,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       signal.throwIfAborted();
       if (!record) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
       const { roomId } = record;
+      noteProtection();
       requireProtection(start.request, seat, deps.warn);
       setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.

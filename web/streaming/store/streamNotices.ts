@@ -13,7 +13,9 @@ export const CONNECTION_LAPSED_TEXT =
  * Whoever presents another program's window doesn't look at this page: the latest notice stays until the presentation
  * is back, or the next one starts.
  */
-const INTERRUPTION = { group: "stream-connection", autoClose: false } as const;
+export const INTERRUPTION = { group: "stream-connection", autoClose: false } as const;
+
+export const START_AGAIN_TEXT = "Press Start presenting to try again.";
 
 export const dismissInterruption = () => toast.dismiss(INTERRUPTION.group);
 export const showStreamDisconnected = (why: string) =>
@@ -37,6 +39,14 @@ export const showPresentedScreenGone = () =>
   toast.warning(
     "Stream stopped",
     "This screen was disconnected. Pick a different one to present.",
+    INTERRUPTION,
+  );
+
+/** A browser doesn't say which of them it was. */
+export const showPresentedCaptureEnded = () =>
+  toast.warning(
+    "Stream stopped",
+    "What you shared was closed, or its sharing was stopped in the browser.",
     INTERRUPTION,
   );
 

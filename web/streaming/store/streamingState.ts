@@ -13,6 +13,9 @@ import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../
 /** Position and frame facts of a file that the engine plays. */
 export const playbackStateAtom = atom<EnginePlayback | null>({});
 
+/** The latest presentation has ended by Stop, which rewinds the preview of a film. After a loss it stays where the room stood. */
+export const isStoppedByHandAtom = atom(false);
+
 /** The delivery mode chosen for files. */
 export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
 

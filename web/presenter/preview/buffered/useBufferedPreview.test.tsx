@@ -9,7 +9,7 @@ import { heldRoomAtom } from "../../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { noteStartProtection } from "../../../streaming/protectionBlock";
+import { takeStartProtection } from "../../../streaming/protectionBlock";
 import { useBufferedPreview } from "./useBufferedPreview";
 
 const FILE: SelectedSource = { type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } };
@@ -41,7 +41,7 @@ it.each<[atStart: Drm, next: Drm, isProtected: boolean, channelAtStart?: string]
     vi.spyOn(damApi, "getPreviewUrl").mockReturnValue(new Promise(() => {}));
     sharedStore.set(selectedSourceAtom, FILE);
     applyFeatureDefaults({ drmDefault: atStart });
-    noteStartProtection(channel);
+    takeStartProtection(channel)();
     sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: FILE });
     const root = createRoot(document.createElement("div"));
     act(() => root.render(<Preview />));

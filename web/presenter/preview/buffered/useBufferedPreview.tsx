@@ -14,7 +14,7 @@ import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQu
 import { DamType } from "../../../stores/vocabulary";
 import { isEncrypted, isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
-import { playbackStateAtom } from "../../../streaming/store/streamingState";
+import { isStoppedByHandAtom, playbackStateAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
@@ -106,7 +106,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   useEffect(() => {
     if (wasPresenting.current && !isPresenting) {
       preview?.setLoop(false);
-      preview?.rewind();
+      if (sharedStore.get(isStoppedByHandAtom)) preview?.rewind();
     }
     wasPresenting.current = isPresenting;
   }, [isPresenting, preview]);

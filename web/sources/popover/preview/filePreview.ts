@@ -1,11 +1,10 @@
 import { seekableFile } from "../../../media/chunks/seekableFile";
 import { readFrameRate } from "../../../playback/sync/readFrameRate";
+import { filePositions } from "../../../publishing/filePlayer/filePositions";
 import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 
-/** The panel forgets its element when it closes, and the presenter comes back to the same frame. */
-const lastPositions = new WeakMap<File, number>();
-
-export function previewOfFile(file: File): PopoverPreview {
+/** While viewers see the file, its preview doesn't say where the next start begins. */
+export function previewOfFile(file: File, isLive = false): PopoverPreview {
   return {
     isFile: true,
     hasSound: true,
@@ -16,14 +15,15 @@ export function previewOfFile(file: File): PopoverPreview {
         if (!isAttached) return;
         url = URL.createObjectURL(seekable);
         video.src = url;
-        video.currentTime = lastPositions.get(file) ?? 0;
+        video.currentTime = filePositions.get(file) ?? 0;
       });
       void readFrameRate(file).then((fps) => {
         if (isAttached && fps > 0) video.dataset.frameRate = String(fps);
       });
       return () => {
         isAttached = false;
-        if (url) lastPositions.set(file, video.currentTime);
+        // The panel forgets its element when it closes, and the presenter comes back to the same frame.
+        if (url && !isLive) filePositions.set(file, video.currentTime);
         emptyVideo(video);
         URL.revokeObjectURL(url);
       };

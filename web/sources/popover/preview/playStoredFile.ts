@@ -7,6 +7,8 @@ import { PlaybackMode } from "../../../stores/vocabulary";
 interface StoredStream {
   url: string;
   mode: PlaybackMode;
+  /** Where it stands at first, in seconds. */
+  position?: number;
 }
 
 const BACK_BUFFER_SECONDS = 30;
@@ -14,16 +16,17 @@ const BACK_BUFFER_SECONDS = 30;
 /** Loads a stored file into the element until the signal ends it. Rejects when it can't go on. */
 export async function playStoredFile(
   video: HTMLVideoElement,
-  { url, mode }: StoredStream,
+  { url, mode, position = 0 }: StoredStream,
   signal: AbortSignal,
 ): Promise<void> {
   await ensurePlaybackCookie({ targetUrl: url, oneShot: true });
   if (signal.aborted) return;
   if (mode === PlaybackMode.DIRECT || !Hls.isSupported()) {
     video.src = url;
+    video.currentTime = position;
     return;
   }
-  const hls = new Hls(bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS }));
+  const hls = new Hls(bufferedConfig({ startPosition: position, backBufferLength: BACK_BUFFER_SECONDS }));
   hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => storeDeclaredFrameRate(video, levels));
   hls.attachMedia(video);
   hls.loadSource(url);

@@ -9,10 +9,12 @@ import { previewOfCapture } from "./previewOfCapture";
 
 /** A capture or a file that the browser would send in real time. */
 export function useBrowserPreview(): PopoverPreview | null {
-  const { previewStream } = webPublisherLifecycleView(useAtomValue(webPublisherAtom).lifecycle);
+  const { lifecycle } = useAtomValue(webPublisherAtom);
+  const { previewStream, file: held } = webPublisherLifecycleView(lifecycle);
   const file = useAtomValue(selectedBrowserFileAtom);
+  const isLive = file === held && lifecycle.status !== "preview";
   return useMemo(() => {
     if (previewStream) return previewOfCapture(previewStream);
-    return file ? previewOfFile(file) : null;
-  }, [previewStream, file]);
+    return file ? previewOfFile(file, isLive) : null;
+  }, [previewStream, file, isLive]);
 }

@@ -1,0 +1,38 @@
+import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { recordPositionAt } from "../../../playback/sync/playbackRecord";
+import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
+import { serverNow } from "../../../playback/sync/serverClock";
+import { filePositions } from "../../../publishing/filePlayer/filePositions";
+import { getSocket } from "../../../realtime/socket";
+import { heldRoomAtom } from "../../../stores/activityState";
+import { type Getter, sharedStore } from "../../../stores/sharedStore";
+import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
+
+/** Where the preview of each stored film stands, in seconds, by its storage key: the next start begins there. */
+export const storedPositions = new Map<string, number>();
+
+/** An upload of this page still has its file. */
+export function pickedFileOf(get: Getter, assetId: string | undefined): File | undefined {
+  const item = get(uploadQueueAtom).find((one) => isSameStorageKey(assetId, assetIdOf(one)));
+  return item?.file instanceof File ? item.file : undefined;
+}
+
+function positionInRoom(roomId: string): number {
+  const socket = getSocket();
+  const record = socket && getPlaybackRecordChannel(socket).get(roomId);
+  return record ? recordPositionAt(record, serverNow()) : 0;
+}
+
+let presented = sharedStore.get(heldRoomAtom);
+sharedStore.sub(heldRoomAtom, () => {
+  const ended = presented;
+  presented = sharedStore.get(heldRoomAtom);
+  const assetId = ended?.source?.damFile?.assetId;
+  if (!assetId || assetId === presented?.source?.damFile?.assetId) return;
+  // Stop rewinds the film. After a loss, the next start goes on where the room stood.
+  const position = sharedStore.get(isStoppedByHandAtom) ? 0 : positionInRoom(ended.roomId);
+  storedPositions.set(assetId, position);
+  const file = pickedFileOf(sharedStore.get, assetId);
+  if (file) filePositions.set(file, position);
+});
