@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { H264, PRORES, writeTestFilm } from "../local/media/testFilm";
 import { cancelNextPick, watchCaptures } from "./support/captures";
 import { openCountingTab, seesCounting } from "./support/countingTab";
-import { assert } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { openMeeting, SMALL } from "./support/meetingPeople";
 import { presentPanel } from "./support/presentPanel";
 import { expectRestingFrame, readStage } from "./support/restingFrame";
@@ -94,11 +94,11 @@ export default scenario("change-of-source", async (harness) => {
   harness.step("a tab takes the place of a tab");
   await panel.addScreen();
   await seesCounting(viewer);
-  const locks = await control.listRequests("/api/v1/meeting/lock-publisher-seat");
+  const countLocks = async () => (await control.listRequests("/api/v1/meeting/lock-publisher-seat")).length;
+  const locks = await countLocks();
   await panel.addScreen();
-  await presenter.waitForTimeout(1_500);
+  await until("another seat is taken", async () => (await countLocks()) > locks);
   await seesCounting(viewer);
-  assert.equal((await control.listRequests("/api/v1/meeting/lock-publisher-seat")).length, locks.length + 1);
 
   harness.step("nor does a reload that the presenter takes back");
   const asked = presenter.waitForEvent("dialog");

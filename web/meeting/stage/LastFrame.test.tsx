@@ -15,8 +15,8 @@ for (const [name, value] of [
   Object.defineProperty(video, name, { value });
 }
 const show = (state: StageState | null) => sharedStore.set(stageStateAtom, state && { roomId: "1", state });
-const end = (presenterId: string, goesOn: boolean) =>
-  tellRoomEvent("presentation-over", { presenterId, goesOn });
+const end = (presenterId: string, goesOn: boolean, isInDoubt?: boolean) =>
+  tellRoomEvent("presentation-over", { presenterId, goesOn, isInDoubt });
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -32,8 +32,10 @@ it.each<[when: string, steps: (() => unknown)[], isShown: boolean, mediaKeys?: o
   ["not when the next video never comes", [() => show(null), () => vi.advanceTimersByTime(10_000)], false],
   ["not after its presenter has stopped", [() => show(null), () => end("ann", false)], false],
   ["although somebody else has stopped", [() => show(null), () => end("ben", false)], true],
+  ["not after a doubtful notice, while the video goes on", [() => end("ann", true, true)], false],
+  ["after a doubtful notice, once the video is gone", [() => end("ann", true, true), () => show(null)], true],
   ["not of a protected video, which is drawn black", [() => show(null)], false, {}],
-])("shows the last frame %s", (_when, steps, isShown, mediaKeys) => {
+])("shows the last frame %s", (when, steps, isShown, mediaKeys) => {
   Object.assign(video, { mediaKeys });
   const host = document.createElement("div");
   const root = createRoot(host);
@@ -47,7 +49,7 @@ it.each<[when: string, steps: (() => unknown)[], isShown: boolean, mediaKeys?: o
       <LastFrame videoRef={{ current: video }} stageRef={{ current: null }} watermark={undefined} />,
     ),
   );
-  act(() => end("ann", true));
+  if (!when.includes("doubtful")) act(() => end("ann", true));
   for (const step of steps) act(() => void step());
   expect(host.querySelector("canvas") !== null).toBe(isShown);
 });

@@ -14,6 +14,8 @@ const INTERRUPTED_MS = 2_000;
 interface Still {
   presenterId: string;
   canvas: HTMLCanvasElement;
+  /** Not over a video that may go on. */
+  isShown: boolean;
 }
 
 const isStageLoading = () => (sharedStore.get(stageStateAtom)?.state ?? "loading") === "loading";
@@ -39,7 +41,7 @@ export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
 
   useEffect(() => {
     const mounted = new AbortController();
-    onRoomEvent("presentation-over", mounted.signal, ({ presenterId, goesOn }) => {
+    onRoomEvent("presentation-over", mounted.signal, ({ presenterId, goesOn, isInDoubt }) => {
       if (!goesOn) return setStill((held) => (held?.presenterId === presenterId ? null : held));
       const canvas = document.createElement("canvas");
       const { current: video } = videoRef;
@@ -48,7 +50,7 @@ export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
         ? drawVideoFrameToCanvas(video, canvas)
         : scene && copyFrameToCanvas(scene, scene.width, scene.height, canvas);
       if (isCopied) {
-        setStill({ presenterId, canvas, watermark: latest.current });
+        setStill({ presenterId, canvas, isShown: !isInDoubt, watermark: latest.current });
       }
     });
     return () => mounted.abort();
@@ -58,10 +60,17 @@ export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
     if (!still) return;
     const drop = () => setStill(null);
     let isInterrupted = isStageLoading();
-    const limits = [setTimeout(() => isInterrupted || drop(), INTERRUPTED_MS), setTimeout(drop, LONGEST_MS)];
+    const show = () => setStill({ ...still, isShown: true });
+    if (isInterrupted && !still.isShown) return show();
+    const limits = [
+      setTimeout(() => isInterrupted || !still.isShown || drop(), INTERRUPTED_MS),
+      setTimeout(drop, LONGEST_MS),
+    ];
     const unsubscribe = sharedStore.sub(stageStateAtom, () => {
-      if (isStageLoading()) isInterrupted = true;
-      else if (isInterrupted) drop();
+      if (isStageLoading()) {
+        isInterrupted = true;
+        if (!still.isShown) show();
+      } else if (isInterrupted) drop();
     });
     return () => {
       for (const limit of limits) clearTimeout(limit);
@@ -69,7 +78,7 @@ export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
     };
   }, [still]);
 
-  if (!still) return null;
+  if (!still?.isShown) return null;
   const { canvas } = still;
   const ratio = canvas.width / canvas.height;
   return (

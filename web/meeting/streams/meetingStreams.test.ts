@@ -240,6 +240,17 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
     true,
   ],
   [
+    "the last change was seconds ago",
+    async ({ takeStarted, takeStopped, takeFullList }) => {
+      await takeStarted(ben);
+      vi.mocked(toast.info).mockClear();
+      takeStopped("2", "ben", undefined, "superseded");
+      await takeFullList([]);
+      await takeStarted(benAgain);
+    },
+    true,
+  ],
+  [
     "it was stopped",
     async ({ takeStarted, takeStopped }) => {
       takeStopped("2", "ben");

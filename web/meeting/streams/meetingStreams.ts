@@ -117,9 +117,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const stopPolling = sharedStore.sub(stageRoomAtom, pollWhileUnreachable);
 
   /** Viewers keep the last frame until the presenter's next video: told before the list changes, and with it the stage. */
-  const keepLastFrame = (roomId: string, presenterId: string) => {
+  const keepLastFrame = (roomId: string, presenterId: string, isInDoubt?: boolean) => {
     if (roomId !== sharedStore.get(activeRoomIdAtom)) return;
-    tellRoomEvent("presentation-over", { presenterId, goesOn: true });
+    tellRoomEvent("presentation-over", { presenterId, goesOn: true, isInDoubt });
   };
 
   const endRoom = (roomId: string) => {
@@ -175,7 +175,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     for (const { roomId, userId, userName } of inDoubt) {
       if (entryOfUser(list(), userId)) continue;
       recent.forget(roomId);
-      toasts.showStreamStoppedToast(roomId, userId, userName);
+      if (!movingOn.has(userId)) toasts.showStreamStoppedToast(roomId, userId, userName);
     }
     // It is newer than the end of a share that ended here: the room that it lists is the next one's.
     sharedStore.set(endedScreenshareRoomIdAtom, null);
@@ -267,6 +267,11 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     /** The presenter shows something else in its place. */
     const goesOn = reason === "superseded" && !cause;
     if (recent.latest(stoppedRoomId) === "start" && !cause) {
+      const presenterId = entryOfRoom(list(), stoppedRoomId)?.userId;
+      if (goesOn && presenterId) {
+        movingOn.add(presenterId);
+        keepLastFrame(stoppedRoomId, presenterId, true);
+      }
       // It can mean the room's stream before this one. The first list may be as old as the notice.
       recent.doubtStart(stoppedRoomId);
       requestListSoon();

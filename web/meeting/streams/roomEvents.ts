@@ -2,7 +2,12 @@
 interface RoomEvents {
   "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
   /** The stage's presentation has ended. `goesOn` when its presenter shows something else in its place. */
-  "presentation-over": { presenterId: string; goesOn: boolean };
+  "presentation-over": {
+    presenterId: string;
+    goesOn: boolean;
+    /** It can be the late notice of the presentation before, and this one may go on. */
+    isInDoubt?: boolean;
+  };
   "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };
   "watch-refused": { roomId: string };
