@@ -9,3 +9,20 @@ const withTimeout = (options: Parameters<typeof vi.waitFor>[1] = {}) =>
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, options) => waitFor(check, withTimeout(options));
 vi.waitUntil = (check, options) => waitUntil(check, withTimeout(options));
+
+// Files that share a process would hear each other's windows.
+const { BroadcastChannel } = globalThis;
+if (BroadcastChannel) {
+  const ownFile = crypto.randomUUID();
+  class OwnChannel extends BroadcastChannel {
+    constructor(name: string) {
+      super(`${name} ${ownFile}`);
+    }
+  }
+  // No stub, which a test may take back; and some environments have the class as a getter.
+  Object.defineProperty(globalThis, "BroadcastChannel", {
+    value: OwnChannel,
+    configurable: true,
+    writable: true,
+  });
+}
