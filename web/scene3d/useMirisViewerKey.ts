@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useReducer, useState } from "react";
 import { apiErrorMessage } from "../api/errors";
 import { type MirisViewerKey, mirisApi } from "../api/mirisApi";
 import { errorMessage } from "../lib/errorMessage";
@@ -29,8 +29,10 @@ function getViewerKey(roomId: string, signal: AbortSignal): Promise<MirisViewerK
 const NONE: ViewerKeyState = { viewerKey: null, assetId: null, error: null, loading: false };
 
 /** The key to the 3D scene that is presented in a room. */
-export function useMirisViewerKey(roomId: string | null, enabled: boolean): ViewerKeyState {
+export function useMirisViewerKey(roomId: string | null, enabled: boolean) {
   const [state, setState] = useState(NONE);
+  const [attempt, askAgain] = useReducer((count: number) => count + 1, 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: somebody wants another attempt
   useEffect(() => {
     if (!roomId || !enabled) {
       setState(NONE);
@@ -63,6 +65,6 @@ export function useMirisViewerKey(roomId: string | null, enabled: boolean): View
       stopAsking();
       request.abort();
     };
-  }, [roomId, enabled]);
-  return state;
+  }, [roomId, enabled, attempt]);
+  return { ...state, askAgain };
 }

@@ -1,5 +1,7 @@
+import { useEffect } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { LazyScene } from "../../../scene3d/LazyScene";
+import { MirisPreviewLoadError } from "../../../scene3d/MirisLazyLoadBoundary";
 import { SceneUnsupportedError } from "../../../scene3d/sceneFailure";
 import { useMirisViewerKey } from "../../../scene3d/useMirisViewerKey";
 
@@ -18,7 +20,14 @@ const loadStage = async () => (await import("./SceneStage")).SceneStage;
 
 /** Fetches a scene's key while the 3D code loads. One for each presentation: another room needs another `key`. */
 export function SceneHost({ stream, showOverlay, isMarked, onStatusChange }: SceneHostProps) {
-  const { viewerKey, assetId } = useMirisViewerKey(stream.roomId, true);
+  const { viewerKey, assetId, error, askAgain } = useMirisViewerKey(stream.roomId, true);
+  const isRefused = error !== null;
+  useEffect(() => {
+    if (!isRefused) return;
+    onStatusChange("failed");
+    return () => onStatusChange("loading");
+  }, [isRefused, onStatusChange]);
+  if (isRefused) return <MirisPreviewLoadError onRetry={askAgain} />;
   return (
     <LazyScene
       load={loadStage}
