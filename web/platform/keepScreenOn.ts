@@ -43,6 +43,9 @@ export function keepScreenOn(): () => void {
   };
 }
 
+/** For as long as a review may rest on a frame. */
+export const PAUSED_FILM_LIMIT_MS = 30 * 60_000;
+
 /**
  * The same, until nobody has pressed anything for so long. Somebody may have left for lunch, and some computers lock only
  * once their screen goes dark. `renew` starts the time anew.

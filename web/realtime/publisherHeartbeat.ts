@@ -1,5 +1,4 @@
 import { touchLivePublishes } from "../analytics/livePublishes";
-import { keepScreenOn } from "../platform/keepScreenOn";
 import { isTaskRunning, preventFreezing } from "../platform/preventFreezing";
 import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
@@ -36,7 +35,6 @@ export function sendPublisherHeartbeats(onSent: () => void): () => void {
       if (id !== heardOn) beat();
     }),
     preventFreezing(taskName()),
-    keepScreenOn(),
   ];
   return () => ends.forEach((end) => void end());
 }

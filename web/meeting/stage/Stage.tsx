@@ -1,5 +1,5 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
-import { keepScreenOn, keepScreenOnFor } from "../../platform/keepScreenOn";
+import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { meetingPermissionsAtom, type StageNoticeKind, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -62,14 +62,11 @@ const NOTHING_TO_FREEZE: PausedFrameControls = {
   exitPausedOverlay() {},
 };
 
-/** For as long as a review may rest on a frame. */
-const PAUSE_LIMIT_MS = 30 * 60_000;
-
 function useScreenKeptOn(hasPicture: boolean, isPaused: boolean, strokes: StrokeManager): void {
   useEffect(() => {
     if (!hasPicture) return;
     if (!isPaused) return keepScreenOn();
-    const { renew, end } = keepScreenOnFor(PAUSE_LIMIT_MS);
+    const { renew, end } = keepScreenOnFor(PAUSED_FILM_LIMIT_MS);
     const unsubscribe = strokes.onStrokesChanged(renew);
     return () => {
       unsubscribe();

@@ -18,6 +18,7 @@ import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
 import { pendingStopRecord } from "../store/publisherRecords";
 import { createHeldSeat, type SeatEnd } from "./heldSeat";
+import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
 import { lockPublisherSeat } from "./lockPublisherSeat";
 import { announceScreenshareClaim, onForeignClaim } from "./seatClaims";
 import { type ListedPresentation, listedSourceOf, type StoredSeat } from "./seatRecord";
@@ -62,7 +63,12 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   lock: lockPublisherSeat,
   release: ({ roomId, connection, isUnloading }) =>
     meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
-  keepBeating: sendPublisherHeartbeats,
+  keepBeating(onSent) {
+    const ends = [sendPublisherHeartbeats(onSent), keepPresenterScreenOn()];
+    return () => {
+      for (const end of ends) end();
+    };
+  },
   announce: (announcement) => connectedSocket()?.emit("publisher-ready", announcement),
   askForList: () => connectedSocket()?.emit("request-streams-sync", {}),
   claim: announceScreenshareClaim,
