@@ -16,6 +16,7 @@ export interface UploadFile {
   readonly name: string;
   readonly size: number;
   readonly type: string;
+  readonly lastModified?: number;
   slice(start: number, end: number): { arrayBuffer(): Promise<ArrayBuffer> };
 }
 

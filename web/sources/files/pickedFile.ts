@@ -38,7 +38,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     return {
       name,
       size: file?.size ?? fileSize,
-      modifiedAt: file instanceof File ? file.lastModified : undefined,
+      modifiedAt: file?.lastModified,
       path,
       isOnAir: uploadDeferred
         ? live?.type === "file" && normalizeName(fileNameOf(live) ?? "") === name
@@ -48,10 +48,18 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         // The former one may be of a drive that was away.
         uploadQueue.updateItem(id, { file: picked });
         uploadQueue.press(id);
+        restoreRemoved(fileName);
       },
       replace() {
-        deselectSource((source) => normalizeName(fileNameOf(source) ?? "") === name);
-        void uploadQueue.discardUpload(item);
+        // Not a cloud file of this name: while that is on air, the picked file would be selected, and go on air.
+        deselectSource((source) =>
+          source.type === "file"
+            ? normalizeName(fileNameOf(source) ?? "") === name
+            : isSameStorageKey(source.damFile?.assetId, assetIdOf(item)),
+        );
+        // It may have got further while somebody was asked.
+        void uploadQueue.discardUpload(uploadQueue.getItemById(id) ?? item);
+        restoreRemoved(fileName);
       },
     };
   }
@@ -67,6 +75,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     replace() {
       deselectSource(isFileWithKey(stored.s3Key));
       void removeLocalFile(stored);
+      restoreRemoved(stored.name);
     },
   };
 }

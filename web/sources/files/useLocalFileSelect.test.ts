@@ -7,9 +7,10 @@ import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
-import { dialogRegistryAtom } from "../../ui/dialogs";
+import { streaming } from "../../streaming/streaming";
+import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
-import { localFileRecordsAtom } from "./storedLocalFiles";
+import { localFileRecordsAtom, removedNamesAtom, removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
 const film = (name: string, lastModified = 1, content = "x") =>
@@ -28,6 +29,7 @@ beforeEach(() => {
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(selectedSourceAtom, null);
   setPublisherRoomId(null);
+  dialogs.close(DialogKind.Confirm);
 });
 
 it("lists all films at once, whatever the service does, and a file that is picked twice once", async () => {
@@ -56,6 +58,47 @@ it("asks before another version takes a film's place, and its selection", async 
   expect(files()).toContain(newer);
   expect(files()).not.toContain(former);
   expect([selectedId() === formerId, selectedId()]).toEqual([false, queue().at(-1)?.id]);
+});
+
+it("lets an upload go on that a reload has interrupted, when its file is picked again", async () => {
+  const { size, type, name } = film("a.mov");
+  const file = { size, type, name, lastModified: 1, slice: () => film(name) };
+  const id = uploadQueue.addToQueue({ source: "local", fileName: name, file, progress: 60 });
+  await addLocalFiles([film("a.mov")], {});
+  expect(queue().map((item) => item.id)).toEqual([id]);
+  expect(question()).toBeNull();
+});
+
+it.each([1, 2])("keeps a film that is picked again just after its removal (version %i)", async (version) => {
+  vi.useFakeTimers();
+  const notice = vi.spyOn(toast, "action").mockReturnValue();
+  await addLocalFiles([film("a.mov")], {});
+  const [{ id = "" } = {}] = queue();
+  uploadQueue.tell(id, { type: "completed" });
+  removeWithUndo({ s3Key: id, name: "a.mov" });
+  await addLocalFiles([film("a.mov", version)], {});
+  await question()?.onConfirm();
+  expect(sharedStore.get(removedNamesAtom)).toEqual(new Set());
+  const [kept] = queue();
+  notice.mock.lastCall?.[1].onClose?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(queue()).toEqual([kept]);
+  vi.useRealTimers();
+});
+
+it("puts no new export on air in place of a cloud file of its name", async () => {
+  const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
+  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+  sharedStore.set(userFileBufferModeAtom, "manual");
+  await addLocalFiles([film("a.mov")], {});
+  const damFile = { assetId: "cloud", name: "a.mov", damType: "frameio" } as const;
+  sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
+  setPublisherRoomId("1", { type: "dam", damFile });
+  select.mockClear();
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect(queue()).toMatchObject([{ uploadDeferred: true, file: { lastModified: 2 } }]);
+  expect(select).not.toHaveBeenCalled();
+  vi.unstubAllGlobals();
 });
 
 it("leaves alone what is on air", async () => {

@@ -9,8 +9,9 @@ import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
+import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
-import { addBrowserFiles, bufferBrowserFile, selectBrowserFile } from "./browserFiles";
+import { addBrowserFiles, bufferBrowserFile, findBrowserFile, selectBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
   const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
@@ -30,6 +31,17 @@ it("uploads a file once for a double-click", async () => {
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   await Promise.all([bufferBrowserFile(entry?.id ?? ""), bufferBrowserFile(entry?.id ?? "")]);
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
+});
+
+it("a listed file that is picked again while a window is presented doesn't go on air", async () => {
+  const replace = vi.spyOn(streaming, "replacePresentation").mockResolvedValue(undefined);
+  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
+  setPublisherRoomId("1", { type: "window" });
+  findBrowserFile("reel.mov")?.adopt(entry?.file as File);
+  expect(sharedStore.get(localFileListAtom).selectedId).toBeNull();
+  expect(replace).not.toHaveBeenCalled();
+  setPublisherRoomId(null);
+  browserFileList.clear();
 });
 
 it("adding a file leaves a share that is starting alone", () => {

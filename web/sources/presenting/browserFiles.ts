@@ -6,7 +6,7 @@ import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
-import { isReplaceableAtom, presentationAtom } from "../../stores/presentation";
+import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -71,7 +71,8 @@ export function findBrowserFile(fileName: string): ListedEntry | undefined {
     isOnAir: id === presentingId,
     isUseless: false,
     adopt() {
-      if (id !== selectedId) selectBrowserFile(id);
+      // In the middle of a presentation it would go on air.
+      if (id !== selectedId && !sharedStore.get(isPresentationUnderWayAtom)) selectBrowserFile(id);
     },
     replace: () => removeBrowserFile(id),
   };
