@@ -7,7 +7,7 @@ import { SourceAnalysisError } from "../../../media/container/sourceAnalysisErro
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadOutageAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { toast } from "../../../ui/toast";
@@ -23,10 +23,13 @@ let processor: UploadQueueProcessor;
 let stop: () => void;
 /** Each start as "<file name>@<second>". */
 let starts: string[];
+let endRun: (session: null) => void;
 const engine = {
   start: vi.fn(({ name }: { name: string }) => {
     starts.push(`${name}@${Math.round(Date.now() / 1000)}`);
-    return new Promise<null>(() => {});
+    return new Promise<null>((resolve) => {
+      endRun = resolve;
+    });
   }),
   pause: vi.fn(),
   cleanup: vi.fn(),
@@ -41,6 +44,12 @@ const add = async (fileName: string, type = "video/mp4") => {
   return id;
 };
 const find = (id: string) => uploadQueue.getItemById(id) as UploadQueueItem;
+/** As the engine does it: the run has ended while the processor still asks why. */
+const fail = (error: Error, confirmedSegments: number) => {
+  const judged = processor.onError(error, confirmedSegments);
+  endRun(null);
+  return judged;
+};
 let checkFileExists: MockInstance<typeof damApi.checkFileExists>;
 
 beforeEach(() => {
@@ -109,7 +118,7 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   await add("b");
   for (const [error, confirmed] of failures) {
     const count = starts.length;
-    await processor.onError(error, confirmed);
+    await fail(error, confirmed);
     for (let timer = 0; timer < 9 && starts.length === count; timer++)
       await vi.advanceTimersToNextTimerAsync();
   }
@@ -189,6 +198,24 @@ it("doesn't upload a film twice that another page uploads", async () => {
   checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "failed" });
   await secondsPass(3);
   expect(starts).toEqual(["a.mp4@1"]);
+});
+
+it("takes no upload of this page for another one's when the page has been away", async () => {
+  const id = await add("a.mp4");
+  uploadQueue.tell(id, { type: "playable" });
+  stop();
+  checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "processing" });
+  processor = new UploadQueueProcessor();
+  stop = processor.run(engine);
+  await settle();
+  expect([starts, find(id).waitsFor]).toEqual([["a.mp4@0", "a.mp4@0"], undefined]);
+});
+
+it("knows when the network is back, also before anything is stored", () => {
+  window.dispatchEvent(new Event("offline"));
+  expect(sharedStore.get(uploadOutageAtom)).toBe("network");
+  window.dispatchEvent(new Event("online"));
+  expect(sharedStore.get(uploadOutageAtom)).toBeNull();
 });
 
 it("doesn't begin while the service is away", async () => {

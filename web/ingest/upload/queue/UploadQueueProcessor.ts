@@ -24,7 +24,7 @@ import { ReadGrant } from "../resume/ReadGrant";
 import { outageOf, whyStopped } from "../transport/whyStopped";
 import { followMissingFiles, isBusyElsewhere } from "./missingFiles";
 import { stayAwakeForUploads } from "./stayAwakeForUploads";
-import { uploadQueue } from "./uploadQueue";
+import { isUnderWay, uploadQueue } from "./uploadQueue";
 
 const FIRST_PAUSE_MS = 1_000;
 const MAX_PAUSE_MS = 30_000;
@@ -46,7 +46,7 @@ const wantedRunAtom = atom((get) => {
 /** Runs the engine on the upload that `currentUploadAtom` names, and rests between two tries. Decides nothing itself. */
 export class UploadQueueProcessor {
   private engine: UploadEngine | undefined;
-  private running: { id: string; file: UploadFile } | undefined;
+  private running: { id: string; file: UploadFile; hasFailed: boolean } | undefined;
   private listed = new Set<string>();
   /** Of the uploads that have begun: their segments when the last run failed. */
   private readonly confirmed = new Map<string, number>();
@@ -70,7 +70,11 @@ export class UploadQueueProcessor {
       stayAwakeForUploads(),
       keepUploadRecords(),
     ];
-    window.addEventListener("online", this.wake, { signal: ending.signal });
+    const onOnline = () => {
+      noteOutage(null);
+      this.wake();
+    };
+    window.addEventListener("online", onOnline, { signal: ending.signal });
     window.addEventListener("offline", () => noteOutage("network"), { signal: ending.signal });
     uploadQueue.registerAbortCallback(this.cancelCurrentUpload);
     this.dropRemoved();
@@ -107,6 +111,7 @@ export class UploadQueueProcessor {
   readonly onError = async (error: unknown, confirmedSegments: number): Promise<void> => {
     const { running } = this;
     if (!running) return;
+    running.hasFailed = true;
     const { id, file } = running;
     const why = await whyStopped(error, file);
     if (this.running !== running) return;
@@ -159,11 +164,11 @@ export class UploadQueueProcessor {
 
   private async start(item: UploadQueueItem, file: UploadFile): Promise<void> {
     const { id, fileName, resume, useDrm: drmEnabled = sharedStore.get(drmActiveAtom) } = item;
-    const running = { id, file };
+    const running = { id, file, hasFailed: false };
     this.running = running;
     // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
     // wait for FFmpeg's files.
-    const hasBegun = this.confirmed.has(id) || (resume?.segments.length ?? 0) > 0;
+    const hasBegun = this.confirmed.has(id) || isUnderWay(item) || (resume?.segments.length ?? 0) > 0;
     if (!hasBegun) {
       const isBusy = await isBusyElsewhere(fileName).catch((error) => this.onError(error, 0));
       if (this.running !== running) return;
@@ -176,7 +181,7 @@ export class UploadQueueProcessor {
     uploadQueue.updateItem(id, { useDrm: drmEnabled });
     await this.engine?.start(file, id, resume, { drmEnabled });
     // Neither complete nor failed: the engine was stopped from outside.
-    if (this.running === running) {
+    if (this.running === running && !running.hasFailed) {
       this.endRun();
       this.failures += 1;
       this.rest();
