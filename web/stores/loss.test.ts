@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from "vitest";
 import { heldRoomAtom } from "./activityState";
-import { desktopBusyReasonAtom, lossAtom, lossOf, lossText } from "./loss";
+import { desktopBusyReasonAtom, desktopLossAtom, lossAtom, lossOf, lossText } from "./loss";
 import { type PipelineState, pipelineStatesAtom } from "./presentation";
 import type { PipelineName, SelectedSource } from "./selectedSource";
 import { atom, sharedStore } from "./sharedStore";
@@ -74,4 +74,16 @@ test("says what is lost", () => {
   upload({ status: "uploading" });
   const loss = sharedStore.get(lossAtom);
   expect(loss && lossText(loss)).toBe("This ends your presentation. This cancels an upload that is at 62%.");
+});
+
+test("asks before a reload of the desktop app only about what doesn't go on after it", () => {
+  upload({ status: "processing" });
+  const reloadText = () => sharedStore.get(desktopLossAtom)?.reloadText;
+  expect(reloadText()).toBeNull();
+  hold(false);
+  expect(reloadText()).toBeNull();
+  sharedStore.set(mediaPackageQueueAtom, [{ id: "m", name: "reel.mp4", status: "queued" }]);
+  expect(reloadText()).toBe("This cancels an upload that is at 0%.");
+  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "engine", source: { type: "window" } });
+  expect(reloadText()).toBe("This ends your presentation. This cancels an upload that is at 0%.");
 });

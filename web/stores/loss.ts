@@ -89,12 +89,23 @@ export function lossText({ presenter, isPresenting, uploads }: Loss): string {
   return texts.join(" ");
 }
 
-/** What the desktop app has to know to ask. A reload there spares a stored file on air, and resumes its upload. */
+/** A reload of the desktop app spares a stored file on air, and resumes all uploads but those into channels. */
+function lossByReload(get: Getter, { isPresenting }: Loss): Loss | null {
+  const onAir = get(activeDamAssetIdAtom);
+  const ending = lossOf(
+    get,
+    ({ damFile }) => damFile?.damType !== DamType.LOCAL && damFile?.assetId !== onAir,
+  );
+  const uploads = ending?.uploads ?? [];
+  const endsPresentation = isPresenting && (!onAir || ending?.isPresenting === true);
+  return endsPresentation || uploads.length > 0 ? { isPresenting: endsPresentation, uploads } : null;
+}
+
+/** What the desktop app has to know to ask. */
 export const desktopLossAtom = atom((get): DesktopLoss | null => {
   const loss = get(lossAtom);
   if (!loss) return null;
-  const onAir = get(activeDamAssetIdAtom);
-  const reloadLoss = onAir ? lossOf(get, ({ damFile }) => damFile?.assetId !== onAir) : loss;
+  const reloadLoss = lossByReload(get, loss);
   return {
     isLive: loss.isPresenting && get(isPresentationShownAtom),
     quitText: lossText(loss),
