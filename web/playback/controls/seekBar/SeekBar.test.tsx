@@ -7,6 +7,7 @@ import { SeekBar } from "./SeekBar";
 import { positionByKey } from "./seekKeys";
 
 it("seeks once for a held key, when it is let go", async () => {
+  vi.useFakeTimers();
   stubResizeObserver();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const onSeek = vi.fn();
@@ -24,11 +25,9 @@ it("seeks once for a held key, when it is let go", async () => {
     ),
   );
   const thumb = host.querySelector("[role=slider]");
-  const key = (type: string, repeat = false) =>
+  const key = (type: string, repeat = false, name = "PageUp") =>
     act(async () =>
-      thumb?.dispatchEvent(
-        new KeyboardEvent(type, { key: "PageUp", repeat, bubbles: true, cancelable: true }),
-      ),
+      thumb?.dispatchEvent(new KeyboardEvent(type, { key: name, repeat, bubbles: true, cancelable: true })),
     );
   await key("keydown");
   await key("keyup");
@@ -39,7 +38,15 @@ it("seeks once for a held key, when it is let go", async () => {
   expect(onSeek, "the first press").toHaveBeenCalledOnce();
   await key("keyup");
   expect(onSeek.mock.calls.slice(1)).toEqual([[240 + 6 * 180]]);
+
+  await key("keydown", true);
+  onSeek.mockClear();
+  await key("keydown", false, "PageDown");
+  for (const name of ["PageUp", "PageDown"]) await key("keyup", false, name);
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
+  expect(onSeek, "the other key takes over from a held one").toHaveBeenCalledOnce();
   await act(async () => root.unmount());
+  vi.useRealTimers();
 });
 
 it.each([

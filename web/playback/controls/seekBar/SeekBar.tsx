@@ -120,8 +120,10 @@ export function SeekBar(props: SeekBarProps) {
     if (!canSeek || seconds === null) return;
     event.preventDefault();
     isKeyHeld.current = event.repeat;
-    if (event.repeat) moveThumb(seconds);
-    else commit(targetOf(seconds));
+    if (event.repeat) return moveThumb(seconds);
+    // Another key may still be held: its way ends here.
+    endDrag();
+    commit(targetOf(seconds));
   }
 
   function endStep() {
