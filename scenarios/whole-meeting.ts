@@ -121,7 +121,8 @@ export default scenario(
     await console.addFiles(take);
     await console.setBuffering("Buffer with S3");
     await console.addFiles(reel);
-    await fileRow(reel).filter({ hasText: /Ready/ }).waitFor();
+    // Complete: a live picture needs the line, and would ask before it cancels the upload.
+    await fileRow(reel).filter({ hasText: /until/ }).waitFor();
     await console.pick("Storyboard");
     await console.start();
     await everybodySees("the window", seesColour("gold"));
