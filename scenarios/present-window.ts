@@ -100,7 +100,7 @@ export default scenario("present-window", async (harness) => {
   const kept = await liveSeat(harness);
   await harness.control.fail({ path: "/api/v1/meeting/release-publisher-seat", status: 500 });
   await console.stop();
-  await console.hears("your seat could not be released");
+  await console.hears("Viewers may still see you as live");
   await isSilent(harness, kept);
 
   harness.step("the seat is taken by another device");

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { JOIN_TIMEOUT_TEXT } from "../../src/shared/streamingStatus";
+import { ApiError } from "../api/errors";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
@@ -28,6 +29,9 @@ const UNPROTECTED = {
   forensicEntitled: true,
 };
 
+/** The reason stands below the next step. */
+const startFailed = (reason: string) =>
+  `error: Couldn’t start presenting / Press Start presenting to try again. If it keeps happening, contact support.\n${reason}`;
 const room = () => sharedStore.get(publisherRoomIdAtom);
 const isWaiting = () => sharedStore.get(streamingLoadingAtom).isLoading;
 
@@ -54,14 +58,22 @@ it("sends the watermark before there is a video that could be seen without it", 
 });
 
 it.each<[failure: string, error: unknown, told: string[]]>([
-  ["is refused", refusal(500), ["error: The picture has stopped, but your seat could not be released"]],
+  [
+    "is refused",
+    refusal(500),
+    ["error: The picture has stopped / Viewers may still see you as live for half a minute."],
+  ],
+  ["meets an outage, and is repeated", new ApiError("Network Error"), []],
   ["finds no seat any more", refusal(404), []],
   ["finds another's seat", refusal(403), []],
 ])("stops the engine also when the release %s", async (_failure, error, told) => {
   const { toggleStreaming, log } = stage({ releaseSeat: () => Promise.reject(error) });
   await toggleStreaming();
   log.length = 0;
-  await toggleStreaming();
+  const stopped = toggleStreaming();
+  // The last retry has failed by then.
+  await vi.advanceTimersByTimeAsync(10_000);
+  await stopped;
   expect(log).toEqual(["stop engine", ...told]);
 });
 
@@ -102,27 +114,27 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
   [
     "the engine's reason",
     { publish: async () => ({ success: false, error: "No encoder" }) },
-    ["error: Failed to toggle stream: No encoder / Press Start presenting to try again."],
+    [startFailed("No encoder")],
   ],
   [
     "that the gateway doesn't know the room",
     { publish: async () => ({ success: false, error: "No such room (7) (code: 426)" }) },
-    ["error: Failed to toggle stream: No such room (7) (code: 426) / Press Start presenting to try again."],
+    [startFailed("No such room (7) (code: 426)")],
   ],
   [
     "that the gateway doesn't respond",
     { publish: async () => ({ success: false, error: JOIN_TIMEOUT_TEXT }) },
-    [`error: Failed to toggle stream: ${JOIN_TIMEOUT_TEXT} / Press Start presenting to try again.`],
+    [startFailed(JOIN_TIMEOUT_TEXT)],
   ],
   [
     "a lost answer",
     { publish: () => Promise.reject(new Error("gone")) },
-    ["error: Failed to toggle stream: Failed to start streaming / Press Start presenting to try again."],
+    [startFailed("Failed to start streaming")],
   ],
   [
     "a failed look-up of the route",
     { findRoute: () => Promise.reject(new Error("dns")) },
-    ["error: Failed to toggle stream: Failed to start streaming / Press Start presenting to try again."],
+    [startFailed("Failed to start streaming")],
   ],
 ])(
   "a start that fails after the lock leaves no seat and no publish, and tells %s",
@@ -140,11 +152,7 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
 it.each<[refusal: string, error: unknown, told: string[]]>([
   ["by a rule", refusal(403, { code: "drm_required" }), ["warning: DRM required"]],
   ["to somebody whose session has ended", refusal(401), ["asks to sign in"]],
-  [
-    "by a fault",
-    refusal(500),
-    ["error: Failed to toggle stream: Failed to start streaming / Press Start presenting to try again."],
-  ],
+  ["by a fault", refusal(500), [startFailed("Failed to start streaming")]],
   ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
 ])("reports a seat refused %s once", async (_refusal, error, told) => {
   const { toggleStreaming, log } = stage({ lockSeat: () => Promise.reject(error) });

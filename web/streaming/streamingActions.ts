@@ -22,10 +22,17 @@ import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
 import { effectiveStreamModeAtom, isStoppedByHandAtom } from "./store/streamingState";
-import { dismissInterruption, START_AGAIN_TEXT } from "./store/streamNotices";
+import { dismissInterruption, START_AGAIN_TEXT, START_FAILED_TITLE } from "./store/streamNotices";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
+const LASTING_FAULT_TEXT = "If it keeps happening, contact support.";
+/** Each with the next step. */
+const START_FAILED_TEXTS = [START_FAILED_TITLE, `${START_AGAIN_TEXT} ${LASTING_FAULT_TEXT}`] as const;
+const STOP_FAILED_TEXTS = [
+  "Couldn’t stop presenting",
+  `Press Stop presenting to try again. ${LASTING_FAULT_TEXT}`,
+] as const;
 
 /** A start that has its seat is live by then, or hardly ever. */
 const SEATED_START_MS = 3_000;
@@ -200,8 +207,9 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       // The presenter has gone on: the stop of the former presentation is no longer what they look at.
       const isOvertaken = isLive && starting !== undefined;
       if (!isOvertaken && isWorthShowing(error)) {
-        const title = `Failed to toggle stream: ${errorMessage(error, "Unknown error")}`;
-        deps.showError(title, isLive ? undefined : START_AGAIN_TEXT);
+        const [title, nextStep] = isLive ? STOP_FAILED_TEXTS : START_FAILED_TEXTS;
+        // The reason is written for support.
+        deps.showError(title, `${nextStep}\n${errorMessage(error, "Unknown error")}`);
       }
       if (isCrossWorkspaceCancel(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);

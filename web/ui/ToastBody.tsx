@@ -19,7 +19,7 @@ function Texts({ title, message }: ToastTexts) {
   return (
     <>
       <p className="text-body-md font-medium wrap-anywhere">{title}</p>
-      {message && <p className="text-body-xs text-ink-muted wrap-anywhere">{message}</p>}
+      {message && <p className="text-body-xs whitespace-pre-line text-ink-muted wrap-anywhere">{message}</p>}
     </>
   );
 }

@@ -7,7 +7,7 @@ import { delay } from "../../lib/delay";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
-import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import { isReleaseRefused, SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { followCapture } from "../followCapture";
 import { ScreenPicker, stopCapture } from "../screenPicker";
@@ -113,7 +113,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   /** Returns whether the seat may still be taken. */
   async function releaseSeat(): Promise<boolean> {
     const released = deps.held.release().then(({ failure }) => {
-      if (!failure) return false;
+      if (!isReleaseRefused(failure)) return false;
       console.warn("[WhipScreenshare] Failed to release publisher seat:", failure);
       sharedStore.set(seatReleaseFailureCountAtom, (count) => count + 1);
       return true;

@@ -153,7 +153,7 @@ streaming.addPipeline({
       // The window has gone, or another page of the presenter shares.
       const released = ownSeat.releaseListed(roomId);
       const release = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
-      if (release?.failure) throw webrtcError("Your seat could not be released", release.failure);
+      if (release?.failure) throw webrtcError("The stop did not reach the meeting", release.failure);
       if (!release) void released.then(({ failure }) => failure && showStillLive(roomId));
     }
     noteEnd(roomId);

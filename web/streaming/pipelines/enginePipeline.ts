@@ -20,8 +20,9 @@ import { ENGINE_DELIVERY } from "../protectionBlock";
 import { reportNativeAddonError } from "../reportNativeAddonError";
 import {
   gatewayUnknown,
+  isReleaseRefused,
   nothingSelected,
-  SEAT_NOT_RELEASED_TEXT,
+  SEAT_KEPT_TEXTS,
   type Seat,
   START_FAILED_TEXT,
   SurfacedStreamingError,
@@ -139,7 +140,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
         const { released } = await seat.giveBackSoon(roomId);
         // A switch takes another seat, which replaces this one.
         if (endReason !== "switch") {
-          void released.then((failure) => failure && deps.showError(SEAT_NOT_RELEASED_TEXT));
+          void released.then((failure) => isReleaseRefused(failure) && deps.showError(...SEAT_KEPT_TEXTS));
         }
       }
       await stopEngine();

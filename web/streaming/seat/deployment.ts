@@ -1,4 +1,4 @@
-import { apiErrorCode, apiErrorStatus, failureOf } from "../../api/errors";
+import { apiErrorCode, apiErrorStatus, failureOf, isApiError } from "../../api/errors";
 
 /** A request for the seat is repeated after these, for the few seconds of a deployment. */
 export const DEPLOYMENT_DELAYS_MS = [1_000, 2_000, 3_000];
@@ -13,3 +13,7 @@ export const isDeploying = (error: unknown): boolean =>
   WITHOUT_SERVICE.includes(apiErrorStatus(error))
     ? apiErrorCode(error) === undefined
     : failureOf(error) === "unauthorized";
+
+/** The service hasn't refused the request: it is repeated. */
+export const isOutage = (error: unknown): boolean =>
+  (isApiError(error) && error.isSilent) || isDeploying(error);

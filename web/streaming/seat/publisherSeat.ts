@@ -17,6 +17,7 @@ import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
+import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
 import { listedSourceOf, type SeatRecord } from "./seatRecord";
 import type { SeatRelease } from "./seatReleases";
@@ -64,9 +65,14 @@ export const nothingSelected = () =>
 /** The seat names no gateway to publish to. */
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
 
-/** The presentation has ended, but the service may still take the room for live. */
-export const SEAT_NOT_RELEASED_TEXT = "The picture has stopped, but your seat could not be released";
-export const seatNotReleased = (cause?: unknown) => webrtcError(SEAT_NOT_RELEASED_TEXT, cause);
+/** The presentation has ended, but the service takes the room for live until its seat lapses. */
+export const SEAT_KEPT_TEXTS = [
+  "The picture has stopped",
+  "Viewers may still see you as live for half a minute.",
+] as const;
+
+/** After an outage the seat is released again, and the presenter has nothing to know or do. */
+export const isReleaseRefused = (failure: unknown): boolean => failure !== null && !isOutage(failure);
 
 /**
  * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat

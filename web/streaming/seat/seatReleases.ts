@@ -1,7 +1,7 @@
-import { apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../../api/errors";
+import { apiErrorStatus, isForbiddenOrNotFound } from "../../api/errors";
 import { delay } from "../../lib/delay";
 import { LONGEST_NOTICE_LAG_MS, SEAT_LIFE_MS } from "../../stores/serviceDelays";
-import { DEPLOYMENT_DELAYS_MS, isDeploying } from "./deployment";
+import { DEPLOYMENT_DELAYS_MS, isOutage } from "./deployment";
 import { isListedAs, type ListedPresentation, type SeatRecord, type StoredSeat } from "./seatRecord";
 
 const LONGEST_RELEASE_MS = 10_000;
@@ -103,8 +103,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
         if (release === pending) drop();
         return { failure: null, isFreed: !failure };
       }
-      const isSilent = isApiError(failure) && failure.isSilent;
-      if (isUnloading || !(isSilent || isDeploying(failure))) break;
+      if (isUnloading || !isOutage(failure)) break;
     }
     return { failure: signal.aborted ? null : failure };
   }

@@ -16,6 +16,7 @@ export const CONNECTION_LAPSED_TEXT =
 export const INTERRUPTION = { group: "stream-connection", autoClose: false } as const;
 
 export const START_AGAIN_TEXT = "Press Start presenting to try again.";
+export const START_FAILED_TITLE = "Couldn’t start presenting";
 
 export const dismissInterruption = () => toast.dismiss(INTERRUPTION.group);
 export const showStreamDisconnected = (why: string) =>
@@ -29,8 +30,7 @@ export const showStreamLost = (body: string) =>
 export const showPageCrashed = () => showStreamLost("The app had to start anew. Start presenting again.");
 
 /** Comes some time after Start, once the service has refused it again and again. */
-export const showStartRefused = (body: string) =>
-  toast.warning("Couldn’t start presenting", body, INTERRUPTION);
+export const showStartRefused = (body: string) => toast.warning(START_FAILED_TITLE, body, INTERRUPTION);
 
 /** The presentation ends with its window, which can be closed by a crash of its program. */
 export const showPresentedWindowClosed = () =>
