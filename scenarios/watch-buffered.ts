@@ -32,9 +32,9 @@ async function hasStopped(): Promise<boolean> {
 
 const isMuted = (page: Page) => page.evaluate(() => document.querySelector("video")?.muted);
 
-/** What needs a gesture for its sound starts without it, and the button says so. */
+/** What needs a gesture for its sound starts without it, and the button stays on the picture to say so. */
 async function playsUntilClickSilently(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "Unmute" }).waitFor({ state: "attached" });
+  await page.locator("[data-stays]").getByRole("button", { name: "Unmute" }).waitFor();
   await seesMovingVideo(page);
   assert.equal(await isMuted(page), true);
   await page.mouse.click(600, 400);
@@ -93,17 +93,19 @@ export default scenario("watch-buffered", async (harness) => {
   }
   await sharer.stop();
 
-  harness.step("two files in a row, the sound on");
+  harness.step("three files in a row, the sound on");
   await presentFile("25");
   await viewer.goto(`/web/meeting/${MEETING}`);
   await seesMovingVideo(viewer);
   await unmute(viewer);
-  await presentFile("29.97");
-  await playsUntilClickSilently(viewer);
+  for (const rate of ["29.97", "25"] as const) {
+    await presentFile(rate);
+    await playsUntilClickSilently(viewer);
+  }
 
   harness.step("a browser that starts nothing by itself: the next file asks for a tap");
   await setAutoplayRule(viewer, "nothing");
-  await presentFile("25");
+  await presentFile("29.97");
   const cover = viewer.getByRole("button", { name: "Tap to play video" });
   await cover.waitFor();
   await harness.screenshot(viewer, "tap-to-play");

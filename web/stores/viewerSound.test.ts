@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from "vitest";
 import { sharedStore } from "./sharedStore";
-import { mutedAtom, playMedia } from "./viewerSound";
+import { isEchoMutedAtom, mutedAtom, playMedia } from "./viewerSound";
 
 const gesture = (type: string, target: EventTarget = document.body) =>
   target.dispatchEvent(new Event(type, { bubbles: true }));
@@ -39,4 +39,18 @@ test("who has pressed Mute since hears nothing", () => {
   sharedStore.set(mutedAtom, true);
   gesture("click");
   expect(sharedStore.get(mutedAtom)).toBe(true);
+});
+
+test("one's own window is silent until one unmutes it; the next film is heard again", () => {
+  gesture("click");
+  for (const [isOwnWindow, isMuted] of [
+    [true, true],
+    [false, false],
+  ]) {
+    sharedStore.set(isEchoMutedAtom, isOwnWindow === true);
+    expect(sharedStore.get(mutedAtom)).toBe(isMuted);
+  }
+  sharedStore.set(isEchoMutedAtom, true);
+  sharedStore.set(mutedAtom, false);
+  expect(sharedStore.get(mutedAtom)).toBe(false);
 });

@@ -14,14 +14,17 @@ export const volumeAtom = atom(
 );
 const chosenMutedAtom = atom(true);
 /** The viewer wants to hear the presentation, but the browser first asks for a gesture. */
-const isSoundRefusedAtom = atom(false);
+export const isSoundRefusedAtom = atom(false);
+/** The viewer's own screen is shown: the capture would record its sound again, and everybody would hear an echo. */
+export const isEchoMutedAtom = atom(false);
 
 /** Whether the presentation is silent. Writing it is the viewer's own choice, which no gesture changes. */
 export const mutedAtom = atom(
-  (get) => get(chosenMutedAtom) || get(isSoundRefusedAtom),
+  (get) => get(chosenMutedAtom) || get(isSoundRefusedAtom) || get(isEchoMutedAtom),
   (_get, set, isMuted: boolean) => {
     set(chosenMutedAtom, isMuted);
     set(isSoundRefusedAtom, false);
+    set(isEchoMutedAtom, false);
   },
 );
 

@@ -1,10 +1,20 @@
 import { DAMClient } from "../../playback/sync/damClient";
 import { useRoomPlaybackState } from "../../playback/sync/playbackState";
-import { activeRoomIdAtom } from "../../stores/meetingRoomState";
-import { useAtomValue } from "../../stores/sharedStore";
-import { DamType, SourceType } from "../../stores/vocabulary";
+import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { DamType, SourceType, StreamMode } from "../../stores/vocabulary";
 import { streamListAtom } from "../streams/streamsState";
 import type { RoomClient } from "./stageSource";
+
+const CAPTURED: readonly unknown[] = [SourceType.Screen, SourceType.Window];
+
+/** The stage shows a screen or window that this account presents. */
+export const isOwnCaptureShownAtom = atom((get) => {
+  const roomId = get(activeRoomIdAtom);
+  if (roomId === null || roomId !== get(ownPresentingRoomIdAtom)) return false;
+  const room = get(streamListAtom).videoRooms.find(({ id }) => id === roomId);
+  return room?.streamType === StreamMode.BufferedScreenshare || CAPTURED.includes(room?.sourceType);
+});
 
 /** Which kind of synchronised file the active room's client shows. At most one of the two results is set. */
 export function usePlaybackClientKind(client: RoomClient | null) {

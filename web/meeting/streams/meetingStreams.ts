@@ -28,6 +28,7 @@ import {
   withEntryChange,
   withFullList,
   withoutRoom,
+  withSourceType,
   withStaleRoom,
   withStarted,
   withStopped,
@@ -314,7 +315,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     takeStarted,
     takeStopped,
     /** The room shows another source. */
-    takeSwitch(roomId: string) {
+    takeSwitch(roomId: string, sourceType: string | undefined) {
+      if (sourceType) changeStreamList((held) => withSourceType(held, roomId, sourceType));
       keepLastFrame(roomId, list().owners[roomId] ?? "");
       tellRoomEvent("resubscribe-janus", { roomId });
     },

@@ -165,6 +165,11 @@ export function withVideoRoom(list: StreamList, answer: WatchAnswer): StreamList
   };
 }
 
+export const withSourceType = (list: StreamList, roomId: string, sourceType: string): StreamList => ({
+  ...list,
+  videoRooms: list.videoRooms.map((one) => (one.id === roomId ? { ...one, sourceType } : one)),
+});
+
 /** A presenter whom this meeting does not allow to present; not listed among the presenters. */
 export const isUnauthorized = ({ permissionRole, canPresent }: StreamEntry): boolean =>
   permissionRole !== "admin" && canPresent === false;

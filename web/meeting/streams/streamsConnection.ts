@@ -96,7 +96,7 @@ export function openStreamsConnection(meetingId: string) {
         streams.takeSharedOrientation(roomId, sharedOrientationControl),
     });
     const stopSwitches = onEvents(socket, publisherEvents.toPage, {
-      "switch-source": ({ roomId }) => streams.takeSwitch(roomId),
+      "switch-source": ({ roomId, sourceType }) => streams.takeSwitch(roomId, sourceType),
     });
     const stopPlaybackStates = followPlaybackStates(socket);
     return () => {

@@ -2,11 +2,12 @@ import { Users } from "lucide-react";
 import { memo, useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
 import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
-import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { mutedAtom } from "../../stores/viewerSound";
+import { isSoundRefusedAtom, mutedAtom } from "../../stores/viewerSound";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import type { DrawingControls } from "../annotations/useDrawingControls";
@@ -19,7 +20,7 @@ import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
 import { useMeetingRole } from "../session/meetingRole";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { clearOfClientBar } from "../stage/clearOfClientBar";
-import { usePlaybackControlVisibility } from "../stage/playbackClientKind";
+import { isOwnCaptureShownAtom, usePlaybackControlVisibility } from "../stage/playbackClientKind";
 import type { RoomClient } from "../stage/stageSource";
 import { useStreamClient } from "../stage/useStreamClient";
 import { DrawingToolsMenu } from "./DrawingToolsMenu";
@@ -33,9 +34,10 @@ import { VolumeControl } from "./VolumeControl";
 
 const GROUP = "press-toolbar flex rounded-lg bg-neutral-1";
 
-const isOwnRoomActiveAtom = atom((get) => {
-  const activeRoomId = get(activeRoomIdAtom);
-  return activeRoomId !== null && get(ownPresentingRoomIdAtom) === activeRoomId;
+/** The presenter sends silence, as the film has no sound. */
+const isSentSilentAtom = atom((get) => {
+  const { audio } = get(publisherMediaInfoAtom)[get(activeRoomIdAtom) ?? ""]?.info.sending ?? {};
+  return audio?.silent === true;
 });
 
 const PANEL_EVENTS = {
@@ -163,18 +165,23 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   );
 });
 
-/** Every visit starts muted: until the viewer has heard something, the loudspeaker stays to say so. */
+/**
+ * Every visit starts muted: until the viewer has heard something, the loudspeaker stays to say so. It also does while
+ * the browser refuses the sound that the viewer has turned on.
+ */
 function useIsSoundMissed(client: RoomClient | null): boolean {
   const isAudible = useStreamClient(client)?.hasAudio ?? false;
   const isMuted = useAtomValue(mutedAtom);
-  const isOwn = useAtomValue(isOwnRoomActiveAtom);
+  const isRefused = useAtomValue(isSoundRefusedAtom);
+  const isOwnCapture = useAtomValue(isOwnCaptureShownAtom);
   const [hasHeard, setHeard] = useState(false);
   if (!isMuted && !hasHeard) setHeard(true);
-  return isAudible && isMuted && !hasHeard && !isOwn;
+  return isAudible && isMuted && (isRefused || !hasHeard) && !isOwnCapture;
 }
 
-/** A live stream always counts as having audio: its track may come later. */
+/** A live stream counts as having audio unless its presenter says otherwise: its track may come later. */
 function useActiveStreamHasAudio(client: RoomClient | null): boolean {
+  const isSentSilent = useAtomValue(isSentSilentAtom);
   const file = client instanceof DAMClient ? client : null;
   const subscribe = useCallback(
     (onChange: () => void) => {
@@ -183,7 +190,7 @@ function useActiveStreamHasAudio(client: RoomClient | null): boolean {
     },
     [file],
   );
-  return useSyncExternalStore(subscribe, () => file?.getStream()?.hasAudio ?? true);
+  return useSyncExternalStore(subscribe, () => file?.getStream()?.hasAudio ?? !isSentSilent);
 }
 
 function useParticipantCount(): number {

@@ -1,5 +1,6 @@
-import Hls, { type Level } from "hls.js";
+import Hls, { type BufferCodecsData, type Level } from "hls.js";
 import { type RefObject, useEffect } from "react";
+import { DamType } from "../../stores/vocabulary";
 import type { HlsPort } from "../player/hlsPort";
 import type { DAMClient } from "../sync/damClient";
 
@@ -17,7 +18,7 @@ export function manifestHasAudio(
   return levels.some(({ videoCodec }) => videoCodec) ? false : undefined;
 }
 
-/** Keeps the client informed whether a screenshare has audio. */
+/** Keeps the client informed whether its stream has audio. */
 export function useAudioPresence(
   videoRef: RefObject<HTMLVideoElement | null>,
   client: DAMClient,
@@ -35,10 +36,21 @@ export function useAudioPresence(
     const hls = port.instance;
     if (hls) {
       const read = () => note(manifestHasAudio(hls.levels, hls.allAudioTracks));
+      // A file's manifest needn't name any codec.
+      const readTracks = (_event: unknown, { audio, audiovideo, video }: BufferCodecsData) => {
+        if (audio || audiovideo) note(true);
+        else if (video && hls.allAudioTracks.length === 0) note(false);
+      };
       hls.on(Hls.Events.MANIFEST_PARSED, read);
+      hls.on(Hls.Events.BUFFER_CODECS, readTracks);
       read();
-      return () => hls.off(Hls.Events.MANIFEST_PARSED, read);
+      return () => {
+        hls.off(Hls.Events.MANIFEST_PARSED, read);
+        hls.off(Hls.Events.BUFFER_CODECS, readTracks);
+      };
     }
+    // Of a film, the list may be empty until it plays.
+    if (client.getDAMStreamData().damType !== DamType.MEDIAMTX) return;
     const readElement = () => note(video.audioTracks && video.audioTracks.length > 0);
     if (video.readyState > 0) readElement();
     video.addEventListener("loadedmetadata", readElement);

@@ -26,5 +26,5 @@ export function useScreenshareAudio(
     generation,
   );
   useClearAudioBridge(videoRef, client, clearAudioUrl, () => port.instance?.playingDate?.getTime());
-  useAudioPresence(videoRef, client, isScreenshare && !clearAudioUrl, port, generation);
+  useAudioPresence(videoRef, client, !clearAudioUrl, port, generation);
 }
