@@ -3,9 +3,12 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
+import { shareAudioAtom } from "../../stores/consoleState";
+import { sharedStore } from "../../stores/sharedStore";
 import { DisplayMediaPickDialog } from "./DisplayMediaPickDialog";
 
-it("shows windows that are opened meanwhile, and closes when the desktop app takes no choice any more", async () => {
+/** The dialog with a screen to pick. `open` are the system's windows. */
+async function showDialog() {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   let request = (_delivery: unknown, _requestId: number) => {};
@@ -27,9 +30,31 @@ it("shows windows that are opened meanwhile, and closes when the desktop app tak
     vi.useRealTimers();
     vi.unstubAllGlobals();
   });
+  return { open, selectDisplayMediaSource, ask: (id: number) => act(async () => request({}, id)) };
+}
+
+it("remembers that the computer's sound was left out", async () => {
+  const { ask, selectDisplayMediaSource } = await showDialog();
+  onTestFinished(() => sharedStore.set(shareAudioAtom, true));
+  const press = (selector: string) => act(async () => document.querySelector<HTMLElement>(selector)?.click());
+  for (const id of [1, 2]) {
+    await ask(id);
+    if (id === 1) await press("[role=switch]");
+    await press("[aria-pressed]");
+    const buttons = [...document.querySelectorAll("button")];
+    await act(async () => buttons.find(({ textContent }) => textContent === "Select")?.click());
+  }
+  expect(selectDisplayMediaSource.mock.calls).toEqual([
+    ["screen:0:0", false, 1],
+    ["screen:0:0", false, 2],
+  ]);
+});
+
+it("shows windows that are opened meanwhile, and closes when the desktop app takes no choice any more", async () => {
+  const { open, ask, selectDisplayMediaSource } = await showDialog();
   const isOpen = () => document.querySelector("[role=dialog]") !== null;
 
-  await act(async () => request({}, 1));
+  await ask(1);
   open.push({ id: "window:7:0", name: "Grading" });
   await act(async () => window.dispatchEvent(new Event("focus")));
   const tiles = () =>

@@ -3,8 +3,8 @@ import { bridgeEvents, DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../src/shared/b
 import { desktopBridge } from "../../platform/desktopBridge";
 import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
-import { mainWindowCollapsedAtom } from "../../stores/consoleState";
-import { sharedStore } from "../../stores/sharedStore";
+import { mainWindowCollapsedAtom, shareAudioAtom } from "../../stores/consoleState";
+import { sharedStore, useAtom } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Toggle } from "../../ui/Toggle";
@@ -95,7 +95,7 @@ function pickableSources(entries: readonly PickerEntry[]): DisplayMediaSource[] 
 
 function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null; onAnswer: Answer }) {
   const [picked, setPicked] = useState<string | null>(null);
-  const [isAudioShared, setAudioShared] = useState(true);
+  const [isAudioShared, setAudioShared] = useAtom(shareAudioAtom);
   const pickable = pickableSources(sources ?? []);
   const source = pickable.find(({ id, isClosed }) => id === picked && !isClosed);
 
@@ -127,7 +127,12 @@ function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null;
         )}
         <MissingWindowNote />
         <div className="flex items-center justify-between text-body-sm font-medium">
-          Share with system audio
+          <span>
+            Share with system audio
+            <span className="block text-body-xs font-normal text-ink-muted">
+              Viewers hear all that this computer plays, your call included.
+            </span>
+          </span>
           <Toggle
             size="small"
             ariaLabel="Share with system audio"

@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { selectedSourceAtom } from "../../stores/selectedSource";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { playbackStateAtom } from "../../streaming/store/streamingState";
 import { stubResizeObserver } from "../../ui/testResizeObserver";
@@ -22,6 +22,21 @@ it("shows where the next film stands, also when the last one never reached the p
   expect(Math.round(Number(position()))).toBe(60);
   await act(async () => sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/b.mov" }));
   expect(position()).toBe("0");
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+});
+
+it.each<[SelectedSource, boolean]>([
+  [{ type: "file", filePath: "/films/a.mov" }, false],
+  [{ type: "window", windowId: 7 }, true],
+])("plays %o before the start, a window without its sound", async (source, isMuted) => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  stubResizeObserver();
+  sharedStore.set(selectedSourceAtom, source);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  await act(async () => root.render(<VideoPreview onFileDrop={() => {}} />));
+  expect(host.querySelector("video")?.muted).toBe(isMuted);
   await act(async () => root.unmount());
   vi.unstubAllGlobals();
 });

@@ -44,7 +44,9 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const shown = useAtomValue(shownSourceAtom);
   const isTurned = shown !== null && IS_TURNED[pipelineOf(shown)];
   const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isTurned;
-  const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
+  // The computer plays a window's sound already. A second time it would be an echo, also for the call.
+  const isCaptured = shown?.type === SourceType.Window || shown?.type === SourceType.Screen;
+  const volume = usePreviewVolume({ videoRef, previewEnabled: isOn && !isCaptured });
   const volumeControls = {
     isMuted: volume.effectiveMuted,
     volume: volume.effectiveMuted ? 0 : volume.volume,
