@@ -1,11 +1,19 @@
 import { errorMessage } from "../lib/errorMessage";
 
 /** Browsers take captured sound for speech, unless told: they mix it down to one channel and remove steady tones. */
-export const CAPTURED_SOUND: MediaTrackConstraints = {
+export const CAPTURED_SOUND: MediaTrackConstraints & { restrictOwnAudio: boolean } = {
   echoCancellation: false,
   noiseSuppression: false,
   autoGainControl: false,
+  // This page may play the very presentation that it captures.
+  restrictOwnAudio: true,
 };
+
+/**
+ * For a sender of music: Chromium sends stereo at 64 kbit/s, unless told. A packet that repeats the one before it still
+ * fits into the network's largest.
+ */
+export const SOUND_BITRATE = 192_000;
 
 /** Of Chromium alone. */
 interface CaptureController {

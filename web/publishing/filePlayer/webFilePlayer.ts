@@ -23,6 +23,14 @@ import { WebCodecsFrameSource } from "./webCodecsFrameSource";
 
 const TARGET_FPS = 30;
 const BEFORE_END_SECONDS = 0.001;
+/**
+ * Not the presenter's own device: a headset in a call runs at the rate of a telephone, and one that another program
+ * holds would keep the film from playing. Only Chromium can do without any.
+ */
+const AUDIO_OUTPUT: AudioContextOptions & { sinkId: { type: "none" } } = {
+  sampleRate: 48_000,
+  sinkId: { type: "none" },
+};
 const ELEMENT_EVENTS = ["play", "pause", "seeked", "ended", "durationchange", "timeupdate"] as const;
 
 export type WebFilePlayerEvents = Record<(typeof ELEMENT_EVENTS)[number] | "looping-change", undefined> & {
@@ -212,7 +220,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
    * in a hidden page Chromium pauses a silent video that Web Audio doesn't read.
    */
   private buildAudioTracks(): MediaStreamTrack[] {
-    const context = new AudioContext();
+    const context = new AudioContext(AUDIO_OUTPUT);
     this.audioContext = context;
     const { sourceAudioChannels } = this.sourceMedia ?? {};
     const source = mixableChannels(context.createMediaElementSource(this.video), sourceAudioChannels);

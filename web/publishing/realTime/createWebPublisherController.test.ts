@@ -21,7 +21,8 @@ function capture() {
   const track = {
     readyState: "live",
     onended: null as (() => void) | null,
-    getSettings: () => ({ width: 1280, height: 720, frameRate: 30 }),
+    size: { width: 1280, height: 720 },
+    getSettings: () => ({ ...track.size, frameRate: 30 }),
     stop() {
       track.readyState = "ended";
     },
@@ -51,6 +52,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     connect: vi.fn(async () => {}),
     joinAsPublisher: async () => {},
     publishStream: vi.fn(async () => {}),
+    setVideoBitrate: vi.fn(async () => {}),
     getPeerConnection: () => null,
     updateToken: vi.fn(),
     unpublish: vi.fn(async () => {}),
@@ -149,6 +151,20 @@ test("leaves the seat to another device that has taken it, also in the same room
   await controller.stop("superseded");
   await vi.advanceTimersByTimeAsync(60_000);
   expect(state()).toEqual({ ...ENDED, seats: ["1"] });
+});
+
+test("the bitrate follows the size of a window, as long as it is live", async () => {
+  const { controller, client, captures } = setUp();
+  await controller.startScreenShare();
+  const grow = (width: number, height: number) => {
+    Object.assign(captures[0]?.track ?? {}, { size: { width, height } });
+    return vi.advanceTimersByTimeAsync(10_000);
+  };
+  await grow(1280, 720);
+  await grow(2560, 1440);
+  await controller.stop();
+  await grow(640, 360);
+  expect(client.setVideoBitrate.mock.calls).toEqual([[11_059_200]]);
 });
 
 test("two quick picks leave one capture", async () => {

@@ -17,7 +17,11 @@ import {
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";
 
-const SCREEN_CAPTURE: DisplayMediaStreamOptions = { video: { frameRate: 30 }, audio: CAPTURED_SOUND };
+/** H.264 encoders refuse the full size of a 5K screen. */
+const SCREEN_CAPTURE: DisplayMediaStreamOptions = {
+  video: { frameRate: 30, width: { max: 3840 }, height: { max: 2160 } },
+  audio: CAPTURED_SOUND,
+};
 
 /** A gateway that is silent must not keep the seat: viewers see the last picture as long as that is taken. */
 const UNPUBLISH_WAIT_MS = 1_000;

@@ -11,6 +11,7 @@ import { whenDescribed } from "../../webrtc/whenDescribed";
 import {
   applyAudioRedPreference,
   applyCodecPreferences,
+  applyOutboundAudioBitrate,
   applyOutboundVideoParams,
   type OutboundVideoOptions,
   probeFramesSent,
@@ -258,6 +259,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     }
     await connection.setRemoteDescription(answer.jsep);
     await applyOutboundVideoParams(connection, options);
+    await applyOutboundAudioBitrate(connection);
     probeFramesSent(connection, isCurrent);
   }
 

@@ -28,6 +28,7 @@ const WEB_PUBLISH_BITS_PER_PIXEL = 0.1;
 const WEB_PUBLISH_MIN_BITRATE = 2_000_000;
 const WEB_PUBLISH_MAX_BITRATE = 12_000_000;
 const WEB_FILE_START_BITRATE_CAP = 8_000_000;
+const SIZE_CHECK_MS = 2_000;
 const WEB_PUBLISH_VIDEO_CODECS = ["H264", "VP9"];
 
 const UNSUPPORTED_FILE_TEXT =
@@ -182,21 +183,29 @@ export class PublishAttempt {
     });
     signal.throwIfAborted();
 
-    const baseBitrate = videoBitrateForTrack(stream.getVideoTracks()[0]);
-    const screenBitrate = () =>
-      validScreenshareBitrate(getScreenshareBitrateOverride().webrtc) ?? baseBitrate;
+    const bitrate = () => videoBitrateForTrack(stream.getVideoTracks()[0]);
+    const screenBitrate = () => validScreenshareBitrate(getScreenshareBitrateOverride().webrtc) ?? bitrate();
+    let sentBitrate = screenBitrate();
     await client.publishStream(stream, {
       videoMinBitrateBps: WEB_PUBLISH_MIN_BITRATE,
       preferredVideoCodecs: WEB_PUBLISH_VIDEO_CODECS,
       pinPreferredVideoCodec: true,
-      ...(this.player ? this.fileOptions(this.player, baseBitrate) : { videoBitrateBps: screenBitrate() }),
+      ...(this.player ? this.fileOptions(this.player, bitrate()) : { videoBitrateBps: sentBitrate }),
     });
     signal.throwIfAborted();
     if (this.player) return;
-    const unsubscribe = subscribeScreenshareBitrate(() => {
-      client.setVideoBitrate(screenBitrate()).catch(warn("The bitrate could not be changed:"));
+    const followBitrate = () => {
+      if (screenBitrate() === sentBitrate) return;
+      sentBitrate = screenBitrate();
+      client.setVideoBitrate(sentBitrate).catch(warn("The bitrate could not be changed:"));
+    };
+    const unsubscribe = subscribeScreenshareBitrate(followBitrate);
+    // No event tells that a window has another size.
+    const sizeTimer = setInterval(followBitrate, SIZE_CHECK_MS);
+    signal.addEventListener("abort", () => {
+      unsubscribe();
+      clearInterval(sizeTimer);
     });
-    signal.addEventListener("abort", unsubscribe);
   }
 
   private openClient(): JanusPublisherClient {

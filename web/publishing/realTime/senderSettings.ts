@@ -1,4 +1,5 @@
 import { h264ProfileRank } from "../../webrtc/sdpRules";
+import { SOUND_BITRATE } from "../screenPicker";
 
 const DEFAULT_VIDEO_CODECS = ["VP9", "H264"];
 const FRAME_PROBE_DELAYS_MS = [1_000, 3_000];
@@ -50,6 +51,18 @@ export const applyCodecPreferences = (
 
 export const applyAudioRedPreference = (connection: RTCPeerConnection) =>
   prefer(connection, "audio", ["red"]);
+
+/** Never rejects, like the one for video. */
+export async function applyOutboundAudioBitrate(connection: RTCPeerConnection): Promise<void> {
+  const sender = senderOf(connection, "audio");
+  const parameters = sender?.getParameters();
+  const [encoding] = parameters?.encodings ?? [];
+  if (!sender || !parameters || !encoding) return;
+  encoding.maxBitrate = SOUND_BITRATE;
+  await sender.setParameters(parameters).catch((error: unknown) => {
+    console.warn("[JanusPublisher] The audio bitrate was refused:", error);
+  });
+}
 
 /** Never rejects: a sender without its limits still sends. */
 export async function applyOutboundVideoParams(

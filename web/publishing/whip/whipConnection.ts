@@ -10,7 +10,7 @@ import {
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
 import { candidateAddress, filterWhipAnswerCandidates } from "../../webrtc/iceCandidateFilter";
-import { captureEnded } from "../screenPicker";
+import { captureEnded, SOUND_BITRATE } from "../screenPicker";
 import { logConnectionHealth } from "./connectionHealth";
 import { createFramePump, type FramePump, SCREENSHARE_FPS } from "./framePump";
 import { ScreenshareSender } from "./keyFrames";
@@ -162,7 +162,8 @@ function addTracks(
   const video = peer.addTransceiver(track, { direction: "sendonly", sendEncodings: [encoding] });
   prefer(video, screenshareVideoCodecs(RTCRtpSender.getCapabilities("video")?.codecs ?? [], browser));
   if (audio) {
-    const sound = peer.addTransceiver(audio, { direction: "sendonly" });
+    const sendEncodings = [{ maxBitrate: SOUND_BITRATE }];
+    const sound = peer.addTransceiver(audio, { direction: "sendonly", sendEncodings });
     prefer(sound, opusCodecs(RTCRtpSender.getCapabilities("audio")?.codecs ?? []));
   }
   return new ScreenshareSender(video.sender);
