@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { runs, testMovie, testTrack } from "../../../local/media/testTrack";
-import { findAudioToCopy } from "./chunkAudio";
+import { findAudioToCopy, isCopyableAudio, isCopyableToTs } from "./chunkAudio";
 import { planChunks } from "./planChunks";
 
 test("copied audio never starts before its segment's video, and no sample is lost or repeated", () => {
@@ -21,3 +21,17 @@ test("copied audio never starts before its segment's video, and no sample is los
     [376, 469],
   ]);
 });
+
+test.each([undefined, true])(
+  "AAC is copied, unless only its stream names the speakers: %s",
+  (isAacLayoutInStream) => {
+    const audio = testTrack({
+      handlerType: "soun",
+      codecFourCC: "mp4a",
+      channelCount: 2,
+      isAacLayoutInStream,
+    });
+    const isCopied = !isAacLayoutInStream;
+    expect([isCopyableAudio(audio), isCopyableToTs(audio)]).toEqual([isCopied, isCopied]);
+  },
+);

@@ -50,14 +50,17 @@ export interface DecodedAudio {
 export function isCopyableAudio(track: MovTrack): boolean {
   const { codecFourCC, channelCount, audioObjectType = OBJECT_TYPE.mpeg4Audio, aacObjectType = 2 } = track;
   if ((codecFourCC !== "mp4a" && codecFourCC !== "aac ") || channelCount > 2) return false;
-  if (changesDescription(track)) return false;
+  if (changesDescription(track) || track.isAacLayoutInStream) return false;
   if (audioObjectType === OBJECT_TYPE.mpeg2AacLc) return true;
   return audioObjectType === OBJECT_TYPE.mpeg4Audio && COPYABLE_AAC_OBJECT_TYPES.includes(aacObjectType);
 }
 
 /** The same for MPEG-TS, whose players also take other AAC, and more than two channels. */
 export const isCopyableToTs = (track: MovTrack | null) =>
-  track !== null && isAacAudio(track.codecFourCC, track.audioObjectType) && !changesDescription(track);
+  track !== null &&
+  isAacAudio(track.codecFourCC, track.audioObjectType) &&
+  !changesDescription(track) &&
+  !track.isAacLayoutInStream;
 
 /**
  * The audio of a copied segment, from the first sample that starts in it. Players place a segment by what starts first:

@@ -61,6 +61,12 @@ test.each<[rule: string, handler: string, entry: Buffer, details: Partial<MovTra
     { aacObjectType: 2, channelCount: 6 },
   ],
   [
+    "AAC whose layout has no number",
+    "soun",
+    sound("mp4a", esds("05 02 1180")),
+    { isAacLayoutInStream: true },
+  ],
+  [
     "an escaped AAC object type",
     "soun",
     sound("mp4a", esds("05 03 f94640")),

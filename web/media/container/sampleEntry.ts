@@ -53,9 +53,11 @@ export interface CodecDetails {
   aacObjectType?: number;
   /** Where the AudioSpecificConfig lies in the moov. */
   aacConfig?: { offset: number; length: number };
+  /** "Channel configuration 0", as FFmpeg writes it for 5.1(side). Chromium plays no segment with such sound. */
+  isAacLayoutInStream?: boolean;
 }
 
-export interface EsdsInfo extends Pick<CodecDetails, "aacObjectType" | "aacConfig"> {
+export interface EsdsInfo extends Pick<CodecDetails, "aacObjectType" | "aacConfig" | "isAacLayoutInStream"> {
   objectType: number;
   /** The real count. Many MP4 writers put 2 into the sample entry, whatever the stream has. */
   channelCount?: number;
@@ -175,6 +177,7 @@ function parseSoundEntry(moov: Uint8Array, { type, start, end }: BoxEntry): Part
     audioObjectType: esds?.objectType,
     aacObjectType: esds?.aacObjectType,
     aacConfig: esds?.aacConfig,
+    isAacLayoutInStream: esds?.isAacLayoutInStream,
   };
 }
 
@@ -235,7 +238,9 @@ export function parseEsds(moov: Uint8Array, from: number, to: number): EsdsInfo 
   };
 }
 
-function parseAudioSpecificConfig(config: Uint8Array): Pick<EsdsInfo, "aacObjectType" | "channelCount"> {
+function parseAudioSpecificConfig(
+  config: Uint8Array,
+): Pick<EsdsInfo, "aacObjectType" | "channelCount" | "isAacLayoutInStream"> {
   // Padded, so that the fields missing from a truncated one read as 0.
   const padded = new Uint8Array(6);
   padded.set(config.subarray(0, padded.length));
@@ -243,7 +248,12 @@ function parseAudioSpecificConfig(config: Uint8Array): Pick<EsdsInfo, "aacObject
   const shortType = bits.readBits(5);
   const aacObjectType = shortType === 31 ? 32 + bits.readBits(6) : shortType;
   if (bits.readBits(4) === 15) bits.skip(24); // sampling frequency
-  const channels = CHANNELS_BY_CONFIGURATION[bits.readBits(4)];
+  const configuration = bits.readBits(4);
+  const channels = CHANNELS_BY_CONFIGURATION[configuration];
   // Parametric stereo is coded as one channel.
-  return { aacObjectType, channelCount: aacObjectType === HE_AAC_V2 ? 2 : channels };
+  return {
+    aacObjectType,
+    channelCount: aacObjectType === HE_AAC_V2 ? 2 : channels,
+    ...(configuration === 0 && { isAacLayoutInStream: true }),
+  };
 }
