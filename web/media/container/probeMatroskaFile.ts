@@ -97,6 +97,12 @@ export async function probeMatroskaFile(file: ByteSource): Promise<MatroskaProbe
   }
 }
 
+/** Returns undefined for a file that is not WebM or Matroska. */
+export async function countMatroskaAudio(file: ByteSource): Promise<number | undefined> {
+  const head = parseMatroskaHead(await readRange(file, 0, MATROSKA_HEAD_BYTES));
+  return head?.tracks.filter(({ type }) => type === TRACK_TYPE.audio).length;
+}
+
 /** Lays what the original file said over the description of the MP4 that it was rewrapped into. */
 export function mergeMatroskaMedia(
   rewrapped: SourceMediaDescriptor,

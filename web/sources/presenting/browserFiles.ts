@@ -2,12 +2,15 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
 import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
+import { noteSoundTracks } from "../../media/soundTracks";
 import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
+import { isSoundDecodable } from "../../publishing/filePlayer/isSoundDecodable";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
+import { noteSoundLoss } from "../../stores/soundLosses";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -35,6 +38,8 @@ async function describeFile({ id, file }: BrowserFile): Promise<void> {
   if (gap !== null) browserFileList.setKeyframeGap(id, gap);
   const poster = await extractPoster(file);
   if (poster) browserFileList.setThumbnail(id, poster.dataUrl);
+  if ((await noteSoundTracks(id, file)) > 0 && !(await isSoundDecodable(file)))
+    noteSoundLoss(id, { isUndecodable: true });
 }
 
 /** Puts the file into the preview; in the middle of a presentation it goes on air at once. */

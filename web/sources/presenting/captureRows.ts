@@ -1,6 +1,7 @@
 import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
 import {
+  captureHasAudioAtom,
   captureLabelAtom,
   screenshareCaptureAtom,
   screenshareDrmActiveAtom,
@@ -39,7 +40,11 @@ export type PanelPipeline = Exclude<PipelineName, "engine">;
 export const CAPTURE_ROWS: Readonly<Record<PanelPipeline, Atom<ReadyItem | null> | null>> = {
   screenshare: atom(
     (get) =>
-      get(screenshareCaptureAtom) && screenshareRow(get(captureLabelAtom), get(screenshareDrmActiveAtom)),
+      get(screenshareCaptureAtom) &&
+      screenshareRow(get(captureLabelAtom), {
+        isDrm: get(screenshareDrmActiveAtom),
+        hasSound: get(captureHasAudioAtom),
+      }),
   ),
   detached: detachedRowAtom,
   browser: browserRowAtom,

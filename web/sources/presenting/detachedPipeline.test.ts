@@ -79,7 +79,7 @@ it.each([
     list(null);
     list("6");
     list(null);
-    setDetachedCapture({ label: "Window" });
+    setDetachedCapture({ label: "Window", hasAudio: true });
     const started = streaming.startStreaming({ pipeline: "detached" });
     await vi.waitFor(() => expect(sharedStore.get(isDetachedStartingAtom)).toBe(true));
     await vi.advanceTimersByTimeAsync(delayMs);
@@ -102,7 +102,7 @@ it("ends a start in the window too, which would still go live", async () => {
   vi.stubGlobal("BroadcastChannel", WindowChannel);
   sharedStore.set(protectionSyncedAtom, true);
   sharedStore.set(ownBufferedScreenshareRoomIdAtom, null);
-  setDetachedCapture({ label: "Window" });
+  setDetachedCapture({ label: "Window", hasAudio: true });
   const started = streaming.startStreaming({ pipeline: "detached" });
   await vi.waitFor(() => expect(posted).toEqual(["publish-requested"]));
   await streaming.stopStreaming();
@@ -123,7 +123,7 @@ it.each([
   const held = () => sendBuffer.map(({ data: [event] }) => event);
   sharedStore.set(protectionSyncedAtom, true);
   sharedStore.set(ownBufferedScreenshareRoomIdAtom, null);
-  setDetachedCapture({ label: "Window" });
+  setDetachedCapture({ label: "Window", hasAudio: true });
   const started = streaming.startStreaming({ pipeline: "detached" });
   await vi.waitFor(() => expect(held()).toEqual(["screenshare-publish"]));
   await end();

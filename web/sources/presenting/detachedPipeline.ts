@@ -23,14 +23,15 @@ export const DETACHED_NOTICE = { group: "detached-publish" };
 /** What the detached window has captured for this meeting. */
 export interface DetachedCapture {
   label: string | null;
+  hasAudio?: boolean;
 }
 
 /** "released": the window was told to drop its capture, and hasn't said yet that it did. */
 const captureStateAtom = atom<"none" | "ready" | "released">("none");
 export const detachedMeetingIdAtom = atom<string | undefined>(undefined);
 
-/** Its last label: the window says nothing of a capture while that is live. */
-const labelAtom = atom<string | null>(null);
+/** The last one: the window says nothing of a capture while that is live. */
+const captureAtom = atom<DetachedCapture>({ label: null, hasAudio: true });
 /** The window was told to go live, and has not yet. */
 export const isDetachedStartingAtom = atom(false);
 
@@ -53,15 +54,19 @@ export const isDetachedLiveAtom = atom((get) => get(detachedRoomAtom) !== null);
 export const isDetachedReadyAtom = atom((get) => get(captureStateAtom) === "ready");
 export const isDetachedReleasedAtom = atom((get) => get(captureStateAtom) === "released");
 
-export const detachedRowAtom = atom((get) =>
-  get(isDetachedReadyAtom) || get(isDetachedLiveAtom)
-    ? screenshareRow(get(labelAtom), get(isDetachedLiveAtom) && get(ownBufferedScreenshareDrmAtom))
-    : null,
-);
+export const detachedRowAtom = atom((get) => {
+  const isLive = get(isDetachedLiveAtom);
+  if (!isLive && !get(isDetachedReadyAtom)) return null;
+  const { label, hasAudio } = get(captureAtom);
+  return screenshareRow(label, {
+    isDrm: isLive && get(ownBufferedScreenshareDrmAtom),
+    hasSound: hasAudio,
+  });
+});
 
 export function setDetachedCapture(capture: DetachedCapture | null): void {
   sharedStore.set(captureStateAtom, capture ? "ready" : "none");
-  if (capture) sharedStore.set(labelAtom, capture.label);
+  if (capture) sharedStore.set(captureAtom, capture);
 }
 
 /** Resolves with whether the share is live, as soon as that is known. */

@@ -38,4 +38,5 @@ it("a 3D scene that waits for Start is no longer offered once DRM is on, and its
 class MediaStreamStub {
   getTracks = () => [];
   getVideoTracks = () => [];
+  getAudioTracks = () => [];
 }

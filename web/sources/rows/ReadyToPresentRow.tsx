@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { isFileOnAirAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
+import { soundLossOfAtom } from "../../stores/soundLosses";
 import { Button } from "../../ui/Button";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
@@ -17,7 +18,7 @@ import { StatusDot } from "../../ui/StatusDot";
 import { ListThumbnail } from "./ListThumbnail";
 import { ProviderSourceIcon } from "./ProviderSourceIcon";
 import type { ReadyItem } from "./readyItem";
-import { hasKeyframeWarning, isBusyItem, secondLineOf } from "./readyItemText";
+import { hasKeyframeWarning, isBusyItem, realTimeLosses, secondLineOf, soundNoteOf } from "./readyItemText";
 import { ColourWarningBadge, MissingEndBadge, SeekingWarningBadge } from "./warningBadges";
 
 interface ReadyToPresentRowProps {
@@ -29,7 +30,7 @@ interface ReadyToPresentRowProps {
   removeLabel?: string;
   /** What removing does beside that, shown when the pointer rests on the button. */
   removeTitle?: string;
-  /** Offered beside the warning that jumps go wrong in real time. */
+  /** Offered beside what goes wrong only in real time. */
   onBufferInstead?: (item: ReadyItem) => void;
   /** Instead of the tile's corner sign. */
   statusDot?: ReactNode;
@@ -48,6 +49,9 @@ export function ReadyToPresentRow({
 }: ReadyToPresentRowProps) {
   // What viewers see ends by Stop alone.
   const isOnAir = useAtomValue(isFileOnAirAtom)(item.id);
+  const soundLoss = useAtomValue(soundLossOfAtom)(item.sourceAssetId ?? item.id);
+  const soundNote = soundNoteOf(item, soundLoss);
+  const losses = realTimeLosses(item, soundLoss);
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
@@ -68,9 +72,10 @@ export function ReadyToPresentRow({
           !isOnAir && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
         }
       />
-      {onBufferInstead && hasKeyframeWarning(item) && (
+      {soundNote && <p className="pb-1 pl-[54px] text-body-xs text-ink-muted">{soundNote}</p>}
+      {onBufferInstead && losses.length > 0 && (
         <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
-          Seeking won't work well in real time.
+          {losses.join(" ")}
           <Button variant="secondary" size="xs" onClick={() => onBufferInstead(item)}>
             Buffer it
           </Button>

@@ -52,6 +52,8 @@ export interface ReadyItem {
   /** The whole second line, where the list has its own. */
   facts?: string[];
   isScreen?: boolean;
+  /** A capture without sound, though the presenter hears what they share. */
+  isSilent?: boolean;
 }
 
 /** One presentable asset at the service. */

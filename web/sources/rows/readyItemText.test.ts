@@ -1,6 +1,13 @@
 import { expect, it } from "vitest";
+import type { SoundLoss } from "../../stores/soundLosses";
 import type { ReadyItem } from "./readyItem";
-import { hasKeyframeWarning, keyframeGapLabel, secondLineOf } from "./readyItemText";
+import {
+  hasKeyframeWarning,
+  keyframeGapLabel,
+  realTimeLosses,
+  secondLineOf,
+  soundNoteOf,
+} from "./readyItemText";
 
 const FILE: ReadyItem = {
   id: "f",
@@ -31,6 +38,21 @@ it.each<[Partial<ReadyItem>, string]>([
   [{ status: "buffering", bufferingPercent: 3 }, "0:48 | 312.4 MB | Buffering: 3%"],
 ])("%o reads %s", (change, text) => {
   expect(secondLineOf({ ...FILE, ...change }, true).parts.join(" | ")).toBe(text);
+});
+
+it.each<[Partial<ReadyItem>, SoundLoss, string | undefined, string]>([
+  [{}, {}, undefined, ""],
+  [{}, { trackCount: 8 }, "Only the first of 8 sound tracks will be heard", ""],
+  [{ source: "webrtc" }, { isUndecodable: true }, undefined, "Viewers won't hear it in real time."],
+  [
+    { source: "screenshare", isSilent: true },
+    {},
+    "No sound. For sound, share a tab from Chrome, with its audio.",
+    "",
+  ],
+])("%o with %o: says what viewers won't hear", (change, loss, note, losses) => {
+  const item = { ...FILE, ...change };
+  expect([soundNoteOf(item, loss), realTimeLosses(item, loss).join(" ")]).toEqual([note, losses]);
 });
 
 it("warns of sparse key frames in real-time files only", () => {

@@ -1,4 +1,5 @@
 import { formatWeekdayTime } from "../../lib/formatters";
+import type { SoundLoss } from "../../stores/soundLosses";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 
 /** Longer gaps make a seek in a real-time file land on the wrong frame. */
@@ -20,6 +21,19 @@ export const isBusyItem = ({ status }: ReadyItem): boolean => BUSY.has(status);
 
 export function hasKeyframeWarning({ source, keyframeGapSec = 0 }: ReadyItem): boolean {
   return source === "webrtc" && keyframeGapSec > KEYFRAME_GAP_LIMIT_SECONDS;
+}
+
+export function soundNoteOf({ isSilent }: ReadyItem, { trackCount }: SoundLoss): string | undefined {
+  if (isSilent) return "No sound. For sound, share a tab from Chrome, with its audio.";
+  return trackCount ? `Only the first of ${trackCount} sound tracks will be heard` : undefined;
+}
+
+/** What is lost when the file is presented in real time, and not when it is buffered. */
+export function realTimeLosses(item: ReadyItem, { isUndecodable }: SoundLoss): string[] {
+  return [
+    ...(item.source === "webrtc" && isUndecodable ? ["Viewers won't hear it in real time."] : []),
+    ...(hasKeyframeWarning(item) ? ["Seeking won't work well in real time."] : []),
+  ];
 }
 
 /** "12 s", or "2:05" from a minute on. */

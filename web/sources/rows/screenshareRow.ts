@@ -2,7 +2,10 @@ import { displaySurfaceLabel, ENTIRE_SCREEN_LABEL } from "../../publishing/whip/
 import type { ReadyItem } from "./readyItem";
 
 /** The row of a capture, which no list has. */
-export function screenshareRow(label: string | null, isDrm = false): ReadyItem {
+export function screenshareRow(
+  label: string | null,
+  { isDrm = false, hasSound = true }: { isDrm?: boolean; hasSound?: boolean } = {},
+): ReadyItem {
   const isScreen = label === ENTIRE_SCREEN_LABEL;
   return {
     id: "web-screen",
@@ -12,8 +15,10 @@ export function screenshareRow(label: string | null, isDrm = false): ReadyItem {
     subtitle: isScreen ? undefined : label || undefined,
     isScreen,
     isDrm,
+    isSilent: !hasSound,
     selectable: false,
   };
 }
 
-export const captureToReadyItem = (stream: MediaStream) => screenshareRow(displaySurfaceLabel(stream));
+export const captureToReadyItem = (stream: MediaStream) =>
+  screenshareRow(displaySurfaceLabel(stream), { hasSound: stream.getAudioTracks().length > 0 });

@@ -24,6 +24,7 @@ import {
 } from "../detached/handoff";
 import {
   DETACHED_NOTICE,
+  type DetachedCapture,
   detachedMeetingIdAtom,
   isDetachedLiveAtom,
   isDetachedReleasedAtom,
@@ -67,16 +68,17 @@ function followDetachedWindow(meetingId: string): () => void {
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
     subscribeHandoff(meetingId, {
-      "capture-ready": ({ id, label = null, restore }) => {
+      "capture-ready": ({ id, label = null, hasAudio, restore }) => {
+        const capture = { label, hasAudio };
         if (openedWindows.isOutdated(id)) {
           announceProtectionChanged(meetingId);
           return;
         }
         if (restore) {
-          restoreCapture(label);
+          restoreCapture(capture);
           return;
         }
-        setDetachedCapture({ label });
+        setDetachedCapture(capture);
         const isOtherLive = sharedStore.get(isReplaceableAtom) && !sharedStore.get(isDetachedLiveAtom);
         streaming.releaseOthers("detached");
         if (isOtherLive) void presentInstead("detached");
@@ -121,9 +123,9 @@ function followDetachedWindow(meetingId: string): () => void {
  * For a capture that the window had before an outage, or before this page was reloaded. It ends if this page has released
  * it since, which the window can have missed. If something else is chosen here, it is left to the person's other devices.
  */
-function restoreCapture(label: string | null): void {
+function restoreCapture(capture: DetachedCapture): void {
   if (sharedStore.get(isDetachedReleasedAtom)) requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
-  else if (!sharedStore.get(isSomethingChosenAtom)) setDetachedCapture({ label });
+  else if (!sharedStore.get(isSomethingChosenAtom)) setDetachedCapture(capture);
 }
 
 /**

@@ -9,6 +9,7 @@ import {
 import { delay } from "../../../lib/delay";
 import { retryPress } from "../../../lib/retry";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
+import { noteSoundTracks } from "../../../media/soundTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
@@ -84,6 +85,7 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
   });
   if (items.length === 0) return;
   updateMediaPackageQueue((listed) => [...listed, ...items]);
+  for (const { id, file } of items) void noteSoundTracks(id, file);
   const posters = items.map(({ file }) => extractPoster(file));
   for (const [index, item] of items.entries()) {
     await claimFor(item, (await posters[index])?.dataUrl);

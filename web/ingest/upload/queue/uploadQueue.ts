@@ -3,6 +3,7 @@ import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { retryInBackground } from "../../../lib/retry";
+import { noteSoundTracks } from "../../../media/soundTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
@@ -123,6 +124,7 @@ function addFilesToQueue(
       ...(isDeferred && { uploadDeferred: true }),
     });
     void addPoster(id, file);
+    void noteSoundTracks(id, file);
     return { id, file };
   });
 }

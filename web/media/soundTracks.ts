@@ -1,0 +1,23 @@
+import { noteSoundLoss } from "../stores/soundLosses";
+import { childBoxes, handlerTypeOf, rootBox } from "./container/boxes";
+import { countMatroskaAudio } from "./container/probeMatroskaFile";
+import { readMoov, scanTopLevelAtoms } from "./container/scanTopLevelAtoms";
+import type { ByteSource } from "./container/sourceFile";
+
+/** Reads no sample tables, which are large in long films. */
+export async function countSoundTracks(file: ByteSource): Promise<number> {
+  const inMatroska = await countMatroskaAudio(file);
+  if (inMatroska !== undefined) return inMatroska;
+  const { moov: atom } = await scanTopLevelAtoms(file);
+  if (!atom) return 0;
+  const moov = await readMoov(file, atom);
+  const tracks = childBoxes(moov, rootBox(moov)).filter(({ type }) => type === "trak");
+  return tracks.filter((track) => handlerTypeOf(moov, track) === "soun").length;
+}
+
+/** Every way to the viewers sends the first track alone. Returns how many there are. Never rejects. */
+export async function noteSoundTracks(id: string, file: ByteSource): Promise<number> {
+  const trackCount = await countSoundTracks(file).catch(() => 0);
+  if (trackCount > 1) noteSoundLoss(id, { trackCount });
+  return trackCount;
+}
