@@ -33,9 +33,9 @@ export default scenario(
     const presenter = await openPresenter(harness, { tab: "Counting" });
     harness.step("the meeting's admin lets her present");
     const people = participantsPanel(viewer);
-    const switchPresenter = async () => {
+    const switchPresenter = async (answer?: string) => {
       await people.open();
-      await people.switchPermission("Mara", "Present");
+      await people.switchPermission("Mara", "Present", answer);
       await people.close();
     };
     await switchPresenter();
@@ -131,7 +131,7 @@ export default scenario(
 
     harness.step("the right to present is withdrawn");
     await present();
-    await switchPresenter();
+    await switchPresenter("Take away");
     await viewer.getByText("No active presentations").waitFor();
     await until("the seat is free", async () => (await control.listSeats()).length === 0);
     // The service ends the presentation first, and then tells the page.

@@ -19,11 +19,12 @@ export function participantsPanel(page: Page) {
         .catch(() => {});
       await page.getByRole("heading", { name: "Participants" }).waitFor({ state: "detached" });
     },
-    /** Gives a person a permission, or takes it back. */
-    async switchPermission(name: string, permission: "Present" | "Pin" | "Draw") {
+    /** Gives a person a permission, or takes it back. `answer` is for the question that this raises. */
+    async switchPermission(name: string, permission: "Present" | "Pin" | "Draw", answer?: string) {
       await person(name).hover();
       await button(`Permissions of ${name}`).click();
       await page.getByRole("switch", { name: permission }).click();
+      if (answer) await button(answer).click();
       await page.keyboard.press("Escape");
     },
     /** Chooses who has a permission by default. */
