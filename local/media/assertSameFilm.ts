@@ -7,6 +7,8 @@ const AAC_FRAME_SAMPLES = 1024;
 /** Of 255. */
 const COLOUR_TOLERANCE = 3;
 const LEVEL_TOLERANCE_DB = 1;
+/** Those with a number of their own in AAC. Chromium refuses segments with any other. */
+const AAC_LAYOUTS = ["mono", "stereo", "3.0", "4.0", "5.0", "5.1", "7.1(wide)"];
 
 /** The film, moved so that its first frame is at 0. */
 export function fromFirstFrame(film: InspectedFilm): InspectedFilm {
@@ -76,6 +78,8 @@ export function assertSameFilm(
 
   assert.equal(Boolean(cut.audio), Boolean(original.audio), "has audio");
   if (!cut.audio) return;
+  const { channel_layout = "a layout without a number" } = cut.audio;
+  assert.ok(AAC_LAYOUTS.includes(String(channel_layout)), `Chromium refuses AAC in ${channel_layout}`);
   assert.equal(cut.beeps.length, source.beeps.length, `beeps at ${cut.beeps}`);
   for (const [index, timeSec] of cut.beeps.entries()) {
     assertNear(timeSec, source.beeps[index], SYNC_TOLERANCE_SEC, `beep ${index}`);

@@ -100,6 +100,13 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
     video: `${H264} -enc_time_base 1/90000 -fps_mode passthrough`,
   },
   "sound that starts late": { seconds: 8, audio: "-c:a aac -af asetpts=PTS+0.6/TB" },
+  // FFmpeg gives the sound of AC-3 films this layout, which AAC has no number for.
+  "5.1 with speakers at the sides": { seconds: 5, audio: "-af aformat=channel_layouts=5.1(side) -c:a aac" },
+  "a sound track for each channel": {
+    extension: "mov",
+    seconds: 5,
+    audio: "-map 0 -map 1 -map 1 -map 1 -filter:a:1 volume=0 -filter:a:2 volume=0 -c:a pcm_s16le -ac 1",
+  },
   "µ-law sound": { extension: "mov", seconds: 5, audio: "-c:a pcm_mulaw" },
   "24-bit PCM in MP4": {
     extension: "mov",
