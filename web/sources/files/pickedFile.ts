@@ -103,9 +103,9 @@ export async function sortPickedFiles(
     return { ...one, entry, answer: whichFile({ name, size, modifiedAt, path: one.path }, entry) };
   });
   const those = (...answers: FileAnswer[]) => answered.filter(({ answer }) => answers.includes(answer));
-  const replace = (ones: typeof answered) => {
+  const replace = async (ones: typeof answered) => {
     for (const { entry } of ones) entry?.replace();
-    return add(ones);
+    if (ones.length > 0) await add(ones);
   };
   for (const { entry, file } of those("known")) entry?.adopt(file);
   for (const { file } of those("onAir")) {
@@ -125,6 +125,6 @@ export async function sortPickedFiles(
         ? `${unclear.map(({ file }) => file.name).join(", ")}. To keep both versions, rename one of each.`
         : "To keep both, rename one of them.",
     confirmLabel: "Replace",
-    onConfirm: async () => void (await replace(unclear)),
+    onConfirm: () => replace(unclear),
   });
 }

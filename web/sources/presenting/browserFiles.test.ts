@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, onTestFinished, vi } from "vitest";
 import { meetingApi } from "../../api/meetingApi";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
@@ -11,6 +12,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { addBrowserFiles, bufferBrowserFile, findBrowserFile, selectBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
@@ -24,6 +26,28 @@ it.each([false, true])("uploads a file instead, unless it is presented (%s)", as
   expect(sharedStore.get(localFileListAtom).files).toHaveLength(isPresented ? 1 : 0);
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(isPresented ? 0 : 1);
   browserFileList.clear();
+});
+
+it("leaves the place to the copy that is buffered already", async () => {
+  const file = new File([], "reel.mov");
+  sharedStore.set(uploadQueueAtom, []);
+  uploadQueue.addFilesToQueue([file]);
+  const [entry] = browserFileList.addFiles([file]);
+  await bufferBrowserFile(entry?.id ?? "");
+  expect(sharedStore.get(localFileListAtom).files).toEqual([]);
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
+});
+
+it("asks before it uploads a file in place of another version", async () => {
+  sharedStore.set(uploadQueueAtom, []);
+  uploadQueue.addFilesToQueue([new File(["former"], "reel.mov")]);
+  const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
+  await bufferBrowserFile(entry?.id ?? "");
+  expect(sharedStore.get(localFileListAtom).files).toEqual([entry]);
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect(sharedStore.get(localFileListAtom).files).toEqual([]);
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ file: entry?.file }]);
 });
 
 it("uploads a file once for a double-click", async () => {

@@ -88,14 +88,20 @@ export function bufferBrowserFile(id: string): Promise<void> {
   const entry = findFile(id);
   const isPresented = () => id === sharedStore.get(localFileListAtom).presentingId;
   if (!entry || isPresented()) return Promise.resolve();
-  return sortPickedFiles(
-    [{ file: entry.file }],
-    (name) => findLocalFile(name, false),
-    async () => {
-      streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
-      uploadQueue.addFilesToQueue([entry.file]);
-      // Its removal would end a presentation that was started meanwhile.
-      if (!isPresented()) removeBrowserFile(id);
-    },
-  );
+  // Its removal would end a presentation that was started meanwhile.
+  const makePlace = () => isPresented() || removeBrowserFile(id);
+  const find = (name: string): ListedEntry | undefined => {
+    const listed = findLocalFile(name, false);
+    if (!listed) return undefined;
+    const adopt = (file: File) => {
+      listed.adopt(file);
+      makePlace();
+    };
+    return { ...listed, adopt };
+  };
+  return sortPickedFiles([{ file: entry.file }], find, async () => {
+    streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
+    uploadQueue.addFilesToQueue([entry.file]);
+    makePlace();
+  });
 }
