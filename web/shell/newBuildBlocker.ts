@@ -1,5 +1,5 @@
 import { shareAudioAtom } from "../stores/consoleState";
-import { type BusyReason, desktopBusyReasonAtom } from "../stores/loss";
+import { type BusyReason, reloadBusyReasonAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
@@ -43,7 +43,7 @@ const UNFINISHED = '[role="dialog"], [role="alertdialog"], [autocomplete="one-ti
 
 /** What speaks against a reload at this moment. */
 export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
-  const busy = sharedStore.get(desktopBusyReasonAtom);
+  const busy = sharedStore.get(reloadBusyReasonAtom);
   if (busy) return busy;
   // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
   if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";

@@ -8,6 +8,7 @@ import { atom, sharedStore } from "./sharedStore";
 import {
   type MediaPackageItem,
   mediaPackageQueueAtom,
+  resumableUploadsAtom,
   type UploadQueueItem,
   uploadQueueAtom,
 } from "./uploadQueueState";
@@ -79,6 +80,8 @@ test("says what is lost", () => {
 test("asks before a reload of the desktop app only about what doesn't go on after it", () => {
   upload({ status: "processing" });
   const reloadText = () => sharedStore.get(desktopLossAtom)?.reloadText;
+  expect(reloadText(), "without a record of it").toBe("This cancels an upload that is at 62%.");
+  sharedStore.set(resumableUploadsAtom, new Set(["u"]));
   expect(reloadText()).toBeNull();
   hold(false);
   expect(reloadText()).toBeNull();

@@ -9,7 +9,7 @@ import {
 import { isPresentationShownAtom, isPresentingAtom, presentationAtom } from "./presentation";
 import type { SelectedSource } from "./selectedSource";
 import { atom, type Getter } from "./sharedStore";
-import { mediaPackageQueueAtom, uploadQueueAtom } from "./uploadQueueState";
+import { mediaPackageQueueAtom, resumableUploadsAtom, uploadQueueAtom } from "./uploadQueueState";
 import { DamType } from "./vocabulary";
 
 /** What somebody is asked about before it ends. The texts name no file: clients may be looking. */
@@ -23,23 +23,35 @@ export interface Loss {
 
 type SourceTest = (source: SelectedSource) => boolean;
 
+interface UnfinishedUpload {
+  source: SelectedSource;
+  percent: number;
+}
+
 /**
  * Without a test: what ends with this page, so not what another page presents or the service prepares. With one: what
  * ends with these sources.
  */
-export function lossOf(get: Getter, isMeant?: SourceTest): Loss | null {
+export function lossOf(
+  get: Getter,
+  isMeant?: SourceTest,
+  unfinished: readonly UnfinishedUpload[] = unfinishedUploads(get),
+): Loss | null {
   const { source, former } = get(heldRoomAtom) ?? {};
   const isPresenting = isMeant
     ? [source, former].some((one) => one !== undefined && isMeant(one))
     : isPresentedHere(get);
-  const uploads = unfinishedUploads(get)
+  const uploads = unfinished
     .filter(({ source }) => !isMeant || isMeant(source))
     .map(({ percent }) => percent);
   return isPresenting || uploads.length > 0 ? { isPresenting, uploads } : null;
 }
 
-/** What ends with this page. Updates and new builds wait until it is null. */
+/** What ends with this page. Updates wait until it is null. */
 export const lossAtom = atom((get) => lossOf(get));
+
+/** What a reload ends. New builds wait until it is null. */
+export const reloadLossAtom = atom((get) => lossOf(get, undefined, uploadsLostByReload(get)));
 
 /** The person was asked already, and the page is about to go: the browser's own question would be the second. */
 export const isLossAcceptedAtom = atom(false);
@@ -52,7 +64,12 @@ function isPresentedHere(get: Getter): boolean {
   return !get(heldRoomAtom)?.isElsewhere;
 }
 
-function unfinishedUploads(get: Getter): { source: SelectedSource; percent: number }[] {
+function uploadsLostByReload(get: Getter): UnfinishedUpload[] {
+  const resumable = get(resumableUploadsAtom);
+  return unfinishedUploads(get).filter(({ source }) => !resumable.has(source.damFile?.assetId ?? ""));
+}
+
+function unfinishedUploads(get: Getter): UnfinishedUpload[] {
   const files = get(uploadQueueAtom)
     .filter(
       ({ source, status, uploadDeferred }) =>
@@ -89,13 +106,10 @@ export function lossText({ presenter, isPresenting, uploads }: Loss): string {
   return texts.join(" ");
 }
 
-/** A reload of the desktop app spares a stored file on air, and resumes all uploads but those into channels. */
+/** A reload of the desktop app spares a stored file on air, too. */
 function lossByReload(get: Getter, { isPresenting }: Loss): Loss | null {
   const onAir = get(activeDamAssetIdAtom);
-  const ending = lossOf(
-    get,
-    ({ damFile }) => damFile?.damType !== DamType.LOCAL && damFile?.assetId !== onAir,
-  );
+  const ending = lossOf(get, ({ damFile }) => damFile?.assetId !== onAir, uploadsLostByReload(get));
   const uploads = ending?.uploads ?? [];
   const endsPresentation = isPresenting && (!onAir || ending?.isPresenting === true);
   return endsPresentation || uploads.length > 0 ? { isPresenting: endsPresentation, uploads } : null;
@@ -115,10 +129,13 @@ export const desktopLossAtom = atom((get): DesktopLoss | null => {
 
 export type BusyReason = "presenting" | "starting-or-stopping" | "uploading";
 
-/** What `lossAtom` is about, for analytics and for those that need no more. */
-export const desktopBusyReasonAtom = atom((get): BusyReason | null => {
-  const loss = get(lossAtom);
+function busyReasonOf(get: Getter, loss: Loss | null): BusyReason | null {
   if (!loss) return null;
   if (!loss.isPresenting) return "uploading";
   return get(isPresentingAtom) ? "presenting" : "starting-or-stopping";
-});
+}
+
+/** What `lossAtom` is about, for analytics and for those that need no more. */
+export const desktopBusyReasonAtom = atom((get) => busyReasonOf(get, get(lossAtom)));
+/** The same of `reloadLossAtom`. */
+export const reloadBusyReasonAtom = atom((get) => busyReasonOf(get, get(reloadLossAtom)));

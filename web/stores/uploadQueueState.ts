@@ -134,6 +134,8 @@ export interface MediaPackageItem {
 export const LOCAL_FILE_TTL_MS = 86_400_000;
 
 export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
+/** The ids of those that a reload of the desktop app resumes. */
+export const resumableUploadsAtom = atom<ReadonlySet<string>>(new Set<string>());
 export const uploadHistoryAtom = atom<FileUploadEntry[]>([]);
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);
 /** By item id or channel id. */

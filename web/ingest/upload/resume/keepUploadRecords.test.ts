@@ -2,8 +2,9 @@
 import { expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../../../src/shared/desktopApi";
 import { userCell } from "../../../stores/identityState";
+import { lossAtom, reloadLossAtom } from "../../../stores/loss";
 import { sharedStore } from "../../../stores/sharedStore";
-import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
 import { uploadQueue } from "../queue/uploadQueue";
 import { keepUploadRecords } from "./keepUploadRecords";
@@ -26,6 +27,10 @@ it("lists a person's uploads again after a reload, failed ones with their reason
   const [, bad] = [add("a.mov"), add("bad.mov")];
   uploadQueue.tell(bad, { type: "stopped", why: "refused", error: "No video" });
   await vi.waitFor(() => expect(readUploadRecords()).toHaveLength(2));
+  expect([sharedStore.get(lossAtom)?.uploads, sharedStore.get(reloadLossAtom)]).toEqual([[0], null]);
+  sharedStore.set(mediaPackageQueueAtom, [{ id: "m", name: "reel.mp4", status: "ingesting" }]);
+  expect(sharedStore.get(reloadLossAtom)?.uploads, "a film on its way into a channel").toHaveLength(1);
+  sharedStore.set(mediaPackageQueueAtom, []);
   end();
   const expected = [
     ["a.mov", "queued", null],

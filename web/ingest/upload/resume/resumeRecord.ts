@@ -5,8 +5,8 @@ import { decodeIndexRanges } from "../../../lib/indexRanges";
 import { optional } from "../../../lib/schemaFields";
 import { type PageStorage, tabStorage } from "../../../platform/browserStorage";
 import { currentUserIdAtom } from "../../../stores/identityState";
-import { atom } from "../../../stores/sharedStore";
-import type { ResumeState } from "../../../stores/uploadQueueState";
+import { atom, sharedStore } from "../../../stores/sharedStore";
+import { type ResumeState, resumableUploadsAtom } from "../../../stores/uploadQueueState";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../../stores/workspaceState";
 
 const STORAGE_KEY = "publisher-buffered-upload";
@@ -69,6 +69,9 @@ export function readBufferedUploadResume(
 
 export function writeUploadRecords(records: readonly BufferedUploadResumeRecord[]): void {
   tabStorage.write(STORAGE_KEY, records.length > 0 ? JSON.stringify(records) : null);
+  // One without an owner is dropped by the next page.
+  const kept = readUploadRecords().filter(({ owner }) => owner);
+  sharedStore.set(resumableUploadsAtom, new Set(kept.map(({ assetId }) => assetId)));
 }
 
 export function writeBufferedUploadResume(record: BufferedUploadResumeRecord): void {
