@@ -155,9 +155,11 @@ export interface RowFacts {
 export function uploadTexts(upload: Upload & { duration?: number }, page: RowFacts): string[] {
   const activity = activityOf(upload, page);
   if (upload.status === "queued") return [activity ?? "Getting ready..."];
+  // The pace is of the last run, and says nothing while the upload rests.
+  if (activity) return ["Ready", activity];
   const minutes = smoothInMinutes(upload);
   const readiness = minutes > 0 ? `Plays without stops in ${minutes} min` : "Ready";
-  return [readiness, activity ?? `Buffering: ${upload.progress}%`];
+  return [readiness, `Buffering: ${upload.progress}%`];
 }
 
 function activityOf({ waitsFor, progress }: Upload, page: RowFacts): string | undefined {
