@@ -139,6 +139,17 @@ export function smoothInMinutes({ progress, pace, duration }: Upload & { duratio
   return Math.max(0, Math.ceil((restSec / pace - duration) / 60));
 }
 
+/** Whether viewers who are at `position`, in seconds, reach what isn't stored yet. */
+export function isOutrun(
+  { progress, pace, duration }: Upload & { duration?: number },
+  position: number,
+): boolean {
+  // After a jump ahead, what lies before it is missing too: a quick upload isn't too slow for that.
+  if (!pace || !duration || pace >= 1) return false;
+  const restSec = duration * (1 - progress / 100);
+  return restSec / pace > duration - position;
+}
+
 export type Outage = "network" | "session";
 
 export interface RowFacts {
@@ -149,6 +160,8 @@ export interface RowFacts {
   isCurrent: boolean;
   /** Why nothing is sent at the moment. */
   outage: Outage | null;
+  /** It is on air, and too slow for that. */
+  isOutrun?: boolean;
 }
 
 /** First whether an unfinished upload can be presented, then what it does. */
@@ -157,9 +170,11 @@ export function uploadTexts(upload: Upload & { duration?: number }, page: RowFac
   if (upload.status === "queued") return [activity ?? "Getting ready..."];
   // The pace is of the last run, and says nothing while the upload rests.
   if (activity) return ["Ready", activity];
+  const buffering = `Buffering: ${upload.progress}%`;
+  if (page.isOutrun) return ["Viewers wait for the upload", buffering];
   const minutes = smoothInMinutes(upload);
   const readiness = minutes > 0 ? `Plays without stops in ${minutes} min` : "Ready";
-  return [readiness, `Buffering: ${upload.progress}%`];
+  return [readiness, buffering];
 }
 
 function activityOf({ waitsFor, progress }: Upload, page: RowFacts): string | undefined {

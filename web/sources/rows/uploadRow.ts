@@ -1,6 +1,7 @@
-import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
+import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { desktopBridge } from "../../platform/desktopBridge";
-import type { Getter } from "../../stores/sharedStore";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { atom, type Getter } from "../../stores/sharedStore";
 import {
   currentUploadAtom,
   isSendingAtom,
@@ -9,9 +10,17 @@ import {
   uploadHistoryAtom,
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
-import { uploadTexts } from "../../stores/uploadRules";
+import { isOutrun, uploadTexts } from "../../stores/uploadRules";
+import { playbackStateAtom } from "../../streaming/store/streamingState";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 import { readyItemLabels } from "./readyItems";
+
+/** Apart from the rows, which must not follow each change of the position. */
+const isFilmOutrunAtom = atom((get) => {
+  const upload = get(currentUploadAtom);
+  if (!upload || !isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(upload))) return false;
+  return isOutrun(upload, get(playbackStateAtom)?.currentTime ?? 0);
+});
 
 /** The row of a file that this page uploads, or has uploaded. A file can be chosen before viewers can load it. */
 export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
@@ -39,6 +48,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
           isSending: get(isSendingAtom),
           isCurrent,
           outage: get(uploadOutageAtom),
+          isOutrun: isCurrent && get(isFilmOutrunAtom),
         }),
   };
 }
