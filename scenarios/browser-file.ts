@@ -156,7 +156,7 @@ export default scenario(
     await panel.button("Buffer it").click();
     await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
     const [realTimeSeat] = await control.listSeats();
-    await panel.row("open-gops.mp4").click({ timeout: SLOW_UPLOAD_MS });
+    await panel.row("open-gops.mp4").filter({ hasText: /Ready/ }).click({ timeout: SLOW_UPLOAD_MS });
     await until("another seat is taken", async () => {
       const [seat] = await control.listSeats();
       return seat?.isLive && seat.roomId !== realTimeSeat?.roomId;

@@ -24,7 +24,8 @@ it.each([false, true])("uploads a file instead, unless it is presented (%s)", as
   await bufferBrowserFile(entry?.id ?? "");
   expect(stop).not.toHaveBeenCalled();
   expect(sharedStore.get(localFileListAtom).files).toHaveLength(isPresented ? 1 : 0);
-  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(isPresented ? 0 : 1);
+  const isPressed = sharedStore.get(uploadQueueAtom).map(({ pressedAt }) => pressedAt !== undefined);
+  expect(isPressed).toEqual(isPresented ? [] : [true]);
   browserFileList.clear();
 });
 

@@ -101,7 +101,8 @@ export function bufferBrowserFile(id: string): Promise<void> {
   };
   return sortPickedFiles([{ file: entry.file }], find, async () => {
     streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
-    uploadQueue.addFilesToQueue([entry.file]);
+    // Also beside a live picture, for which the others wait.
+    for (const { id: uploadId } of uploadQueue.addFilesToQueue([entry.file])) uploadQueue.press(uploadId);
     makePlace();
   });
 }
