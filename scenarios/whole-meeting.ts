@@ -164,8 +164,6 @@ export default scenario(
     await button(/^Miris/).click();
     await page.getByTestId("miris-asset-list").getByRole("button", { name: "Colour cube" }).click();
     await button("Continue").click();
-    // A scene ends what is live, and waits for Start.
-    await console.start();
     const seesScene = async () => {
       await untilCube(chromium, FRAMED_VIEW, "chromium");
       await firefox.waitForText("3D preview failed to load");
