@@ -137,9 +137,12 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   /** Takes the presentation off the air. */
   function end(reason?: LivePublishEndReason): Promise<void> {
     // Read before the abort, after which a pipeline that was starting may already be idle for this page.
-    const live = pipelines.live() ?? pipelines.engine;
+    const onAir = pipelines.onAir();
     cancelStart();
-    const ended = live.stop(normalizeEndReason(reason, "stop"));
+    const endReason = normalizeEndReason(reason, "stop");
+    // One can wait for its seat beside the one that is live.
+    const ending = onAir.length > 0 ? onAir : [pipelines.engine];
+    const ended = Promise.all(ending.map((one) => one.stop(endReason))).then(() => {});
     settled = Promise.all([settled, ended.catch(() => {})]);
     return ended;
   }
@@ -154,6 +157,13 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const ended = end(reason);
     ended.then(() => work.endOnceReported(isStopReportedAtom), work.end);
     return ended;
+  }
+
+  /** The presenter takes a pick back. With its seat it has ended what was live, and only a stop ends it. */
+  function takeBack(): Promise<void> {
+    if (starting && deps.held.record() !== starting.former) return stopStreaming();
+    cancelStart();
+    return Promise.resolve();
   }
 
   /** A start that viewers don't see yet gives way to the next one. With its seat it goes first, or they would see nothing. */
@@ -229,7 +239,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     /** The start that has taken its source, but isn't live yet. */
     startUnderWay: () =>
       starting?.pipeline ? { pipeline: starting.pipeline, work: starting.work } : undefined,
-    cancelStart,
+    cancelStart: takeBack,
     replacePresentation,
     readEngineStatus,
     toggleStreaming,

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import { authApi } from "../../api/authApi";
@@ -13,13 +13,13 @@ import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { selectDamFile } from "../../sources/files/damFileSelection";
-import { selectBrowserFile } from "../../sources/presenting/browserFiles";
+import { removeBrowserFile, selectBrowserFile } from "../../sources/presenting/browserFiles";
 import { setDetachedCapture } from "../../sources/presenting/detachedPipeline";
-import { presentInstead, togglePresenting } from "../../sources/presenting/presenting";
+import { cancelCapture, presentInstead, togglePresenting } from "../../sources/presenting/presenting";
 import { presentScene } from "../../sources/presenting/presentScene";
 import { launchBufferedShare } from "../../sources/screenshare/launchScreenshare";
 import { toggleAppShare } from "../../sources/screenshare/toggleAppShare";
-import { browserFileList } from "../../stores/browserFileList";
+import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { isPresentingAtom, presentationAtom } from "../../stores/presentation";
 import type { PipelineName } from "../../stores/selectedSource";
@@ -46,6 +46,9 @@ const world = vi.hoisted(() => ({
   outcome: "works" as "works" | "refused" | "cancelled" | "no seat",
   rooms: 0,
   captures: 0,
+  /** How long the service takes to grant a seat, and then the connection to be there. */
+  lockMs: 0,
+  connectMs: 0,
 }));
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -57,7 +60,9 @@ vi.mock("../../api/playbackAuth", () => ({
 vi.mock("../../publishing/realTime/janusPublisherClient", () => ({
   JanusPublisherClient: class {
     on() {}
-    async connect() {}
+    async connect() {
+      await new Promise((resolve) => setTimeout(resolve, world.connectMs));
+    }
     async joinAsPublisher() {}
     async publishStream() {
       world.sent.add("browser");
@@ -81,6 +86,8 @@ vi.mock("../../publishing/filePlayer/webFilePlayer", () => ({
 }));
 vi.mock("../../publishing/whip/whipConnection", () => ({
   async openWhipConnection({ signal }: { signal: AbortSignal }) {
+    await new Promise((resolve) => setTimeout(resolve, world.connectMs));
+    signal.throwIfAborted();
     const share = `screenshare ${++world.captures}`;
     world.sent.add(share);
     signal.addEventListener("abort", () => world.sent.delete(share));
@@ -107,6 +114,7 @@ async function captureDisplay(): Promise<MediaStream> {
 }
 
 async function lockSeat(request: Partial<PublisherSeatLock>): Promise<PublisherSeat> {
+  await new Promise((resolve) => setTimeout(resolve, world.lockMs));
   if (world.outcome === "cancelled") throw testRefusal(409, { code: "CROSS_WORKSPACE_STREAM_ACTIVE" });
   if (world.outcome === "no seat") throw testRefusal(403, { code: "not_org_member" });
   const { streamType = "webrtc", damOptions, mirisOptions } = request;
@@ -277,7 +285,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
-  world.outcome = "works";
+  Object.assign(world, { outcome: "works", lockMs: 0, connectMs: 0 });
   setDetachedCapture(null);
   void streaming.resetStreaming();
   sharedStore.set(ownBufferedScreenshareRoomIdAtom, null);
@@ -318,5 +326,53 @@ describe.each([
     expect(world.seats, "viewers had something all the time").not.toContain("nothing");
     endUse();
     expect(sharedStore.get(screenshareCaptureAtom) === null).toBe(next.pipeline !== "screenshare");
+  });
+});
+
+describe("in a meeting's page, while the next one is on its way", () => {
+  const [tab, film, share] = IN_A_MEETING as [Way, Way, Way];
+  const pairs = [
+    [STORED, tab],
+    [film, film],
+    [share, film],
+    [film, share],
+    [share, share],
+  ] as const;
+  /** `ends`: the service has ended the former one for the seat. */
+  const moments = [
+    { moment: "waits for a seat that is refused", afterMs: 500, outcome: "no seat", ends: false },
+    { moment: "waits for its seat", afterMs: 500, outcome: "works", ends: true },
+    { moment: "has its seat and connects", afterMs: 1_500, outcome: "works", ends: true },
+  ] as const;
+  const cells = pairs.flatMap(([live, next]) =>
+    moments.map((moment) => ({ ...moment, live, next, is: live.name, picked: next.name })),
+  );
+
+  async function pickBeside({ live, next, afterMs, outcome }: (typeof cells)[number]): Promise<void> {
+    onTestFinished(webPublisherController.registerConsumer());
+    await press(live, "works");
+    if (!sharedStore.get(isPresentingAtom)) togglePresenting(0);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(onAir(), "it is live").toEqual(liveWith(live));
+    Object.assign(world, { lockMs: 1_000, connectMs: 1_000 });
+    void next.press();
+    await vi.advanceTimersByTimeAsync(afterMs);
+    world.outcome = outcome;
+  }
+
+  it.each(cells)("beside $is, $picked that $moment can be taken back", async (cell) => {
+    await pickBeside(cell);
+    const { selectedId } = sharedStore.get(localFileListAtom);
+    if (selectedId) removeBrowserFile(selectedId);
+    else cancelCapture(cell.next.pipeline);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(onAir()).toEqual(cell.ends ? { phase: "idle", sent: [] } : liveWith(cell.live));
+  });
+
+  it.each(cells)("Stop ends $is, and $picked that $moment", async (cell) => {
+    await pickBeside(cell);
+    void streaming.toggleStreaming();
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(onAir()).toEqual({ phase: "idle", sent: [] });
   });
 });

@@ -15,7 +15,7 @@ import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { findLocalFile, type ListedEntry, sortPickedFiles } from "../files/pickedFile";
-import { isSomethingChosenAtom, presentInstead } from "./presenting";
+import { cancelCapture, isSomethingChosenAtom, presentInstead } from "./presenting";
 
 /*
  * Files of this computer that the browser plays into the room in real time. The lists of stored files have their
@@ -59,7 +59,7 @@ export function removeBrowserFile(id: string): void {
   const { selectedId, presentingId } = sharedStore.get(localFileListAtom);
   if (id === presentingId) void webPublisherController.stop();
   // Something else may be live.
-  else if (id === selectedId) void streaming.release("browser");
+  else if (id === selectedId) cancelCapture("browser");
   browserFileList.remove(id);
 }
 

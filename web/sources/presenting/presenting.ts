@@ -71,9 +71,9 @@ export const liveCaptureAtom = atom((get) => findCapture(get, true));
 export function cancelCapture(pipeline: PipelineName): void {
   const { phase } = sharedStore.get(presentationAtom);
   void streaming.release(pipeline);
-  if (phase === "switching") streaming.cancelStart();
-  if (phase !== "starting") return;
-  streaming.stopStreaming().catch((error: unknown) => {
+  if (phase !== "starting" && phase !== "switching") return;
+  const ended = phase === "switching" ? streaming.cancelStart() : streaming.stopStreaming();
+  ended.catch((error: unknown) => {
     console.warn("[PresentPanel] The cancelled start left a trace:", error);
   });
 }

@@ -76,6 +76,7 @@ export function createPipelines(own: { engine: Pipeline } & Partial<Record<Pipel
     sharedStore.set(pipelineStatesAtom, (states) => new Map(states).set(pipeline.name, pipeline.stateAtom));
   };
   for (const pipeline of Object.values(own)) add(pipeline);
+  const onAir = () => [...all.values()].filter(({ stateAtom }) => isOnAir(sharedStore.get(stateAtom)));
   return {
     engine,
     add,
@@ -84,7 +85,8 @@ export function createPipelines(own: { engine: Pipeline } & Partial<Record<Pipel
     releaseOthers(chosen: PipelineName): void {
       for (const pipeline of all.values()) if (pipeline.name !== chosen) void pipeline.release();
     },
-    live: () => [...all.values()].find(({ stateAtom }) => isOnAir(sharedStore.get(stateAtom))),
+    onAir,
+    live: () => onAir()[0],
   };
 }
 
