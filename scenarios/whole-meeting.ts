@@ -166,7 +166,7 @@ export default scenario(
     await button("Continue").click();
     const seesScene = async () => {
       await untilCube(chromium, FRAMED_VIEW, "chromium");
-      await firefox.waitForText("3D preview failed to load");
+      await firefox.waitForText("This device can't show 3D scenes");
       return true;
     };
     await seesScene();
