@@ -11,7 +11,12 @@ import { DamType } from "../../stores/vocabulary";
 import { deselectSource, isFileWithKey } from "../../streaming/sources";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
-import { removeLocalFile, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
+import {
+  localFileRecordsAtom,
+  removeLocalFile,
+  restoreRemoved,
+  storedLocalFilesAtom,
+} from "./storedLocalFiles";
 
 /** An entry of a file list, and what to do when its file is picked again. */
 export interface ListedEntry extends ListedFile {
@@ -27,7 +32,12 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   const isDrmOn = sharedStore.get(drmActiveAtom);
   // What is stored can't carry this watermark, and isn't listed then.
   const isForensic = sharedStore.get(forensicActiveAtom);
-  const isOnAir = (key: string) => isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), key);
+  // A replaced file's other copies, from other devices, are deleted with it.
+  const copies = sharedStore.get(localFileRecordsAtom).filter((one) => normalizeName(one.name) === name);
+  const isOnAir = (key: string) =>
+    [key, ...copies.map(({ s3Key }) => s3Key)].some((one) =>
+      isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), one),
+    );
 
   const item = sharedStore
     .get(uploadQueueAtom)
@@ -58,7 +68,10 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
             : isSameStorageKey(source.damFile?.assetId, assetIdOf(item)),
         );
         // It may have got further while somebody was asked.
-        void uploadQueue.discardUpload(uploadQueue.getItemById(id) ?? item);
+        const former = uploadQueue.getItemById(id) ?? item;
+        // The list of stored files would go on showing it, in place of the new upload.
+        if (former.status === "completed") void removeLocalFile({ s3Key: assetIdOf(former), name: fileName });
+        else void uploadQueue.discardUpload(former);
         restoreRemoved(fileName);
       },
     };

@@ -10,6 +10,7 @@ import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
+import { localFileRowsAtom } from "./localFileRows";
 import { localFileRecordsAtom, removedNamesAtom, removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
@@ -110,6 +111,27 @@ it("leaves alone what is on air", async () => {
   await addLocalFiles([film("a.mov", 2, "longer")], {});
   expect(queue()).toEqual([]);
   expect(hears.mock.calls[0]?.[0]).toBe("a.mov is on air. Stop presenting to replace it.");
+});
+
+it.each([
+  ["lists a new export at once in place of a stored film", false],
+  ["keeps a stored film while its copy from another device is on air", true],
+])("%s", async (_rule, isCopyOnAir) => {
+  vi.spyOn(toast, "info").mockReturnValue();
+  vi.mocked(damApi.cancelUpload).mockReturnValue(new Promise(() => {}));
+  await addLocalFiles([film("a.mov")], {});
+  const [{ id = "" } = {}] = queue();
+  uploadQueue.tell(id, { type: "completed" });
+  const stored = [id, "copy"].map((s3Key) => ({ s3Key, name: "a.mov", uploadedAt: 1, isPrepared: true }));
+  sharedStore.set(localFileRecordsAtom, stored);
+  const damFile = { assetId: "copy", name: "a.mov", damType: "local" } as const;
+  if (isCopyOnAir) setPublisherRoomId("1", { type: "dam", damFile });
+  await addLocalFiles([film("a.mov", 2)], {});
+  await question()?.onConfirm();
+  const [{ id: latestId, file } = {}] = queue();
+  expect(file?.lastModified).toBe(isCopyOnAir ? 1 : 2);
+  expect(sharedStore.get(localFileRowsAtom).map(({ item }) => item.id)).toEqual([latestId]);
+  expect(sharedStore.get(localFileRecordsAtom)).toEqual(isCopyOnAir ? stored : []);
 });
 
 it("uploads a failed film anew after a press on its row, once for a double-click", async () => {
