@@ -267,8 +267,9 @@ it("opens a file anew at each start, where the preview stands: it may have been 
   const { selectSource, toggleStreaming, engine, engineSource, openings } = createTestStreaming();
   await selectSource(FILE);
   await engine.seekTo?.(12);
+  await engine.setLoop?.(true);
   await toggleStreaming();
-  expect([openings(), engineSource().playback?.currentTime]).toEqual([2, 12]);
+  expect([openings(), engineSource().playback]).toMatchObject([2, { currentTime: 12, isLooping: true }]);
 });
 
 it("keeps a missing file selected while the engine goes on reporting the window from before", async () => {

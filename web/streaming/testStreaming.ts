@@ -90,6 +90,7 @@ export function createTestStreaming({
     },
     pausePlayback: () => show({ ...video, playback: { ...video.playback, isPlaying: false } }),
     seekTo: (currentTime) => show({ ...video, playback: { ...video.playback, currentTime } }),
+    setLoop: (isLooping) => show({ ...video, playback: { ...video.playback, isLooping } }),
     async startJanusPublishing(payload) {
       log.push(`publish ${payload["streaming.roomId"]}`);
       const answer = await publish();

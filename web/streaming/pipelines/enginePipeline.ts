@@ -179,12 +179,13 @@ const holdsFile = (video: EngineSourceVideo | undefined, filePath: string) =>
 async function holdFile(engine: Engine, filePath: string, isRestart: boolean): Promise<void> {
   if (!isRestart) {
     const video = (await engine.getStatus())?.source?.video;
-    const position = holdsFile(video, filePath) ? video?.playback?.currentTime : undefined;
+    const playback = holdsFile(video, filePath) ? video?.playback : undefined;
     const { success, error } = await engine.selectFileSource(filePath);
     if (!success) {
       throw new StreamingError(error || "Failed to select file source", StreamingErrorCode.INVALID_STATE);
     }
-    if (position) await engine.seekTo(position);
+    if (playback?.currentTime) await engine.seekTo(playback.currentTime);
+    if (playback?.isLooping) await engine.setLoop(true);
   }
   if (sharedStore.get(playbackStateAtom)?.isPlaying) await engine.pausePlayback();
 }
