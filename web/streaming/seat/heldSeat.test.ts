@@ -339,6 +339,14 @@ describe("a lock that replaces what is live", () => {
     await expect(page.take("next", SCREEN, new AbortController().signal)).rejects.toThrow("engine");
     expect([page.record(), page.log]).toEqual([null, ["lock next", "release R c1"]]);
   });
+
+  it("frees the seat of a start that is called off while the first one ends", async () => {
+    const page = openPage();
+    const called = new AbortController();
+    await page.present({ ...FILM, close: () => called.abort() });
+    await expect(page.take("next", SCREEN, called.signal)).rejects.toThrow("aborted");
+    expect([page.record(), page.log]).toEqual([null, ["lock next", "release R c1"]]);
+  });
 });
 
 it('says "publisher-ready" until the service tells of the presentation, but not for ever', async () => {

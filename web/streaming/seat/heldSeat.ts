@@ -346,8 +346,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (taken.roomId) hold(taken, pipeline, { close });
       try {
         await replaced?.close?.();
+        signal.throwIfAborted();
       } catch (error) {
-        // It would be sent beside the next one, and Stop could end only one of them.
+        // Nobody wants the seat any more, or what can't be ended would be sent beside the next one.
         void release();
         throw error;
       }
