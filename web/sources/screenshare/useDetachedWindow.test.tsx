@@ -24,9 +24,15 @@ function Meeting() {
 }
 
 it.each([
-  ["a meeting client ends the share of its window", "/teams/meeting/m1", ["meeting-alive", "call-ended"]],
-  ["a browser, as the presenter's second view, does not", "/web/meeting/m1", ["meeting-alive"]],
-])("closing the meeting in %s", async (_rule, path, messages) => {
+  ["a meeting client ends the share of its window", "/teams/meeting/m1", "pagehide", ["call-ended"]],
+  ["a browser, as the presenter's second view, does not", "/web/meeting/m1", "pagehide", []],
+  [
+    "a meeting client keeps the share if the presenter stays after all",
+    "/teams/meeting/m1",
+    "beforeunload",
+    ["call-ended", "meeting-alive"],
+  ],
+])("closing the meeting in %s", async (_rule, path, event, messages) => {
   const posted: string[] = [];
   class WindowChannel {
     postMessage = ({ type }: { type: string }) => posted.push(type);
@@ -38,8 +44,11 @@ it.each([
   const root = createRoot(document.createElement("div"));
   root.render(<Meeting />);
   await vi.waitFor(() => expect(posted).toEqual(["meeting-alive"]));
-  window.dispatchEvent(new Event("pagehide"));
-  expect(posted).toEqual(messages);
+  vi.useFakeTimers();
+  window.dispatchEvent(new Event(event));
+  vi.advanceTimersByTime(2_000);
+  vi.useRealTimers();
+  expect(posted).toEqual(["meeting-alive", ...messages]);
   root.unmount();
 });
 

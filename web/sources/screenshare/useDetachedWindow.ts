@@ -34,6 +34,9 @@ import {
 import { isSomethingChosenAtom, presentInstead } from "../presenting/presenting";
 import { launched, registerLaunchedWindow, retireLaunchedWindow } from "./launchedWindow";
 
+/** A page that is left has mostly gone by then. The window ends its share some seconds later. */
+const STAYED_MS = 1_000;
+
 /** Null until the workspace's rules are known: the first ones are no change. */
 const protectionAtom = atom((get) =>
   get(protectionSyncedAtom)
@@ -56,6 +59,9 @@ function followDetachedWindow(meetingId: string): () => void {
     if (isMeetingClient) announceCallEnded(meetingId);
   };
   window.addEventListener("beforeunload", leave, { signal });
+  // Whoever stays after the browser's question keeps the share.
+  const stay = () => void setTimeout(() => signal.aborted || announceMeetingAlive(meetingId), STAYED_MS);
+  window.addEventListener("beforeunload", stay, { signal });
   window.addEventListener("pagehide", leave, { signal });
   // From the browser's cache the page comes back as it was, and without a new connection.
   window.addEventListener("pageshow", ({ persisted }) => persisted && announceMeetingAlive(meetingId), {
