@@ -127,8 +127,11 @@ export async function sortPickedFiles(
   await replace(those("new", "newer"));
   // Dropped from two folders: by now the first one is listed.
   const others = picked.filter((one) => !isFirst(one));
-  if (others.length > 0) return sortPickedFiles(others, find, add);
   const unclear = those("unclear");
+  if (others.length > 0) {
+    const isAskedLater = (one: PickedFile) => others.some((other) => nameOf(other) === nameOf(one));
+    return sortPickedFiles([...unclear.filter((one) => !isAskedLater(one)), ...others], find, add);
+  }
   const [first] = unclear;
   if (!first) return;
   dialogs.open(DialogKind.Confirm, {

@@ -61,6 +61,14 @@ it("asks before another version takes a film's place, and its selection", async 
   expect([selectedId() === formerId, selectedId()]).toEqual([false, queue().at(-1)?.id]);
 });
 
+it("asks about every film, also when two files of one name are picked together", async () => {
+  await addLocalFiles([film("a.mov")], {});
+  await addLocalFiles([film("a.mov", 2), film("b.mov"), film("b.mov", 2)], {});
+  expect(question()).toMatchObject({ body: "a.mov, b.mov. To keep both versions, rename one of each." });
+  await question()?.onConfirm();
+  expect(files().map((file) => file?.lastModified)).toEqual([2, 2]);
+});
+
 it("lets an upload go on that a reload has interrupted, when its file is picked again", async () => {
   const { size, type, name } = film("a.mov");
   const file = { size, type, name, lastModified: 1, slice: () => film(name) };
