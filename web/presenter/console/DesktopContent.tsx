@@ -19,7 +19,7 @@ import { VideoPreview } from "../preview/VideoPreview";
 import { isQualityAutomaticAtom } from "../quality/automaticQuality";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
 import { useFollowSourceQuality } from "../quality/useManualQuality";
-import { addDroppedFile } from "../sourceList/fileAddOptions";
+import { addDroppedFiles } from "../sourceList/fileAddOptions";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
@@ -81,7 +81,7 @@ export function DesktopContent() {
             <h1 className="text-h3">Present</h1>
             <LiveBadge />
           </header>
-          <VideoPreview isOverlayHidden={isPicking} onFileDrop={(file) => void addDroppedFile(file)} />
+          <VideoPreview isOverlayHidden={isPicking} onFileDrop={(files) => void addDroppedFiles(files)} />
           <DesktopLeftPanel
             onPickWindow={async () => {
               if (await mayCapture()) setPicking(true);

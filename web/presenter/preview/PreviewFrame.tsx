@@ -7,8 +7,7 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 
 interface PreviewFrameProps {
   isLive: boolean;
-  /** Gets the first of the files that are dropped on the area. */
-  onFileDrop(file: File): void;
+  onFileDrop(files: File[]): void;
   children: ReactNode;
 }
 
@@ -33,8 +32,8 @@ export function PreviewFrame({ isLive, onFileDrop, children }: PreviewFrameProps
       onDrop={(event) => {
         event.preventDefault();
         setDraggedOver(false);
-        const [file] = event.dataTransfer.files;
-        if (file) onFileDrop(file);
+        const files = [...event.dataTransfer.files];
+        if (files.length > 0) onFileDrop(files);
       }}
       className={mergeClassNames(
         "relative isolate aspect-41/20 bg-stage text-ink",

@@ -24,7 +24,7 @@ import { useScreensharePreview } from "./useScreensharePreview";
 
 interface VideoPreviewProps {
   isOverlayHidden?: boolean;
-  onFileDrop(file: File): void;
+  onFileDrop(files: File[]): void;
 }
 
 /** What has no time to play has no playbar. The presenter turns it here, also while it is live. */
