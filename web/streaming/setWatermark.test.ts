@@ -2,8 +2,11 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { connectWebSocket } from "../realtime/socket";
 import { testSocket } from "../realtime/testSocket";
-import { setWatermark } from "./setWatermark";
+import { sharedStore } from "../stores/sharedStore";
+import { toast } from "../ui/toast";
+import { dropWatermarkOfSource, setWatermark } from "./setWatermark";
 import { setPublisherRoomId } from "./store/presentationSetters";
+import { watermarkTextAtom } from "./store/streamingState";
 
 vi.mock("socket.io-client", () => import("../realtime/testSocket"));
 
@@ -36,4 +39,20 @@ it("repeats what may have been lost with the connection, but not over another de
     ["c", "7", ""],
     ["c", "7", "For Ann"],
   ]);
+});
+
+it("says that the text went with its source until there is a new one", () => {
+  const open = new Set<string | undefined>();
+  vi.spyOn(toast, "info").mockImplementation((_title, ...rest) => {
+    const options = rest.at(-1);
+    if (typeof options === "object" && options.autoClose === false) open.add(options.group);
+  });
+  vi.spyOn(toast, "dismiss").mockImplementation((group) => void open.delete(group));
+  setPublisherRoomId(null);
+  sharedStore.set(watermarkTextAtom, "For Ann");
+  dropWatermarkOfSource();
+  setWatermark("");
+  expect(open.size).toBe(1);
+  setWatermark("For Ben");
+  expect(open.size).toBe(0);
 });

@@ -64,6 +64,8 @@ onEachConnection(({ missed, signal }) => {
   signal.addEventListener("abort", () => clearTimeout(timer));
 });
 
+const GONE_NOTICE = "watermark-gone";
+
 /** The text belonged to a source that is gone. What is presented beside it keeps the text. */
 export function dropWatermarkOfSource(): void {
   if (sharedStore.get(isPresentingAtom) || !sharedStore.get(watermarkTextAtom).trim()) return;
@@ -76,9 +78,7 @@ export const tellWatermarkGone = () =>
   toast.info(
     "Text watermark removed",
     "It belonged to the removed source. Enter it again for the next one.",
-    {
-      group: "watermark-gone",
-    },
+    { group: GONE_NOTICE, autoClose: false },
   );
 
 /** `positionX` and `positionY` are fractions of the video. An empty text takes the watermark away. */
@@ -87,5 +87,7 @@ export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, si
   sharedStore.set(watermarkPositionAtom, { x: positionX, y: positionY });
   if (size) sharedStore.set(watermarkSizeAtom, size);
   sendWatermark();
-  if (text.trim()) mixpanelService.track(MixpanelEvent.DesktopSetWatermark, { text });
+  if (!text.trim()) return;
+  toast.dismiss(GONE_NOTICE);
+  mixpanelService.track(MixpanelEvent.DesktopSetWatermark, { text });
 }
