@@ -171,9 +171,11 @@ export default scenario(
     ]);
     assert.equal(question.type(), "beforeunload");
     await question.dismiss();
-    await until("the upload is complete", async () => (await control.listLocalFiles(PRESENTER)).length > 0, {
-      withinMs: SLOW_UPLOAD_MS,
-    });
+    // A reload during the upload would be asked about, too.
+    await presenter
+      .locator("button[title='File buffer'] svg circle")
+      .first()
+      .waitFor({ state: "detached", timeout: SLOW_UPLOAD_MS });
     await presenter.reload();
     await panel.open();
     await panel.button("Stop presenting").waitFor();

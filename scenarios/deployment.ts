@@ -133,9 +133,13 @@ export default scenario("deployment", async (harness) => {
   await present("film.mp4");
   await bar.play();
   await untilPlaying({ viewer });
-  await until("both uploads are whole", async () => (await control.listLocalFiles(PRESENTER)).length === 2, {
-    withinMs: 180_000,
-  });
+  await until(
+    "both uploads are whole",
+    async () => (await control.listLocalFiles(PRESENTER)).filter(({ isPrepared }) => isPrepared).length === 2,
+    {
+      withinMs: 180_000,
+    },
+  );
   assert.equal(await coreDownloads(), 1);
   await panel.open();
   await panel.stop();

@@ -1,8 +1,7 @@
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { presentedSourceAtom } from "../../stores/presentation";
+import { isFileOnAirAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -34,10 +33,9 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   const isForensic = sharedStore.get(forensicActiveAtom);
   // A replaced file's other copies, from other devices, are deleted with it.
   const copies = sharedStore.get(localFileRecordsAtom).filter((one) => normalizeName(one.name) === name);
-  const isOnAir = (key: string) =>
-    [key, ...copies.map(({ s3Key }) => s3Key)].some((one) =>
-      isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), one),
-    );
+  // Also from another page of the same person, such as a meeting's.
+  const isFileOnAir = sharedStore.get(isFileOnAirAtom);
+  const isOnAir = (key: string) => [key, ...copies.map(({ s3Key }) => s3Key)].some(isFileOnAir);
 
   const item = sharedStore
     .get(uploadQueueAtom)

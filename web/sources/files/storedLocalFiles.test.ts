@@ -6,6 +6,7 @@ import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { workAtom } from "../../stores/activityState";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { LOCAL_FILE_TTL_MS, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
@@ -165,4 +166,11 @@ it.each([
   void refreshLocalFiles();
   await isLoaded;
   expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe(selected);
+});
+
+it("knows a film as on air that another page of the same person presents", () => {
+  onTestFinished(() => sharedStore.set(ownPresentationAtom, null));
+  expect(findLocalFile("Other.mov", false)?.isOnAir).toBe(false);
+  sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "other" });
+  expect(findLocalFile("Other.mov", false)?.isOnAir).toBe(true);
 });

@@ -13,7 +13,14 @@ const NAMED_ADDRESS = /([^<>;\r\n]*)<([^<>\s]+@[^<>\s]+)>/g;
  */
 const withoutNames = (text: string) =>
   text.replace(NAMED_ADDRESS, (_all, before: string, address: string) =>
-    [...before.split(",").slice(0, -1).filter(isValidEmail), address, ""].join(" "),
+    [
+      ...before
+        .split(",")
+        .slice(0, -1)
+        .filter((part) => part.includes("@")),
+      address,
+      "",
+    ].join(" "),
   );
 
 /** Adds the addresses of typed or pasted text to a list. One invalid address rejects the whole text. */

@@ -21,7 +21,9 @@ export function pickedFileOf(get: Getter, assetId: string | undefined): File | u
 function positionInRoom(roomId: string): number {
   const socket = getSocket();
   const record = socket && getPlaybackRecordChannel(socket).get(roomId);
-  return record ? recordPositionAt(record, serverNow()) : 0;
+  const position = record ? recordPositionAt(record, serverNow()) : 0;
+  // A film that has reached its end begins anew.
+  return position < (record?.duration || Infinity) ? position : 0;
 }
 
 let presented = sharedStore.get(heldRoomAtom);
@@ -30,8 +32,9 @@ sharedStore.sub(heldRoomAtom, () => {
   presented = sharedStore.get(heldRoomAtom);
   const assetId = ended?.source?.damFile?.assetId;
   if (!assetId || assetId === presented?.source?.damFile?.assetId) return;
-  // Stop rewinds the film. After a loss, the next start goes on where the room stood.
-  const position = sharedStore.get(isStoppedByHandAtom) ? 0 : positionInRoom(ended.roomId);
+  // Stop rewinds the film, and so does a change to another one. After a loss, the next start goes on where the room stood.
+  const isLost = presented === null && !sharedStore.get(isStoppedByHandAtom);
+  const position = isLost ? positionInRoom(ended.roomId) : 0;
   storedPositions.set(assetId, position);
   const file = pickedFileOf(sharedStore.get, assetId);
   if (file) filePositions.set(file, position);
