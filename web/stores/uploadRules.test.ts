@@ -114,7 +114,7 @@ describe("a row", () => {
     ["Ready | Buffering: 60%", { ...playable, duration: 3_600, pace: 0.4 }],
     ["Queued", {}, { isCurrent: false }],
     ["Ready | Waits at 60%", { ...playable, duration: 3_600, pace: 0.25 }, { isCurrent: false }],
-    ["Ready | Waits until you stop presenting", playable, { isCurrent: false, isSending: true }],
+    ["Ready | Waits while you are live", playable, { isCurrent: false, isSending: true }],
     ["Ready | Waiting for the network", playable, { outage: "network" }],
     ["Sign in to go on", {}, { outage: "session" }],
     ["The file can't be reached", { waitsFor: "file" }, { isCurrent: false }],

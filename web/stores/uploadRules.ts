@@ -183,7 +183,7 @@ function activityOf({ waitsFor, progress }: Upload, page: RowFacts): string | un
   if (waitsFor === "page") return "Being uploaded on another page or computer";
   if (waitsFor === "press") return "Upload failed. Click to try again.";
   if (!page.isCurrent) {
-    if (page.isSending) return "Waits until you stop presenting";
+    if (page.isSending) return "Waits while you are live";
     return progress > 0 ? `Waits at ${progress}%` : "Queued";
   }
   if (page.outage) return page.outage === "session" ? "Sign in to go on" : "Waiting for the network";

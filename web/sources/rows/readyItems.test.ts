@@ -54,7 +54,7 @@ test.each<
     "waits for the line, until it is pressed",
     {},
     { ...BUFFERING, isHeldBack: true },
-    { facts: ["Waits until you stop presenting"], selectable: true },
+    { facts: ["Waits while you are live"], selectable: true },
   ],
   [
     "can't be chosen without a URL",

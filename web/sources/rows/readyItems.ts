@@ -129,7 +129,7 @@ export function mediaPackageToReadyItem(
     selectable:
       item.directPlaybackUrl !== undefined && (status === "ready" || hasEnoughSegments || isWaiting),
     hasEnoughSegments,
-    ...(isWaiting && { facts: [...(hasEnoughSegments ? ["Ready"] : []), "Waits until you stop presenting"] }),
+    ...(isWaiting && { facts: [...(hasEnoughSegments ? ["Ready"] : []), "Waits while you are live"] }),
     ...(stepPhase && { stepPhase }),
     ...(stepPhase === "converting" && {
       convertPercent: total > 0 ? Math.min(100, Math.round((done / total) * 100)) : 0,
