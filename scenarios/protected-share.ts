@@ -48,10 +48,10 @@ async function play(harness: Harness): Promise<void> {
   await page.getByText("Buffered screenshare failed").waitFor();
   await panel.isIdle();
   await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
-  assert.equal(await panel.panel.getByText("Browser tab").count(), 0, "no other picker has opened");
+  // The tab that was picked waits for the next press.
+  await panel.panel.getByText("Browser tab").waitFor();
 
   harness.step("a viewer sees the protected share");
-  await panel.pickScreen();
   await panel.start();
   await seesCounting(noel);
   await harness.screenshot(page, "live");
