@@ -144,6 +144,10 @@ export function preparationErrorText(assetId: string, reason?: string | null): s
 export const isUnderWay = ({ status, progress }: UploadQueueItem): boolean =>
   status === "uploading" || status === "processing" || (status === "queued" && progress > 0);
 
+/** Whether the service knows of it: it is told of a film before the first segment is there. */
+export const isKnownToService = (item: UploadQueueItem): boolean =>
+  isUnderWay(item) || sharedStore.get(currentUploadAtom)?.id === item.id;
+
 /** Aborted on sign-out, so that no retry runs in the next user's session. */
 let signedIn = new AbortController();
 
@@ -152,7 +156,7 @@ provideSignOutCleaner("uploadQueue", () => {
   signedIn.abort();
   signedIn = new AbortController();
   for (const item of sharedStore.get(uploadQueueAtom)) {
-    if (item.source !== DamType.LOCAL || !isUnderWay(item)) continue;
+    if (item.source !== DamType.LOCAL || !isKnownToService(item)) continue;
     damApi.cancelUpload({ s3Key: assetIdOf(item), fileName: item.fileName }).catch(() => {});
   }
   sharedStore.set(uploadQueueAtom, []);

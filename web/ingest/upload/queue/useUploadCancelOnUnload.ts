@@ -8,7 +8,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { abandonUploadsAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { abandonUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
-import { assetIdOf, isUnderWay } from "./uploadQueue";
+import { assetIdOf, isKnownToService } from "./uploadQueue";
 
 /**
  * Cancels unfinished uploads when the page really goes, or the desktop app quits. A reload of the app resumes them, but no
@@ -38,7 +38,7 @@ function cancelUploads(): Promise<unknown> {
   const uploads = sharedStore.get(uploadQueueAtom).flatMap((item) => {
     // By name alone, the service would also cancel another window's upload of a file that is called the same.
     const s3Key = assetIdOf(item);
-    if (item.source !== DamType.LOCAL || !isUnderWay(item)) return [];
+    if (item.source !== DamType.LOCAL || !isKnownToService(item)) return [];
     return damApi.cancelUpload({ s3Key, fileName: item.fileName }, true);
   });
   return Promise.allSettled([channels, ...uploads]);
