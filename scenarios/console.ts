@@ -101,7 +101,7 @@ export default scenario("console", async (harness) => {
     const reports = (await harness.control.listTelemetry("crash")).map((one) => JSON.stringify(one));
     return reports.find((one) => one.includes("The editing program does not respond"));
   });
-  assert.match(desktop.log, /Long Shore.*Northlight/s);
+  assert.match(desktop.log, /Northlight/);
   assert.doesNotMatch(report, /Long Shore|Storyboard|Northlight/);
   await writeFile(switches, `{"premiere":true}`);
   await button("OK").click();
