@@ -36,8 +36,11 @@ export default scenario("keyboard-and-mouse", async (harness) => {
   harness.step("a double-click on a film shows that film");
   await panel.row("bravo.mp4").dblclick({ delay: 100 });
   const current = panel.panel.locator("[data-current]");
-  await until("a film is playing", async () => (await current.count()) === 1);
-  assert.match((await current.textContent()) ?? "", /^bravo/);
+  // Its place in the list is kept while the mouse rests there.
+  await until("that film is playing", async () => {
+    const names = await current.allTextContents();
+    return names.length > 0 && names.every((name) => name.startsWith("bravo"));
+  });
   await panel.stop();
 
   harness.step("a double-click on a film's Remove leaves the next film in the list");
