@@ -5,7 +5,7 @@ export function createPaceMeter(): (seconds: number) => number | undefined {
   let stored: { at: number; seconds: number }[] = [];
   return (seconds) => {
     const at = performance.now();
-    // A slow line may need longer than that for each segment.
+    // A slow connection may need longer than that for each segment.
     stored = stored.filter((one, index) => at - one.at < WINDOW_MS || index === stored.length - 1);
     const [first = { at }] = stored;
     stored.push({ at, seconds });
