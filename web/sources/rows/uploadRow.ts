@@ -1,5 +1,6 @@
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { filmPosition, presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { atom, type Getter } from "../../stores/sharedStore";
 import {
@@ -11,15 +12,13 @@ import {
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
 import { isOutrun, uploadTexts } from "../../stores/uploadRules";
-import { playbackStateAtom } from "../../streaming/store/streamingState";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 import { readyItemLabels } from "./readyItems";
 
-/** Apart from the rows, which must not follow each change of the position. */
 const isFilmOutrunAtom = atom((get) => {
   const upload = get(currentUploadAtom);
   if (!upload || !isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(upload))) return false;
-  return isOutrun(upload, get(playbackStateAtom)?.currentTime ?? 0);
+  return isOutrun(upload, filmPosition(get(presentedFilmAtom)));
 });
 
 /** The row of a file that this page uploads, or has uploaded. A file can be chosen before viewers can load it. */

@@ -1,19 +1,22 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { testRecord } from "../../playback/sync/testing/records";
+import type { PlaybackRecord } from "../../realtime/events/playback";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
-import { type PipelineState, pipelineStatesAtom } from "../../stores/presentation";
-import type { SelectedSource } from "../../stores/selectedSource";
-import { atom, sharedStore } from "../../stores/sharedStore";
-import { playbackStateAtom } from "../store/streamingState";
+import { sharedStore } from "../../stores/sharedStore";
 import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 const HALF_AN_HOUR = 30 * 60_000;
 
-it.each([
-  ["a captured window", "window", false, true],
-  ["a film that plays", "file", true, true],
-  ["a film that stays paused", "file", false, false],
-] as const)("keeps the screen on for %s: %s, playing: %s", async (_what, type, isPlaying, isKept) => {
+it.each<[what: string, state: PlaybackRecord["state"] | undefined, isKept: boolean]>([
+  ["a captured window", undefined, true],
+  ["a film that plays", "playing", true],
+  ["a film that stays paused", "paused", false],
+])("keeps the screen on for %s", async (_what, state, isKept) => {
   vi.useFakeTimers();
   let locks = 0;
   const request = async () => {
@@ -25,11 +28,11 @@ it.each([
     };
   };
   vi.stubGlobal("navigator", { wakeLock: { request } });
-  sharedStore.set(pipelineStatesAtom, new Map([["engine", atom<PipelineState>("live")]]));
-  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "engine", source: { type } as SelectedSource });
-  sharedStore.set(playbackStateAtom, { isPlaying: true });
+  connectWebSocket("iris");
+  const roomId = `room of ${state}`;
+  sharedStore.set(heldRoomAtom, { roomId, pipeline: state ? "buffered" : "engine" });
   const release = keepPresenterScreenOn();
-  sharedStore.set(playbackStateAtom, { isPlaying });
+  if (state) testSocket().emit("playback-record", testRecord({ roomId, state }));
   await vi.advanceTimersByTimeAsync(HALF_AN_HOUR - 1);
   expect(locks).toBe(1);
   await vi.advanceTimersByTimeAsync(1);

@@ -1,14 +1,10 @@
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
-import { damPlaybackStateAtom } from "../../playback/sync/playbackState";
-import { presentationAtom, presentedSourceAtom } from "../../stores/presentation";
+import { presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { playbackStateAtom } from "../store/streamingState";
 
 const isFilmPausedAtom = atom((get) => {
-  const presentation = get(presentationAtom);
-  if (presentation.phase !== "live") return false;
-  if (presentation.pipeline === "buffered") return get(damPlaybackStateAtom)?.isPlaying === false;
-  return get(presentedSourceAtom)?.type === "file" && get(playbackStateAtom)?.isPlaying === false;
+  const state = get(presentedFilmAtom)?.state;
+  return state === "paused" || state === "ended";
 });
 
 /**

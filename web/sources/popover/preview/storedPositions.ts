@@ -1,9 +1,6 @@
 import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
-import { recordPositionAt } from "../../../playback/sync/playbackRecord";
-import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
-import { serverNow } from "../../../playback/sync/serverClock";
+import { filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { filePositions } from "../../../publishing/filePlayer/filePositions";
-import { getSocket } from "../../../realtime/socket";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { type Getter, sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -19,11 +16,10 @@ export function pickedFileOf(get: Getter, assetId: string | undefined): File | u
 }
 
 function positionInRoom(roomId: string): number {
-  const socket = getSocket();
-  const record = socket && getPlaybackRecordChannel(socket).get(roomId);
-  const position = record ? recordPositionAt(record, serverNow()) : 0;
+  const film = sharedStore.get(latestFilmAtom);
+  const position = film?.roomId === roomId ? filmPosition(film) : 0;
   // A film that has reached its end begins anew.
-  return position < (record?.duration || Infinity) ? position : 0;
+  return position < (film?.duration || Infinity) ? position : 0;
 }
 
 let presented = sharedStore.get(heldRoomAtom);
