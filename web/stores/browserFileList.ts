@@ -47,6 +47,7 @@ export const browserFileList = {
     change(({ files }) => ({ files: [...files, ...records] }));
     return records;
   },
+  setFile: (id: string, file: File) => describe(id, { file }),
   setThumbnail: (id: string, thumbnailUrl: string) => describe(id, { thumbnailUrl }),
   setKeyframeGap: (id: string, keyframeGapSec: number) => describe(id, { keyframeGapSec }),
   remove: (id: string) =>

@@ -1,13 +1,15 @@
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { isFileOnAirAtom, presentedSourceAtom } from "../../stores/presentation";
-import { fileNameOf } from "../../stores/selectedSource";
+import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
+import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { type FileAnswer, type ListedFile, whichFile } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource, isFileWithKey } from "../../streaming/sources";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import {
@@ -19,8 +21,8 @@ import {
 
 /** An entry of a file list, and what to do when its file is picked again. */
 export interface ListedEntry extends ListedFile {
-  /** The same file: only its handle is new. */
-  adopt(file: File): void;
+  /** The same file, perhaps in another folder or on another drive by now. */
+  adopt(picked: PickedFile): void;
   /** Makes place for another file, which is then chosen if this one was. */
   replace(): void;
 }
@@ -54,9 +56,11 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
       isUseless: status === "failed" || (isDrmOn && useDrm === false) || (uploadDeferred && !isForRealTime),
       adopt(picked) {
         // The former one may be of a drive that was away.
-        uploadQueue.updateItem(id, { file: picked });
+        uploadQueue.updateItem(id, { file: picked.file, localFilePath: picked.path });
+        if (picked.path) streamingStoreActions.setFilePath(fileName, picked.path);
         uploadQueue.press(id);
         restoreRemoved(fileName);
+        if (uploadDeferred) openAtNewPath(fileName, picked.path);
       },
       replace() {
         // Not a cloud file of this name: while that is on air, the picked file would be selected, and go on air.
@@ -91,6 +95,16 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   };
 }
 
+/** The selected film could not be opened where it lay before. */
+function openAtNewPath(fileName: string, filePath: string | undefined): void {
+  const selected = sharedStore.get(selectedSourceAtom);
+  const isSelected =
+    selected?.type === "file" && normalizeName(fileNameOf(selected) ?? "") === normalizeName(fileName);
+  // What is selected in the middle of a presentation goes on air.
+  if (!isSelected || selected.filePath === filePath || sharedStore.get(isPresentationUnderWayAtom)) return;
+  void streaming.selectSource({ type: "file", filePath });
+}
+
 export interface PickedFile {
   file: File;
   /** Known to the desktop app. */
@@ -118,7 +132,7 @@ export async function sortPickedFiles(
     for (const { entry } of ones) entry?.replace();
     if (ones.length > 0) await add(ones);
   };
-  for (const { entry, file } of those("known")) entry?.adopt(file);
+  for (const { entry, file, path } of those("known")) entry?.adopt({ file, path });
   for (const { file } of those("onAir")) {
     toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });
   }

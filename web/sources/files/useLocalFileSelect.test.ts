@@ -48,6 +48,24 @@ it("lets an upload go on with the file that is picked again, and puts nothing on
   expect(queue()).toMatchObject([{ id, file: again, waitsFor: undefined, pressedAt: expect.any(Number) }]);
 });
 
+it("opens a real-time film where it lies now, once it is picked again", async () => {
+  const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
+  const pickFrom = (folder: string) => {
+    vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `${folder}/${name}` });
+    return addLocalFiles([film("a.mov"), film("b.mov")], {});
+  };
+  sharedStore.set(userFileBufferModeAtom, "manual");
+  await pickFrom("/before");
+  sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/before/a.mov" });
+  select.mockClear();
+  await pickFrom("/after");
+  expect(select.mock.calls).toEqual([[{ type: "file", filePath: "/after/a.mov" }]]);
+  const rows = sharedStore.get(localFileRowsAtom);
+  rows.find(({ item }) => item.name === "b.mov")?.select();
+  expect(select).toHaveBeenLastCalledWith({ type: "file", filePath: "/after/b.mov" });
+  vi.unstubAllGlobals();
+});
+
 it("asks before another version takes a film's place, and its selection", async () => {
   const [former, newer] = [film("a.mov"), film("a.mov", 2)];
   await addLocalFiles([former], {});

@@ -62,8 +62,12 @@ it("a listed file that is picked again while a window is presented doesn't go on
   const replace = vi.spyOn(streaming, "replacePresentation").mockResolvedValue(undefined);
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   setPublisherRoomId("1", { type: "window" });
-  findBrowserFile("reel.mov")?.adopt(entry?.file as File);
-  expect(sharedStore.get(localFileListAtom).selectedId).toBeNull();
+  const picked = new File([], "reel.mov");
+  findBrowserFile("reel.mov")?.adopt({ file: picked });
+  expect(sharedStore.get(localFileListAtom)).toMatchObject({ selectedId: null, files: [{ id: entry?.id }] });
+  expect(sharedStore.get(localFileListAtom).files[0]?.file, "the former one may have been moved").toBe(
+    picked,
+  );
   expect(replace).not.toHaveBeenCalled();
   setPublisherRoomId(null);
   browserFileList.clear();

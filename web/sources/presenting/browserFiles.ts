@@ -5,6 +5,7 @@ import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
 import { noteSoundTracks } from "../../media/soundTracks";
 import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
+import { filePositions } from "../../publishing/filePlayer/filePositions";
 import { isSoundDecodable } from "../../publishing/filePlayer/isSoundDecodable";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
@@ -14,7 +15,7 @@ import { noteSoundLoss } from "../../stores/soundLosses";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
-import { findLocalFile, type ListedEntry, sortPickedFiles } from "../files/pickedFile";
+import { findLocalFile, type ListedEntry, type PickedFile, sortPickedFiles } from "../files/pickedFile";
 import { cancelCapture, isSomethingChosenAtom, presentInstead } from "./presenting";
 
 /*
@@ -65,7 +66,7 @@ export function removeBrowserFile(id: string): void {
 
 /** The entry of this name in the list of files that the browser plays. */
 export function findBrowserFile(fileName: string): ListedEntry | undefined {
-  const { files, selectedId, presentingId } = sharedStore.get(localFileListAtom);
+  const { files, presentingId } = sharedStore.get(localFileListAtom);
   const entry = files.find(({ name }) => normalizeName(name) === normalizeName(fileName));
   if (!entry) return undefined;
   const { id, file } = entry;
@@ -75,9 +76,13 @@ export function findBrowserFile(fileName: string): ListedEntry | undefined {
     modifiedAt: file.lastModified,
     isOnAir: id === presentingId,
     isUseless: false,
-    adopt() {
+    adopt(picked) {
+      if (id === presentingId) return;
+      // The former one can't be read any more if its folder was renamed.
+      filePositions.set(picked.file, filePositions.get(file) ?? 0);
+      browserFileList.setFile(id, picked.file);
       // In the middle of a presentation it would go on air.
-      if (id !== selectedId && !sharedStore.get(isPresentationUnderWayAtom)) selectBrowserFile(id);
+      if (!sharedStore.get(isPresentationUnderWayAtom)) selectBrowserFile(id);
     },
     replace: () => removeBrowserFile(id),
   };
@@ -93,8 +98,8 @@ export function bufferBrowserFile(id: string): Promise<void> {
   const find = (name: string): ListedEntry | undefined => {
     const listed = findLocalFile(name, false);
     if (!listed) return undefined;
-    const adopt = (file: File) => {
-      listed.adopt(file);
+    const adopt = (picked: PickedFile) => {
+      listed.adopt(picked);
       makePlace();
     };
     return { ...listed, adopt };

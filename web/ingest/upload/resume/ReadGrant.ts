@@ -37,7 +37,7 @@ export class ReadGrant {
   static of(assetId: string, file: UploadFile, info?: GrantedFile): ReadGrant {
     const known = grants.get(assetId);
     if (known?.file === file) return known;
-    const grant = new ReadGrant(assetId, file, info ?? (file instanceof File ? undefined : known?.info));
+    const grant = new ReadGrant(assetId, file, file instanceof File ? undefined : (info ?? known?.info));
     grant.facts = known?.facts;
     grants.set(assetId, grant);
     return grant;

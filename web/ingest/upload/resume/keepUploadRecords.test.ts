@@ -9,6 +9,7 @@ import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stor
 import { uploadQueue } from "../queue/uploadQueue";
 import { keepUploadRecords } from "./keepUploadRecords";
 import { ReadGrant } from "./ReadGrant";
+import { createRangeFile } from "./resumeBufferedUploadItem";
 import { readUploadRecords } from "./resumeRecord";
 
 const revokeRead = vi.fn(async () => true);
@@ -45,6 +46,27 @@ it("lists a person's uploads again after a reload, failed ones with their reason
   signIn("noel");
   keepUploadRecords()();
   expect([listed(), readUploadRecords()]).toEqual([[], []]);
+  vi.unstubAllGlobals();
+});
+
+it("finds a restored upload's file after the next reload where it was picked again", async () => {
+  const granted = vi.fn(async () => ({ path: "/moved/a.mov", size: 1, mtimeMs: 1 }));
+  vi.stubGlobal("desktopAPI", { files: { grantRead: granted, revokeRead } } as unknown as DesktopApi);
+  const file = new File(["x"], "a.mov");
+  const source = { path: "/a.mov", size: 1, mtimeMs: 1 };
+  const resume = { segments: [], thumbs: [], pdtAnchorEpochMs: 1, totalChunks: 0, anchor: 0, source };
+  const end = keepUploadRecords();
+  const id = uploadQueue.addToQueue({
+    source: "local",
+    fileName: "a.mov",
+    file: createRangeFile({ ...source, name: "a.mov", type: "" }, { stat: vi.fn(), readRange: vi.fn() }),
+    localFilePath: "/a.mov",
+    resume,
+  });
+  expect(readUploadRecords()).toMatchObject([{ path: "/a.mov" }]);
+  uploadQueue.updateItem(id, { file, localFilePath: "/moved/a.mov" });
+  await vi.waitFor(() => expect(readUploadRecords()).toMatchObject([{ path: "/moved/a.mov" }]));
+  end();
   vi.unstubAllGlobals();
 });
 

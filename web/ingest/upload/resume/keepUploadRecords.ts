@@ -26,10 +26,11 @@ export function keepUploadRecords(): () => void {
 const recorded = new Map<string, string>();
 
 function recordUploads(): void {
-  for (const { id, file, resume, status, error, duration, useDrm: drm } of sharedStore.get(uploadsAtom)) {
+  for (const item of sharedStore.get(uploadsAtom)) {
+    const { id, file, resume, status, error, duration, useDrm: drm } = item;
     if (!file || status === "completed" || status === "uploading") continue;
     const facts = { status, error: error ?? undefined, duration, drm };
-    const text = JSON.stringify(facts);
+    const text = JSON.stringify([facts, item.localFilePath]);
     if (recorded.get(id) === text) continue;
     recorded.set(id, text);
     const grant = ReadGrant.of(id, file, resume?.source);
