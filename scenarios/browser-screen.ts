@@ -21,6 +21,7 @@ import { openVirtualDisplay } from "./support/virtualDisplay";
 const MEETING = "review";
 const PRESENTER = "mara@example.com";
 const WATERMARK = "Reel 4, not for release";
+const CORRECTED = "Reel 5, not for release";
 const SCREEN = { width: 1280, height: 720 };
 const NUMBER_ON_SCREEN = 4711;
 const viewport = { width: 800, height: 500 };
@@ -89,6 +90,12 @@ export default scenario(
     await chooseVolume(viewer, 0.25);
     await inBothThemes(harness, presenter, "live");
 
+    harness.step("she corrects the text watermark while live");
+    await panel.button("Security settings").click();
+    await panel.panel.getByLabel("Custom text").fill(CORRECTED);
+    await viewer.getByText(CORRECTED).first().waitFor();
+    await panel.button("Security settings").click();
+
     harness.step("Stop and Start in quick turns");
     for (let turn = 0; turn < 2; turn++) {
       await panel.stop();
@@ -118,7 +125,8 @@ export default scenario(
     harness.step("the gateway restarts without its rooms");
     await present();
     await (await harness.service.gateway()).restart({ forgetRooms: true });
-    await nothingIsPresented();
+    // It waits for the next start.
+    await nothingIsPresented(1);
 
     harness.step("a room that allows only VP9");
     await control.setRoomCodecs("vp9");

@@ -1,3 +1,4 @@
+import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { errorMessage } from "../lib/errorMessage";
 
 /** Browsers take captured sound for speech, unless told: they mix it down to one channel and remove steady tones. */
@@ -46,6 +47,10 @@ export const FORBIDDEN_CAPTURE_TEXT =
 export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPick(error);
 
 export const captureEnded = () => new Error("Screen capture ended before publishing could start");
+
+/** What the presenter hasn't ended goes on with the next press of Start, and nothing else takes its place by then. */
+export const isCaptureKept = (endReason: LivePublishEndReason): boolean =>
+  endReason === "connection-lost" || endReason === "seat-released";
 
 export function stopCapture(capture: MediaStream): void {
   for (const track of capture.getTracks()) {

@@ -113,21 +113,24 @@ const SEAT_LAPSE_MS = 10_000;
 const ENDED = { status: "idle", error: undefined, seats: [], room: null, captures: 0 };
 const liveIn = (room: string) => ({ ...ENDED, status: "publishing", seats: [room], room, captures: 1 });
 
-test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>) => unknown]>([
-  ["two stops at once", 0, ({ controller }) => [controller.stop(), controller.stop()]],
-  ["the browser's own stop button", 0, ({ captures }) => captures[0]?.track.onended?.()],
-  ["a hangup", 1, ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
-  ["the end of its room", 0, ({ handlers }) => handlers.hangup?.({ reason: "Close PC" })],
+const KEPT = { ...ENDED, status: "preview", captures: 1 };
+
+test.each<[cause: string, notices: number, left: object, end: (world: ReturnType<typeof setUp>) => unknown]>([
+  ["two stops at once", 0, ENDED, ({ controller }) => [controller.stop(), controller.stop()]],
+  ["the browser's own stop button", 0, ENDED, ({ captures }) => captures[0]?.track.onended?.()],
+  ["a hangup", 1, KEPT, ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
+  ["the end of its room", 0, ENDED, ({ handlers }) => handlers.hangup?.({ reason: "Close PC" })],
   [
     "the end of its room while the event channel is down",
     1,
+    KEPT,
     ({ service, handlers }) => {
       service.isHeard = false;
       handlers.hangup?.({ reason: "Close PC" });
     },
   ],
-  ["a lost gateway, told twice", 1, ({ handlers }) => [handlers.lost?.(), handlers.lost?.()]],
-])("%s: the publish, the capture and the seat end, and %i notices say so", async (_cause, notices, end) => {
+  ["a lost gateway, told twice", 1, KEPT, ({ handlers }) => [handlers.lost?.(), handlers.lost?.()]],
+])("%s: the publish and the seat end, and %i notices say so", async (_cause, notices, left, end) => {
   const world = setUp();
   await world.controller.startScreenShare();
   expect(world.state()).toEqual(liveIn("1"));
@@ -135,12 +138,24 @@ test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>
   world.controller.subscribe(() => errors.add(world.controller.getSnapshot().error));
   end(world);
   await vi.advanceTimersByTimeAsync(0);
-  expect(world.state()).toEqual({ ...ENDED, seats: expect.anything() });
+  expect(world.state()).toEqual({ ...left, seats: expect.anything() });
   await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
-  expect(world.state()).toEqual(ENDED);
+  expect(world.state()).toEqual(left);
   expect(world.client.unpublish).toHaveBeenCalledOnce();
   expect(world.tellConnectionLost).toHaveBeenCalledTimes(notices);
   expect([...errors]).toEqual([null]);
+});
+
+test("a capture whose connection was lost starts again, and ends with the next stop", async () => {
+  const { controller, handlers, state } = setUp();
+  await controller.startScreenShare();
+  handlers.lost?.();
+  await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
+  await controller.startPresenting();
+  expect(state()).toEqual(liveIn("2"));
+  void controller.stop();
+  await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
+  expect(state()).toEqual(ENDED);
 });
 
 test("leaves the seat to another device that has taken it, also in the same room", async () => {

@@ -9,6 +9,7 @@ import { followCapture } from "../followCapture";
 import {
   CAPTURED_SOUND,
   FORBIDDEN_CAPTURE_TEXT,
+  isCaptureKept,
   isForbiddenBySystem,
   isRefusedPick,
   ScreenPicker,
@@ -202,7 +203,8 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
           // The service ends a room with a reason, which the page hears of by itself if it can.
           const isExplained = deps.loseSeat() || (isClosed && deps.hearsService());
           if (!isExplained) deps.tellConnectionLost();
-          void stop("connection-lost");
+          // What the service has ended on purpose may go on elsewhere.
+          void stop("connection-lost", !isExplained);
         }),
       onUnreadable() {
         if (own.isAborted) return;
@@ -237,13 +239,16 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       }
       // What was picked meanwhile has taken its place.
       if (prepared) releaseSource(source);
-      const isLost = source.kind === "screen" && source.stream.getVideoTracks()[0]?.readyState === "ended";
-      choose(prepared ?? (isLost ? null : source), failure);
+      const isStartable = source.kind === "file" || isCapturing(source);
+      choose(prepared ?? (isStartable ? source : null), failure);
     }
   }
 
   /** Resolves when all is torn down. Callers at the same time share one stop. */
-  function stop(endReason: LivePublishEndReason = "stop"): Promise<void> {
+  function stop(
+    endReason: LivePublishEndReason = "stop",
+    keepsCapture = isCaptureKept(endReason),
+  ): Promise<void> {
     const { lifecycle } = snapshot;
     if (stopInFlight || lifecycle.status === "idle") return stopInFlight ?? Promise.resolve();
     const ending = attempt;
@@ -252,9 +257,9 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     if (player) filePositions.set(player.file, endReason === "stop" ? 0 : player.getCurrentTime());
     if (next) callOff(next);
     if (prepared) releaseSource(prepared);
-    prepared = null;
+    prepared = ending && keepsCapture && isCapturing(ending.source) ? ending.source : null;
     ending?.abort({ endReason });
-    if (ending) releaseSource(ending.source);
+    if (ending && ending.source !== prepared) releaseSource(ending.source);
     const stopping = takeOffAir(ending).then(() => {
       // An unmount has detached this stop, and a newer state may have begun.
       if (stopInFlight !== stopping) return;
@@ -333,6 +338,9 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     reportUnload: () => attempt?.endReporting({ endReason: "unload", unloading: true }),
   };
 }
+
+const isCapturing = (source: PreparedSource) =>
+  source.kind === "screen" && source.stream.getVideoTracks()[0]?.readyState !== "ended";
 
 function releaseSource(source: PreparedSource): void {
   if (source.kind === "screen") stopCapture(source.stream);

@@ -204,9 +204,9 @@ it("tells every stop of a share that its seat may still be taken", async () => {
   expect(await finish(stop())).toBe(false);
 });
 
-it("ends a share whose connection is lost, and says so", async () => {
+it("ends a share whose connection is lost, says so, and keeps the capture for the next press", async () => {
   let lose = () => {};
-  const { pick, publish, finish, log } = setUp({
+  const { pick, publish, stop, finish, log } = setUp({
     async connect({ onFailed }) {
       lose = onFailed;
       return {} as WhipConnection;
@@ -217,7 +217,11 @@ it("ends a share whose connection is lost, and says so", async () => {
   lose();
   await finish(Promise.resolve());
   expect(log).toEqual(["lock 1", "live", "lost"]);
-  expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
+  expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["live", false]);
+  await finish(publish());
+  expect([log.at(-1), sharedStore.get(isScreensharingAtom)]).toEqual(["live", true]);
+  await finish(stop());
+  expect(capture.readyState).toBe("ended");
 });
 
 it("starts again after a stop while it was connecting", async () => {

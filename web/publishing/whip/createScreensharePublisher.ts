@@ -10,7 +10,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { isReleaseRefused, SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { followCapture } from "../followCapture";
-import { ScreenPicker, stopCapture } from "../screenPicker";
+import { isCaptureKept, ScreenPicker, stopCapture } from "../screenPicker";
 import {
   isPickingCaptureAtom,
   type ShareLifecycle,
@@ -160,7 +160,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     dropCapture(own.capture);
   }
 
-  /** Ends the share and the capture. Returns whether the seat may still be taken. */
+  /** Ends the share, and the capture unless that is kept. Returns whether the seat may still be taken. */
   async function stop(reason?: string): Promise<boolean> {
     const live = share;
     // What was picked while a share is starting or ending is for the next one.
@@ -171,7 +171,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     const hasFailed = live
       ? await during("stopping", () => takeOffAir(live, endReason))
       : (await Promise.all(endings)).includes(true);
-    if (capture) dropCapture(capture);
+    if (capture && !(isCaptureKept(endReason) && hasLiveVideo(capture))) dropCapture(capture);
     return hasFailed;
   }
 
