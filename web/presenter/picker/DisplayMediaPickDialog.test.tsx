@@ -33,16 +33,24 @@ async function showDialog() {
   return { open, selectDisplayMediaSource, ask: (id: number) => act(async () => request({}, id)) };
 }
 
-it("remembers that the computer's sound was left out", async () => {
+it("remembers that the computer's sound was left out, but not of a cancelled pick", async () => {
   const { ask, selectDisplayMediaSource } = await showDialog();
   onTestFinished(() => sharedStore.set(shareAudioAtom, true));
   const press = (selector: string) => act(async () => document.querySelector<HTMLElement>(selector)?.click());
+  const pressNamed = (name: string) =>
+    act(async () =>
+      [...document.querySelectorAll("button")].find((one) => one.textContent === name)?.click(),
+    );
+  await ask(0);
+  await press("[role=switch]");
+  await pressNamed("Cancel");
+  expect(sharedStore.get(shareAudioAtom), "viewers still hear what is live").toBe(true);
+  selectDisplayMediaSource.mockClear();
   for (const id of [1, 2]) {
     await ask(id);
     if (id === 1) await press("[role=switch]");
     await press("[aria-pressed]");
-    const buttons = [...document.querySelectorAll("button")];
-    await act(async () => buttons.find(({ textContent }) => textContent === "Select")?.click());
+    await pressNamed("Select");
   }
   expect(selectDisplayMediaSource.mock.calls).toEqual([
     ["screen:0:0", false, 1],

@@ -4,7 +4,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { mainWindowCollapsedAtom, shareAudioAtom } from "../../stores/consoleState";
-import { sharedStore, useAtom } from "../../stores/sharedStore";
+import { sharedStore } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Toggle } from "../../ui/Toggle";
@@ -95,7 +95,8 @@ function pickableSources(entries: readonly PickerEntry[]): DisplayMediaSource[] 
 
 function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null; onAnswer: Answer }) {
   const [picked, setPicked] = useState<string | null>(null);
-  const [isAudioShared, setAudioShared] = useAtom(shareAudioAtom);
+  // Counts with the pick: what is live meanwhile keeps its sound.
+  const [isAudioShared, setAudioShared] = useState(() => sharedStore.get(shareAudioAtom));
   const pickable = pickableSources(sources ?? []);
   const source = pickable.find(({ id, isClosed }) => id === picked && !isClosed);
 
@@ -105,6 +106,7 @@ function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null;
       appIcon: icon,
       ...(appName && { windowTitle: label }),
     });
+    sharedStore.set(shareAudioAtom, isAudioShared);
     onAnswer(id, isAudioShared);
   }
 
