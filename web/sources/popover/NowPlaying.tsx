@@ -1,22 +1,29 @@
 import { useId } from "react";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { PlayerRightControls } from "../controls/PlayerRightControls";
 import { NotesToggles } from "../notes/NotesToggles";
 import { liveCaptureAtom } from "../presenting/presenting";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
+import { useSecurityToggle } from "./panels/SecuritySidePanel";
 
 /** The one row that the room sees. */
 export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
   const id = useId();
   const capture = useAtomValue(liveCaptureAtom);
+  const security = useSecurityToggle();
   const item = capture?.row ?? file;
   if (!item) return null;
   return (
     <section aria-labelledby={id} className="-mx-1.5 mb-2">
-      <h3 id={id} className="flex h-7 items-center px-1.5 text-body-sm font-semibold">
-        Now playing
-      </h3>
+      <header className="flex h-7 items-center justify-between px-1.5">
+        <h3 id={id} className="text-body-sm font-semibold">
+          Now playing
+        </h3>
+        {/* The text watermark can still be set and corrected. */}
+        <PlayerRightControls {...security} volumeSlot={null} showSmoothStreaming={false} />
+      </header>
       <ReadyToPresentRow
         item={{ ...item, selectable: false }}
         active

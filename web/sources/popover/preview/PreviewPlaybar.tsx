@@ -1,12 +1,11 @@
 import { type RefObject, useEffect, useState } from "react";
 import { watchPausedFrame } from "../../../playback/sync/pause/watchPausedFrame";
-import { atom, useAtom, useAtomValue } from "../../../stores/sharedStore";
+import { atom, useAtom } from "../../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../../ui/PlayerVolumeControl";
 import { CaptureSound } from "../../controls/CaptureSound";
 import { PlayerRightControls } from "../../controls/PlayerRightControls";
 import { VideoController } from "../../controls/VideoController";
-import { SecuritySidePanel } from "../panels/SecuritySidePanel";
-import { closeSidePanel, showSidePanel, sidePanelAtom } from "../panels/sidePanel";
+import { useSecurityToggle } from "../panels/SecuritySidePanel";
 import { durationOf, previewTransport } from "./previewTransport";
 
 interface PreviewPlaybarProps {
@@ -28,7 +27,7 @@ export function PreviewPlaybar({
 }: PreviewPlaybarProps) {
   const state = useVideoState(videoRef);
   const [isLooping, setLooping] = useState(false);
-  const isSecurityShown = useAtomValue(sidePanelAtom) === SecuritySidePanel;
+  const security = useSecurityToggle();
   const hasTimeline = isFile && state.duration > 0;
   useEffect(
     () =>
@@ -63,8 +62,7 @@ export function PreviewPlaybar({
               <PreviewVolume videoRef={videoRef} disabled={!hasSound} />
             )
           }
-          onSecurity={() => (isSecurityShown ? closeSidePanel() : showSidePanel(SecuritySidePanel))}
-          securityActive={isSecurityShown}
+          {...security}
           showSmoothStreaming={false}
         />
       }
