@@ -72,12 +72,14 @@ export function KeptHeight({ isHeld, mayGrow = false, children }: KeptHeightProp
   useLayoutEffect(() => {
     const style = box.current?.style;
     if (!isHeld || !style) return;
-    const held = {
-      minHeight: `${box.current?.offsetHeight}px`,
-      ...(!mayGrow && { height: "0", overflowY: "clip" }),
-    };
-    Object.assign(style, held);
-    return () => void Object.assign(style, { minHeight: "", height: "", overflowY: "" });
+    style.minHeight = `${box.current?.offsetHeight}px`;
+    return () => void Object.assign(style, { minHeight: "" });
+  }, [isHeld]);
+  useLayoutEffect(() => {
+    const style = box.current?.style;
+    if (!isHeld || mayGrow || !style) return;
+    Object.assign(style, { height: "0", overflowY: "clip" });
+    return () => void Object.assign(style, { height: "", overflowY: "" });
   }, [isHeld, mayGrow]);
   return (
     <div ref={box} className="flow-root">

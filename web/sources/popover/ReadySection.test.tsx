@@ -12,6 +12,36 @@ import { ReadySection } from "./ReadySection";
 const items = { ready: [], nowPlaying: null } as unknown as ReturnType<typeof useReadyToPresentItems>;
 const pointer = { onPointerOver() {}, onPointerLeave() {} };
 
+it("shows what is learned late of a film only once the mouse has left the list: the next row stays under it", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const ready = ["chosen.mov", "other.mov"].map((name) => ({
+    id: name,
+    name,
+    source: "webrtc",
+    status: "ready",
+  }));
+  const listed = { ...items, ready, selectedId: "chosen.mov" } as unknown as typeof items;
+  const heightsAt = async (isPointedAt: boolean) => {
+    await act(async () =>
+      root.render(
+        <QueryClientProvider client={queryClient}>
+          <ReadySection items={listed} isPointedAt={isPointedAt} pointer={pointer} />
+        </QueryClientProvider>,
+      ),
+    );
+    return ready.map(({ name }) => {
+      const row = [...host.querySelectorAll(".flow-root")].find((box) => box.textContent?.includes(name));
+      return (row as HTMLElement).style.height;
+    });
+  };
+  await heightsAt(false);
+  expect(await heightsAt(true), "the chosen one unfolds").toEqual(["", "0px"]);
+  expect(await heightsAt(false)).toEqual(["", ""]);
+  act(() => root.unmount());
+});
+
 it("lists what was picked also while the mouse is on the list, as it is after a picker", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.body.appendChild(document.createElement("div"));

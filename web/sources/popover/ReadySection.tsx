@@ -45,7 +45,8 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     items.ready.some(({ disabledReason }) => !disabledReason);
 
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, ROW_IDENTITY);
-  const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id };
+  const selectedId = capture ? null : items.selectedId;
+  const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id, selectedId };
 
   const select = (item: ReadyItem) => {
     closeSidePanel();
@@ -56,7 +57,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
   };
 
   const renderRow = ({ item }: { item: ReadyItem }) => {
-    const isActive = !capture && isReadyItemId(item, items.selectedId);
+    const isActive = isReadyItemId(item, selectedId);
     return (
       <Fragment key={item.id}>
         <ReadyToPresentRow

@@ -9,6 +9,8 @@ export interface KeptRowsProps<Row extends { item: ReadyItem }> {
   isHeld: boolean;
   /** What is presented stands apart. While its former place is kept, a press there does nothing. */
   playingId: string | null | undefined;
+  /** This row may unfold. What else comes late, such as a note about sound, is shown once nobody points at the list. */
+  selectedId?: string | null;
 }
 
 /** A list with the places of `useKeptPlaces`. */
@@ -16,10 +18,11 @@ export function KeptRows<Row extends { item: ReadyItem }>({
   places,
   isHeld,
   playingId,
+  selectedId,
   children,
 }: KeptRowsProps<Row> & { children: (row: Row) => ReactNode }) {
   return places.map(({ row, hasLeft }) => (
-    <KeptHeight key={row.item.id} isHeld={isHeld} mayGrow>
+    <KeptHeight key={row.item.id} isHeld={isHeld} mayGrow={isReadyItemId(row.item, selectedId)}>
       {!hasLeft && children(row)}
       {hasLeft && isReadyItemId(row.item, playingId) && (
         <div inert>
