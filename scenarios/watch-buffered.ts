@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
 import { median } from "./support/median";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
-import { followSafariRules, setAutoplayRule } from "./support/safariRules";
+import { followSafariRules, SAFARI, setAutoplayRule } from "./support/safariRules";
 import { scenario } from "./support/scenario";
 import { installClockReader, openBareSharer, readBeepDelays } from "./support/sharedClock";
 import { seesMovingVideo } from "./support/shownFrames";
@@ -30,6 +30,9 @@ async function hasStopped(): Promise<boolean> {
   return video !== null && !video.paused && video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
 }
 
+const hasFileOf = (rate: string) =>
+  document.querySelector("video")?.dataset.frameRate?.startsWith(rate) === true;
+
 const isMuted = (page: Page) => page.evaluate(() => document.querySelector("video")?.muted);
 
 /** What needs a gesture for its sound starts without it, and the button stays on the picture to say so. */
@@ -48,7 +51,7 @@ export default scenario("watch-buffered", async (harness) => {
   await attendMeeting(harness, ADMIN, MEETING);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   const sharer = await openBareSharer(harness, PRESENTER, MEETING);
-  const viewer = await openMeeting(harness, VIEWER, MEETING);
+  const viewer = await openMeeting(harness, VIEWER, MEETING, { userAgent: SAFARI });
   await viewer.context().addInitScript(installClockReader);
   await followSafariRules(viewer);
   const presentFile = async (rate: "25" | "29.97") => {
@@ -93,18 +96,21 @@ export default scenario("watch-buffered", async (harness) => {
   }
   await sharer.stop();
 
-  harness.step("three files in a row, the sound on");
+  harness.step("three files in a row: the sound stays on");
   await presentFile("25");
   await viewer.goto(`/web/meeting/${MEETING}`);
   await seesMovingVideo(viewer);
   await unmute(viewer);
   for (const rate of ["29.97", "25"] as const) {
     await presentFile(rate);
-    await playsUntilClickSilently(viewer);
+    await until("the next file is there", () => viewer.evaluate(hasFileOf, rate));
+    await seesMovingVideo(viewer);
+    assert.equal(await isMuted(viewer), false);
   }
 
-  harness.step("a browser that starts nothing by itself: the next file asks for a tap");
+  harness.step("a browser that starts nothing by itself: the next presentation asks for a tap");
   await setAutoplayRule(viewer, "nothing");
+  await control.stopSample();
   await presentFile("29.97");
   const cover = viewer.getByRole("button", { name: "Tap to play video" });
   await cover.waitFor();

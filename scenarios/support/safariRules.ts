@@ -3,6 +3,10 @@ import type { Page } from "playwright-core";
 /** What an element may play before its first gesture: in Safari "silent" video, in Low Power Mode "nothing". */
 export type AutoplayRule = "silent" | "nothing";
 
+/** For a page that also has to take the browser for Safari. */
+export const SAFARI =
+  "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/18.5 Safari/605.1.15";
+
 declare global {
   interface Window {
     autoplayRule: AutoplayRule;

@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
-import { isIOS, isManagedMediaSourceOnly } from "../../../platform/platform";
+import { isIOS, isManagedMediaSourceOnly, isWebKitNotChrome } from "../../../platform/platform";
 import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
 import { sourceKeyOf } from "../../../playback/player/sourceKey";
 import type { DAMClient, DAMStreamData } from "../../../playback/sync/damClient";
@@ -59,8 +59,10 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const seekingNow = isBuffering && (isSeeking || state?.isSeekLoading === true);
   if (seekingNow !== isSeeking) setSeeking(seekingNow);
 
-  // These browsers may play only an element that the user has started, so it must outlive a change of file.
-  const keepsElement = isIOS() || isManagedMediaSourceOnly();
+  // Safari plays sound only on an element that the viewer has started, so it must outlive a change of file. On a Mac, a
+  // protected file takes a new one all the same, which has no other file's keys.
+  const isProtected = client?.getDAMStreamData().drmConfig !== undefined;
+  const keepsElement = isIOS() || isManagedMediaSourceOnly() || (isWebKitNotChrome() && !isProtected);
   return {
     view: DAMVideoPlayer && client && record && (
       <DAMVideoPlayer
