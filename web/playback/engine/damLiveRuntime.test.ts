@@ -214,6 +214,17 @@ describe("this page's controls", () => {
     expect(socket.bodies("pause")[0]?.pauseAtFileTime).toBeCloseTo((video.frame + 0.5) / 25);
   });
 
+  test("a player that has given up still plays and pauses the room, where the room stands", async () => {
+    const { socket, room, video, controller } = await joinRoom();
+    video.unload();
+    controller.play();
+    await room.accept();
+    await wait(5000);
+    expect(shown()).toMatchObject({ isPlaying: true, controlsDisabled: false });
+    controller.pause();
+    expect(socket.bodies("pause")[0]?.pauseAtFileTime).toBeCloseTo(15.02, 1);
+  });
+
   test("the late record of an earlier step does not take a later one back", async () => {
     const { room, video, controller } = await joinRoom();
     video.seeks.length = 0;

@@ -9,7 +9,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { onUploadComplete } from "../../stores/uploadComplete";
 import { DamType, PlaybackCommand } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
-import { isBufferedAt, ReadyState } from "../sync/bufferedRanges";
+import { isBufferedAt, lacksSource, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { driftCorrectionCount } from "../sync/driftStats";
 import { positionFromRecord } from "../sync/extrapolation";
@@ -46,7 +46,7 @@ import { PlaybarClock } from "./playbarTime";
 import { expectedPlayerPosition, filePositionOf, reachableEndOf } from "./positions";
 import { RecordEchoFeed } from "./recordEchoFeed";
 import { buildHydrateSnapshot } from "./reducer/applyHydrate";
-import { type ControlEffect, type EngineSeek, playbackView } from "./reducer/engineState";
+import { type ControlEffect, type EngineSeek, fileToPlayerTime, playbackView } from "./reducer/engineState";
 import { restOnAnchor } from "./restOnAnchor";
 import { SentControls } from "./sentControls";
 
@@ -318,7 +318,10 @@ export class DamLiveRuntime {
       isPublisher: () => this.isPublisher(),
       recordSealed: () => this.record()?.sealed ?? false,
       pausePosition: () =>
-        tracker.pressPosition(recentPressStamp()) ?? tracker.pausePositionAt(performance.now(), element),
+        lacksSource(element)
+          ? fileToPlayerTime(this.engine.state, this.roomPosition(), getMediaOffset(element))
+          : (tracker.pressPosition(recentPressStamp()) ??
+            tracker.pausePositionAt(performance.now(), element)),
       holdDriftCorrection: () => this.stallWatcher?.playPending() ?? false,
       onNeedsGestureChange: () => this.status.publish(),
     });

@@ -5,7 +5,7 @@ import { type ProgressiveSeek, SeekSupersededError } from "../../stores/progress
 import { isPlayRefusal, muteUntilGesture, playMedia } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
-import { lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
+import { lacksSource, lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { clampBeforeEnd, frameCenterFromTime, frameDurationFromFps } from "../sync/frameMath";
 import type { PlaybackControls } from "../sync/playbackState";
@@ -107,6 +107,7 @@ export class PlaybackEngine {
     this.stopListening = listen(element, {
       emptied: () => {
         this.hasPlayed = false;
+        if (lacksSource(element)) this.dispatch({ t: "elementBuffering", on: false });
       },
       mediaoffsetchange: (event) => {
         // Keeps the same file position on screen.
@@ -379,7 +380,8 @@ export class PlaybackEngine {
         else this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
       }
     } else if (type === "waiting") {
-      this.dispatch({ t: "elementBuffering", on: true });
+      // Without a source nothing would end the wait, and who can't see the film may still control the room.
+      if (!lacksSource(this.element)) this.dispatch({ t: "elementBuffering", on: true });
     } else if (
       type === "playing" ||
       type === "canplay" ||

@@ -20,6 +20,10 @@ export function seekableEnd(element: HTMLMediaElement): number | null {
 /** `HTMLMediaElement.readyState`. The browser's own constants do not exist outside a DOM. */
 export const ReadyState = { NOTHING: 0, METADATA: 1, CURRENT_DATA: 2, FUTURE_DATA: 3 } as const;
 
+/** `NETWORK_EMPTY` or `NETWORK_NO_SOURCE`: the element has nothing to load, and would wait for data for ever. */
+export const lacksSource = ({ networkState }: HTMLMediaElement): boolean =>
+  networkState === 0 || networkState === 3;
+
 /** The element is playing and has the data to go on. */
 export const isAdvancing = (element: HTMLMediaElement): boolean =>
   !element.paused && !element.seeking && element.readyState >= ReadyState.FUTURE_DATA;

@@ -18,6 +18,7 @@ export class SimulatedVideo extends EventTarget {
   mayPlay = true;
   seeking = false;
   readyState = 4;
+  networkState = 1;
   ranges: TimeRange[] = [[0, 60]];
   seekMs = 50;
   /** False makes a seek of the paused element present no frame. */
@@ -92,6 +93,13 @@ export class SimulatedVideo extends EventTarget {
     if (this.paused) return;
     this.paused = true;
     this.fire("timeupdate", "pause");
+  }
+
+  /** Takes the source away, as hls.js does when it is destroyed. */
+  unload(): void {
+    Object.assign(this, { networkState: 0, readyState: 0, paused: true, ranges: [], duration: Number.NaN });
+    this.time = 0;
+    this.fire("emptied");
   }
 
   /** Moves the playhead without any event, as a hiccup of the decoder does. */
