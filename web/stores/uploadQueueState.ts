@@ -48,7 +48,7 @@ export interface UploadFacts {
 /** A file that is being made presentable. A local file's id is also its asset id. */
 export interface UploadQueueItem
   extends UploadFacts,
-    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "fruitlessRuns"> {
+    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns"> {
   id: string;
   source: DamType;
   fileName: string;

@@ -16,6 +16,8 @@ export interface Upload {
   pressedAt?: number;
   /** What only concerns this file. Others go on meanwhile. */
   waitsFor?: "file" | "page" | "press";
+  /** Its row was pressed although another page uploads a film of this name. */
+  takesOver?: boolean;
   /** In a row that stored nothing new, though nothing was away. */
   fruitlessRuns?: number;
   error?: string | null;
@@ -57,8 +59,10 @@ export function nextUpload<Item extends Upload>(upload: Item, event: UploadEvent
       return { ...upload, status: "completed", progress: 100 };
     case "found":
       return { ...upload, waitsFor: undefined };
-    case "pressed":
-      return { ...upload, pressedAt: event.at, waitsFor: undefined, fruitlessRuns: 0 };
+    case "pressed": {
+      const takesOver = upload.takesOver || upload.waitsFor === "page";
+      return { ...upload, pressedAt: event.at, waitsFor: undefined, fruitlessRuns: 0, takesOver };
+    }
     case "wentLive":
       return { ...upload, pressedAt: undefined };
     case "stopped":

@@ -200,6 +200,15 @@ it("doesn't upload a film twice that another page uploads", async () => {
   expect(starts).toEqual(["a.mp4@1"]);
 });
 
+it("uploads it all the same once its row is pressed", async () => {
+  checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "processing" });
+  const id = await add("a.mp4");
+  expect(starts).toEqual([]);
+  uploadQueue.press(id);
+  await settle();
+  expect([starts.length, find(id).waitsFor]).toEqual([1, undefined]);
+});
+
 it("takes no upload of this page for another one's when the page has been away", async () => {
   const id = await add("a.mp4");
   uploadQueue.tell(id, { type: "playable" });

@@ -169,7 +169,7 @@ export class UploadQueueProcessor {
     // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
     // wait for FFmpeg's files.
     const hasBegun = this.confirmed.has(id) || isUnderWay(item) || (resume?.segments.length ?? 0) > 0;
-    if (!hasBegun) {
+    if (!hasBegun && !item.takesOver) {
       const isBusy = await isBusyElsewhere(fileName).catch((error) => this.onError(error, 0));
       if (this.running !== running) return;
       if (isBusy) {
