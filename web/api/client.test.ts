@@ -47,6 +47,15 @@ test("one notice tells of a firewall, until a request comes through again", asyn
   expect(warn).toHaveBeenCalledTimes(2);
 });
 
+test("the log says why a request failed, without what its URL grants", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  answerTo = () => ({ status: 403, data: { code: "drm_required" } });
+  await fail("/workspaces/invitations/secret/accept?token=secret");
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    "[api] GET /workspaces/invitations/[hidden]/accept failed: 403 drm_required",
+  );
+});
+
 test.each<[why: string, path: string, page: string, bearer: string | null, answer: Answer]>([
   ["the check itself", "/users/me", "/home", null, { status: 401 }],
   ["a sign-in call", "/auth/exchange", "/home", null, { status: 401 }],

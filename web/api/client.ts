@@ -79,20 +79,23 @@ function handleFailure(error: ApiError, request: ApiRequest): void {
   // The order matters: a refusal can still rotate the bearer, and a firewall's page says nothing about the session.
   adoptRotatedBearer(request, error.response?.headers);
   const status = error.response?.status;
+  const code = apiErrorCode(error);
+  const path = reportedPath(request.path);
+  console.warn(`[api] ${request.method} ${path} failed: ${status ?? "no response"}${code ? ` ${code}` : ""}`);
   if (status === undefined || status >= 500) {
     captureException(error, {
       level: "error",
       tags: {
         source: "api-client",
         status: String(status ?? "network"),
-        url: reportedPath(request.path),
+        url: path,
         method: request.method.toLowerCase(),
       },
     });
   }
   const refusal = {
     status,
-    code: apiErrorCode(error),
+    code,
     requestPath: request.path,
     pagePath: window.location.pathname,
     hasBearer: getSessionBearer() !== null,

@@ -86,11 +86,12 @@ export function createEventChannel(options: EventChannelOptions) {
       connects += 1;
       connections += 1;
       connectedAt = performance.now();
-      if (connects > 1) console.info("[useWebSocket] reconnected");
+      if (connects > 1) console.warn("[useWebSocket] reconnected");
       changed(true);
     });
     socket.on("disconnect", (reason) => {
-      console.info(`[useWebSocket] disconnected: ${reason}`);
+      // The desktop app's log has only warnings and errors.
+      console.warn(`[useWebSocket] disconnected: ${reason}`);
       if (performance.now() - connectedAt >= LASTING_MS) refusals = 0;
       if (reason === "io server disconnect") connectLater();
       changed(false);

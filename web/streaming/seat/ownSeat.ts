@@ -77,6 +77,7 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   onGone: ({ roomId }) => forgetRoom(roomId),
   onEnd(end) {
     const { record, how, reason } = end;
+    console.warn(`[seat] ended: ${how}${reason ? ` (${reason})` : ""}`);
     const endReason = END_REASONS[how];
     const extra = how === "released" ? endCauseProps({ cause: reason }) : undefined;
     endLivePublishes({ roomId: record.roomId, endReason, extra });
