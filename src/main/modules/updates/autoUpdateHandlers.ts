@@ -9,6 +9,7 @@ import { ROOT_DIR } from "../core/paths";
 import { sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
 import { handleRequests } from "../ipc/bridgeHandlers";
 import { initializeMenu } from "../services/menuBuilder";
+import { answerProxyOfUpdates } from "../windows/proxySignIn";
 import { UpdateFailureLogger } from "./updateFailureLogger";
 import { NO_UPDATE_FEED_MESSAGE, readUpdateFeed } from "./updateFeed";
 import { UpdateRecords } from "./updateRecords";
@@ -41,6 +42,7 @@ export function initializeAutoUpdateHandlers(): void {
   });
   const feed = readUpdateFeed(ROOT_DIR);
   sweepStaleCache(folders, records.pendingUpdateVersion !== null);
+  autoUpdater.on("login", (proxy, respond) => void answerProxyOfUpdates(proxy, respond as () => void));
   updater = new Updater({
     client: autoUpdater,
     systemUpdater,

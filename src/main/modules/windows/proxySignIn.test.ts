@@ -1,6 +1,6 @@
 import type { EventEmitter } from "node:events";
 import { beforeEach, expect, test, vi } from "vitest";
-import { answerProxies } from "./proxySignIn";
+import { answerProxies, answerProxyOfUpdates } from "./proxySignIn";
 
 const electron = vi.hoisted(() => ({
   app: undefined as unknown as EventEmitter,
@@ -39,7 +39,7 @@ test.each([
   ["darwin", false],
 ] as const)("on %s the question blocks the main window: %s", (platform, isModal) => {
   answerProxies(platform);
-  electron.app.emit("login", { preventDefault() {} }, {}, {}, { isProxy: true }, () => {});
+  electron.app.emit("login", { preventDefault() {} }, {}, {}, { isProxy: true, host: platform }, () => {});
   expect(electron.windows[0]?.options.modal).toBe(isModal);
 });
 
@@ -59,12 +59,23 @@ test("a proxy's question is asked once for all requests, and a web server's is l
   };
   const responses = [ask(true), ask(true)];
   const other = ask(false);
+  const askForUpdates = () => {
+    const respond = vi.fn();
+    const proxy = { isProxy: true, host: "proxy", port: 3128, scheme: "basic", realm: "" };
+    void answerProxyOfUpdates(proxy, respond);
+    return respond;
+  };
+  const update = askForUpdates();
   await vi.waitFor(() => expect(electron.windows).toHaveLength(1));
   await new Promise((resolve) => setTimeout(resolve));
   electron.windows[0]?.submit({ name: "iris", password: "secret" });
   await vi.waitFor(() => expect(responses[1]).toHaveBeenCalled());
   expect(responses.map(({ mock }) => mock.calls)).toEqual([[["iris", "secret"]], [["iris", "secret"]]]);
   expect(other).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(update).toHaveBeenCalledExactlyOnceWith("iris", "secret"));
+  // The proxy has refused it.
+  const updateAgain = askForUpdates();
+  await vi.waitFor(() => expect(updateAgain).toHaveBeenCalledExactlyOnceWith());
 
   const refused = ask(true);
   await vi.waitFor(() => expect(electron.windows).toHaveLength(2));

@@ -1,4 +1,4 @@
-import { app, BrowserWindow } from "electron";
+import { type AuthInfo, app, BrowserWindow } from "electron";
 import { createLogger } from "../core/logging";
 import { PROXY_PAGE } from "../core/paths";
 import { usableMainWindow } from "../core/sendToMainWindow";
@@ -39,13 +39,23 @@ async function askForAccount(proxy: string, platform: NodeJS.Platform): Promise<
   }
 }
 
+type Respond = (name?: string, password?: string) => void;
+
+/** By proxy. A page sends many requests at once. */
+const questions = new Map<string, Promise<Account | null>>();
+/** What was entered last for each proxy. Stays in memory. */
+const accounts = new Map<string, Account>();
+/** A proxy that asks again has refused the account. */
+const usedForUpdates = new WeakSet<Account>();
+
+const respondWith = (respond: Respond, account: Account | null | undefined) =>
+  account ? respond(account.name, account.password) : respond();
+
 /**
  * A company's proxy may ask for a name and password. Windows computers in a domain sign in by themselves; without an
  * answer, all others could not load a single page. A wrong answer makes the proxy ask again.
  */
 export function answerProxies(platform: NodeJS.Platform = process.platform): void {
-  /** A page sends many requests at once. */
-  const questions = new Map<string, Promise<Account | null>>();
   app.on("login", (event, _contents, _request, { isProxy, host, port }, respond) => {
     if (!isProxy) return;
     event.preventDefault();
@@ -53,6 +63,25 @@ export function answerProxies(platform: NodeJS.Platform = process.platform): voi
     const question =
       questions.get(proxy) ?? askForAccount(proxy, platform).finally(() => questions.delete(proxy));
     questions.set(proxy, question);
-    void question.then((account) => (account ? respond(account.name, account.password) : respond()));
+    void question.then((account) => {
+      if (account) accounts.set(proxy, account);
+      respondWith(respond, account);
+    });
   });
+}
+
+/**
+ * The update client has a session of its own, which proxies ask anew. It gets what the person has entered for the pages:
+ * a check in the background opens no window.
+ */
+export async function answerProxyOfUpdates(
+  { isProxy, host, port }: AuthInfo,
+  respond: Respond,
+): Promise<void> {
+  const proxy = `${host}:${port}`;
+  await questions.get(proxy);
+  const account = isProxy ? accounts.get(proxy) : undefined;
+  const isNew = account && !usedForUpdates.has(account);
+  if (isNew) usedForUpdates.add(account);
+  respondWith(respond, isNew ? account : null);
 }
