@@ -199,6 +199,7 @@ interface StreamingGroup {
   getWatermark(): Promise<WatermarkInfo>;
   selectScreenSource(displayId?: number): Promise<NativeCallResult>;
   selectWindowSource(windowId: number): Promise<SelectWindowResult>;
+  /** An empty path only gives up the file that is still being opened, as on a slow drive. */
   selectFileSource(filePath: string): Promise<NativeCallResult>;
   selectPremiereSource(): Promise<NativeCallResult>;
   clearSource(): Promise<NativeCallResult>;

@@ -201,8 +201,35 @@ it("a start that waits for its seat shows another source only with the protectio
 it("goes back to what the engine shows when a window has gone, also after two quick picks", async () => {
   const { selectSource } = await presenting(WINDOW);
   const answers = await Promise.all([11, 12].map((windowId) => selectSource({ type: "window", windowId })));
-  expect(answers.map(({ reason }) => reason)).toEqual(["id_not_in_list", "id_not_in_list"]);
+  expect(
+    answers.map(({ reason }) => reason),
+    "only the latest is tried",
+  ).toEqual([undefined, "id_not_in_list"]);
   expect(selection()).toMatchObject(WINDOW);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
+
+it.each<[next: string, picks: SelectionRequest[]]>([
+  ["the one on air", [FILE]],
+  ["a window", [WINDOW]],
+  ["two others, one after the other", [GONE, WINDOW]],
+])("never shows a film that is still being opened when the presenter goes on to %s", async (_next, picks) => {
+  const { selectSource, engine, engineSource, openings, log } = await presenting(FILE);
+  const open = engine.selectFileSource;
+  let answer = (_result: { success: boolean; error: string }) => {};
+  engine.selectFileSource = async (path) => {
+    if (path.endsWith("slow.mp4")) return new Promise((resolve) => (answer = resolve));
+    answer({ success: false, error: "Another source was selected." });
+    return path && open ? open(path) : { success: false };
+  };
+  const before = openings();
+  const mistake = selectSource({ type: "file", filePath: "/films/slow.mp4" });
+  await new Promise((resolve) => setTimeout(resolve));
+  const answers = await Promise.all(picks.map(selectSource));
+  expect([(await mistake).success, answers.at(-1)?.success]).toEqual([false, true]);
+  expect(selection()).toMatchObject(picks.at(-1) ?? {});
+  expect(engineSource()).toMatchObject(picks.at(-1) ?? {});
+  expect([openings(), log.filter((line) => line.startsWith("error"))]).toEqual([before, []]);
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 

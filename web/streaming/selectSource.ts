@@ -3,8 +3,8 @@ import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishF
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import { presentationAtom, presentedSourceAtom } from "../stores/presentation";
-import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import { isReplaceableAtom, presentationAtom, presentedSourceAtom } from "../stores/presentation";
+import { isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
@@ -38,10 +38,16 @@ export function createSourceSelection(
   let fallback: SelectedSource | null = null;
   /** How often the presenter has chosen something. */
   let choices = 0;
+  /** Of the source that is being opened. */
+  let opening = new AbortController();
 
-  /** For what isn't selected at once. Returns the function that tells whether nothing was chosen after it. */
+  /**
+   * For what isn't selected at once. Returns the function that tells whether nothing was chosen after it. In the middle of
+   * a presentation, what was chosen before goes on air no more, unless it is there already.
+   */
   function noteChoice(): () => boolean {
     const choice = ++choices;
+    if (sharedStore.get(isReplaceableAtom)) opening.abort();
     return () => choice === choices;
   }
 
@@ -69,6 +75,12 @@ export function createSourceSelection(
       if (pipeline !== wasLive) await pipeline.release();
       return { success: false, isExplained: true };
     };
+    const onAirSource = sharedStore.get(presentedSourceAtom);
+    if (source.type === "file" && wasLive === pipeline && onAirSource && isSameSource(onAirSource, source)) {
+      // The presenter has taken another pick back. Opened anew, the film would begin from its start.
+      setSelectedSource(onAirSource);
+      return { success: true };
+    }
     const work = wasLive ? beginWork("switching") : undefined;
     work?.take(source);
     setSelectedSource(source);
@@ -93,7 +105,13 @@ export function createSourceSelection(
         return lateResult ?? { success: false };
       }
       // Before anything ends: if the source is refused, the room stays on its video.
-      const result = await prepare({ isLive: wasLive === pipeline, isStarting: starting === pipeline });
+      opening = new AbortController();
+      const { signal } = opening;
+      const result = await prepare({
+        isLive: wasLive === pipeline,
+        isStarting: starting === pipeline,
+        signal,
+      });
       // A start that is under way would go live with the source that it began with.
       const begun = actions.startUnderWay();
       const live = pipelines.live() ?? begun?.pipeline;
@@ -141,12 +159,17 @@ export function createSourceSelection(
    * then for the next Start.
    */
   function selectSource(given: SelectionRequest): Promise<SelectionResult> {
-    noteChoice();
+    const isLatest = noteChoice();
     const request = { ...given };
     waiting.add(request);
     const result = latest
       .then(() => untilTrue(isNothingEndingAtom))
-      .then(() => (waiting.delete(request) ? select(request) : { success: false }));
+      .then((): Promise<SelectionResult> | SelectionResult => {
+        if (!waiting.delete(request)) return { success: false };
+        // It would be on air for a moment.
+        if (!isLatest() && sharedStore.get(isReplaceableAtom)) return { success: false, isExplained: true };
+        return select(request);
+      });
     latest = result;
     return result;
   }

@@ -3,10 +3,10 @@ import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
 import type { LocalFileRecord } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { normalizeName } from "../../lib/fileNames";
+import { baseFileName, normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
@@ -66,6 +66,12 @@ function isShownRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
   return source !== null && isRealTimeFileOf(source, item);
 }
 
+/** A file that can't be opened stays selected. By now its drive may be back, or its download complete. */
+function isUnopened(name: string): boolean {
+  const video = sharedStore.get(streamingStatusAtom).source?.video;
+  return video?.type !== "file" || !isSameName(baseFileName(video.filePath ?? name), name);
+}
+
 /** The queue's entries, then the stored files. The forensic watermark hides what is buffered and not on air. */
 export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const isForensic = get(forensicActiveAtom);
@@ -118,7 +124,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
     select() {
       if (entry.status === "failed") return void retryUpload(entry);
       if (!isRealTime && !pressUpload(entry.id)) return;
-      if (isCurrent && (keepOnAir() || isRealTime)) return;
+      if (isCurrent && keepOnAir() && !(isRealTime && isUnopened(name))) return;
       if (!isRealTime)
         return selectStoredFile({
           id: assetIdOf(entry),

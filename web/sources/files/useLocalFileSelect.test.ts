@@ -6,7 +6,7 @@ import { userFileBufferModeAtom } from "../../policy/bufferState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
+import { setPublisherRoomId, setStreamingStatus } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
@@ -60,9 +60,20 @@ it("opens a real-time film where it lies now, once it is picked again", async ()
   select.mockClear();
   await pickFrom("/after");
   expect(select.mock.calls).toEqual([[{ type: "file", filePath: "/after/a.mov" }]]);
-  const rows = sharedStore.get(localFileRowsAtom);
-  rows.find(({ item }) => item.name === "b.mov")?.select();
+  const press = (name: string) =>
+    sharedStore
+      .get(localFileRowsAtom)
+      .find(({ item }) => item.name === name)
+      ?.select();
+  press("b.mov");
   expect(select).toHaveBeenLastCalledWith({ type: "file", filePath: "/after/b.mov" });
+  press("a.mov");
+  expect(select, "its drive may be back").toHaveBeenLastCalledWith({ type: "file", filePath: "/after/a.mov" });
+  select.mockClear();
+  setStreamingStatus({ source: { video: { type: "file", filePath: "/after/a.mov" } } });
+  press("a.mov");
+  expect(select).not.toHaveBeenCalled();
+  setStreamingStatus(null);
   vi.unstubAllGlobals();
 });
 

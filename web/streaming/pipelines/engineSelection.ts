@@ -31,7 +31,7 @@ export interface EngineSelectDeps {
 export async function selectInEngine(
   deps: EngineSelectDeps,
   source: SelectedSource,
-  { previous, isLive }: SelectionContext,
+  { previous, isLive, signal }: SelectionContext,
 ): Promise<SelectionResult> {
   const engine = deps.engine();
   if (!engine) return { success: false };
@@ -39,10 +39,14 @@ export async function selectInEngine(
   const changesKind = previous?.type !== source.type;
   if (changesKind) setModeSwitchInProgress(true);
   if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
+  const giveUp = () => void engine.selectFileSource("");
+  if (source.type === "file") signal?.addEventListener("abort", giveUp);
   const answer = await callEngine(engine, source).finally(() => {
+    signal?.removeEventListener("abort", giveUp);
     if (changesKind) setModeSwitchInProgress(false);
   });
   if (!answer.success) {
+    if (signal?.aborted) return { success: false, isExplained: true };
     if (source.type === "file") deps.showError(answer.error || "This file can't be opened. Export it again.");
     if (source.type === "screen" && isLive)
       deps.showError(answer.error || "This screen could not be selected");

@@ -118,6 +118,14 @@ test("a file is shown from its first frame", async () => {
   expect(positions).toEqual([0.5]);
 });
 
+test("a file that is given up before it could be read is never shown", async () => {
+  const { sources } = openSources();
+  engine.selectFileSource = vi.fn();
+  const answers = await Promise.all([import.meta.filename, ""].map((path) => sources.selectFileSource(path)));
+  expect(answers.map(({ success }) => success)).toEqual([false, false]);
+  expect(engine.selectFileSource).not.toHaveBeenCalled();
+});
+
 test("a crash report about a file that can't be opened doesn't name it", async () => {
   const reports: unknown[] = [];
   const report = (facts: unknown) => reports.push(facts instanceof Error ? facts.message : facts);

@@ -33,13 +33,13 @@ const UNREADABLE_TEXTS = {
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
 export class SourceSelection {
-  /** The file that was selected last, unless something else was selected since. */
-  private awaitedFile: string | undefined;
+  /** Gives up the file that is still being opened: something else was selected. */
+  private giveUpFile = () => {};
 
   constructor(private readonly deps: SourceSelectionDeps) {}
 
   selectScreenSource(displayId = 0): NativeCallResult {
-    this.awaitedFile = undefined;
+    this.giveUpFile();
     log.info("Selecting screen source:", displayId);
     const answer = callEngine(this.deps.getEngine(), "selectScreenSource", { displayId });
     if (answer.success) this.followUp("selectScreenSource");
@@ -48,7 +48,7 @@ export class SourceSelection {
   }
 
   selectWindowSource(windowId: number): SelectWindowResult {
-    this.awaitedFile = undefined;
+    this.giveUpFile();
     log.info("Selecting window source:", windowId);
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectWindowSource");
@@ -69,10 +69,14 @@ export class SourceSelection {
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectFileSource");
     if (missing) return missing;
-    this.awaitedFile = filePath;
+    this.giveUpFile();
+    if (!filePath) return { success: false };
+    const givenUp = new Promise<"givenUp">((resolve) => {
+      this.giveUpFile = () => resolve("givenUp");
+    });
     // The engine opens it on this process's only thread.
-    const outcome = await probeFile(filePath);
-    if (this.awaitedFile !== filePath) return { success: false, error: "Another source was selected." };
+    const outcome = await Promise.race([probeFile(filePath), givenUp]);
+    if (outcome === "givenUp") return { success: false, error: "Another source was selected." };
     if (outcome !== "readable") {
       log.warn("A file can't be read:", outcome, extname(filePath));
       return { success: false, error: UNREADABLE_TEXTS[outcome](basename(filePath)) };
@@ -94,7 +98,7 @@ export class SourceSelection {
   }
 
   selectPremiereSource(): NativeCallResult {
-    this.awaitedFile = undefined;
+    this.giveUpFile();
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectPremiereSource");
     if (missing) return missing;
@@ -111,7 +115,7 @@ export class SourceSelection {
   }
 
   clearSource(): NativeCallResult {
-    this.awaitedFile = undefined;
+    this.giveUpFile();
     log.info("Clearing source");
     const engine = this.deps.getEngine();
     if (engine?.clearSource) this.deps.announcer.forgetColor();
