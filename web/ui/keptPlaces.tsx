@@ -72,18 +72,23 @@ export function KeptHeight({ isHeld, mayGrow = false, children }: KeptHeightProp
   useLayoutEffect(() => {
     const style = box.current?.style;
     if (!isHeld || !style) return;
-    style.minHeight = `${box.current?.offsetHeight}px`;
-    return () => void Object.assign(style, { minHeight: "" });
-  }, [isHeld]);
-  useLayoutEffect(() => {
-    const style = box.current?.style;
-    if (!isHeld || mayGrow || !style) return;
-    Object.assign(style, { height: "0", overflowY: "clip" });
-    return () => void Object.assign(style, { height: "", overflowY: "" });
+    const held = {
+      minHeight: `${box.current?.offsetHeight}px`,
+      ...(!mayGrow && { height: "0", overflowY: "clip" }),
+    };
+    Object.assign(style, held);
+    return () => void Object.assign(style, { minHeight: "", height: "", overflowY: "" });
   }, [isHeld, mayGrow]);
   return (
     <div ref={box} className="flow-root">
       {children}
     </div>
   );
+}
+
+/** What was known when somebody began to point at a list, for as long as they do. */
+export function useKeptFact<Fact>(fact: Fact, isHeld: boolean): Fact {
+  const kept = useRef(fact);
+  if (!isHeld) kept.current = fact;
+  return kept.current;
 }

@@ -68,7 +68,10 @@ it("opens a real-time film where it lies now, once it is picked again", async ()
   press("b.mov");
   expect(select).toHaveBeenLastCalledWith({ type: "file", filePath: "/after/b.mov" });
   press("a.mov");
-  expect(select, "its drive may be back").toHaveBeenLastCalledWith({ type: "file", filePath: "/after/a.mov" });
+  expect(select, "its drive may be back").toHaveBeenLastCalledWith({
+    type: "file",
+    filePath: "/after/a.mov",
+  });
   select.mockClear();
   setStreamingStatus({ source: { video: { type: "file", filePath: "/after/a.mov" } } });
   press("a.mov");

@@ -6,39 +6,35 @@ import { expect, it, vi } from "vitest";
 import { queryClient } from "../../stores/queryClient";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { noteSoundLoss } from "../../stores/soundLosses";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadySection } from "./ReadySection";
 
 const items = { ready: [], nowPlaying: null } as unknown as ReturnType<typeof useReadyToPresentItems>;
 const pointer = { onPointerOver() {}, onPointerLeave() {} };
 
-it("shows what is learned late of a film only once the mouse has left the list: the next row stays under it", async () => {
+it("tells what is found out late of a film once the mouse has left the list: no row moves under it", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const host = document.body.appendChild(document.createElement("div"));
+  const host = document.createElement("div");
   const root = createRoot(host);
-  const ready = ["chosen.mov", "other.mov"].map((name) => ({
-    id: name,
-    name,
+  const films = ["chosen", "other"].map((id) => ({
+    id,
+    name: `${id}.mov`,
     source: "webrtc",
     status: "ready",
   }));
-  const listed = { ...items, ready, selectedId: "chosen.mov" } as unknown as typeof items;
-  const heightsAt = async (isPointedAt: boolean) => {
+  const listed = { ...items, ready: films, selectedId: "chosen" } as unknown as typeof items;
+  const notesWhile = async (isPointedAt: boolean) => {
+    const section = <ReadySection items={listed} isPointedAt={isPointedAt} pointer={pointer} />;
     await act(async () =>
-      root.render(
-        <QueryClientProvider client={queryClient}>
-          <ReadySection items={listed} isPointedAt={isPointedAt} pointer={pointer} />
-        </QueryClientProvider>,
-      ),
+      root.render(<QueryClientProvider client={queryClient}>{section}</QueryClientProvider>),
     );
-    return ready.map(({ name }) => {
-      const row = [...host.querySelectorAll(".flow-root")].find((box) => box.textContent?.includes(name));
-      return (row as HTMLElement).style.height;
-    });
+    return host.textContent?.match(/first of \d/g);
   };
-  await heightsAt(false);
-  expect(await heightsAt(true), "the chosen one unfolds").toEqual(["", "0px"]);
-  expect(await heightsAt(false)).toEqual(["", ""]);
+  await notesWhile(true);
+  act(() => films.forEach(({ id }, index) => void noteSoundLoss(id, { trackCount: index + 2 })));
+  expect(await notesWhile(true), "the selected one may unfold").toEqual(["first of 2"]);
+  expect(await notesWhile(false)).toEqual(["first of 2", "first of 3"]);
   act(() => root.unmount());
 });
 

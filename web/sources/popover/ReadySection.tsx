@@ -45,8 +45,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     items.ready.some(({ disabledReason }) => !disabledReason);
 
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, ROW_IDENTITY);
-  const selectedId = capture ? null : items.selectedId;
-  const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id, selectedId };
+  const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id };
 
   const select = (item: ReadyItem) => {
     closeSidePanel();
@@ -57,7 +56,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
   };
 
   const renderRow = ({ item }: { item: ReadyItem }) => {
-    const isActive = isReadyItemId(item, selectedId);
+    const isActive = !capture && isReadyItemId(item, items.selectedId);
     return (
       <Fragment key={item.id}>
         <ReadyToPresentRow

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { KeptHeight, type Place } from "../../ui/keptPlaces";
-import { ReadyToPresentRow } from "./ReadyToPresentRow";
+import { AreRowsHeld, ReadyToPresentRow } from "./ReadyToPresentRow";
 import type { ReadyItem } from "./readyItem";
 import { isReadyItemId } from "./readyItems";
 
@@ -9,8 +9,6 @@ export interface KeptRowsProps<Row extends { item: ReadyItem }> {
   isHeld: boolean;
   /** What is presented stands apart. While its former place is kept, a press there does nothing. */
   playingId: string | null | undefined;
-  /** This row may unfold. What else comes late, such as a note about sound, is shown once nobody points at the list. */
-  selectedId?: string | null;
 }
 
 /** A list with the places of `useKeptPlaces`. */
@@ -18,11 +16,10 @@ export function KeptRows<Row extends { item: ReadyItem }>({
   places,
   isHeld,
   playingId,
-  selectedId,
   children,
 }: KeptRowsProps<Row> & { children: (row: Row) => ReactNode }) {
-  return places.map(({ row, hasLeft }) => (
-    <KeptHeight key={row.item.id} isHeld={isHeld} mayGrow={isReadyItemId(row.item, selectedId)}>
+  const rows = places.map(({ row, hasLeft }) => (
+    <KeptHeight key={row.item.id} isHeld={isHeld} mayGrow>
       {!hasLeft && children(row)}
       {hasLeft && isReadyItemId(row.item, playingId) && (
         <div inert>
@@ -35,6 +32,7 @@ export function KeptRows<Row extends { item: ReadyItem }>({
       )}
     </KeptHeight>
   ));
+  return <AreRowsHeld value={isHeld}>{rows}</AreRowsHeld>;
 }
 
 /** For `useKeptPlaces`. A file's id changes when it is stored. */

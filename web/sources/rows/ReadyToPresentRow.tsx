@@ -1,5 +1,5 @@
 import { AppWindow, FileVideo, Monitor, TriangleAlert, X, Zap } from "lucide-react";
-import type { ReactNode } from "react";
+import { createContext, type ReactNode, useContext } from "react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { isFileOnAirAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -9,6 +9,7 @@ import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
 import { IconButton } from "../../ui/IconButton";
 import { InfoTooltip } from "../../ui/InfoTooltip";
+import { useKeptFact } from "../../ui/keptPlaces";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { mergeClassNames } from "../../ui/mergeClassNames";
@@ -36,6 +37,9 @@ interface ReadyToPresentRowProps {
   statusDot?: ReactNode;
 }
 
+/** Somebody points at the list, and its rows keep their places. */
+export const AreRowsHeld = createContext(false);
+
 export function ReadyToPresentRow({
   item,
   onSelect,
@@ -50,8 +54,10 @@ export function ReadyToPresentRow({
   // What viewers see ends by Stop alone.
   const isOnAir = useAtomValue(isFileOnAirAtom)(item.id);
   const soundLoss = useAtomValue(soundLossOfAtom)(item.sourceAssetId ?? item.id);
-  const soundNote = soundNoteOf(item, soundLoss);
-  const losses = realTimeLosses(item, soundLoss);
+  // Found out late, they would move the next row under the mouse. The selected row may unfold.
+  const isHeld = useContext(AreRowsHeld) && !active;
+  const soundNote = useKeptFact(soundNoteOf(item, soundLoss), isHeld);
+  const losses = useKeptFact(realTimeLosses(item, soundLoss), isHeld);
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
