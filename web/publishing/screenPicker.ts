@@ -48,9 +48,8 @@ export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPi
 
 export const captureEnded = () => new Error("Screen capture ended before publishing could start");
 
-/** What the presenter hasn't ended goes on with the next press of Start, and nothing else takes its place by then. */
-export const isCaptureKept = (endReason: LivePublishEndReason): boolean =>
-  endReason === "connection-lost" || endReason === "seat-released";
+/** What nobody has ended goes on with the next press of Start, and nothing else takes its place by then. */
+export const isCaptureKept = (endReason: LivePublishEndReason): boolean => endReason === "connection-lost";
 
 export function stopCapture(capture: MediaStream): void {
   for (const track of capture.getTracks()) {

@@ -2,11 +2,12 @@
 
 import { beforeEach, expect, it, vi } from "vitest";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import { presentationAtom, presentedSourceAtom } from "../stores/presentation";
+import { type PipelineState, presentationAtom, presentedSourceAtom } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
-import { sharedStore } from "../stores/sharedStore";
+import { atom, sharedStore } from "../stores/sharedStore";
 import { StreamMode } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
+import type { Pipeline } from "./pipelines/pipeline";
 import type { SelectionRequest } from "./selectSource";
 import { isFileWithKey, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
 import { setPublisherRoomId, setSelectedSource } from "./store/presentationSetters";
@@ -145,5 +146,22 @@ it.each([
     const { end } = await presenting(WINDOW);
     await end({ how });
     expect([sharedStore.get(publisherRoomIdAtom), selected() !== null]).toEqual([null, isKept]);
+  },
+);
+
+it.each([
+  { how: "refused", reason: "seat_lost", endReason: "connection-lost" },
+  { how: "released", reason: undefined, endReason: "stop" },
+  { how: "released", reason: "present-revoked", endReason: "seat-released" },
+] as const)(
+  "the pipeline of a seat that is $how ($reason) learns why: $endReason",
+  async ({ how, reason, endReason }) => {
+    const { addPipeline, end } = createTestStreaming();
+    const stop = vi.fn().mockResolvedValue(undefined);
+    const stateAtom = atom<PipelineState>("live");
+    addPipeline({ name: "screenshare", stateAtom, stop } as unknown as Pipeline);
+    await end({ how, reason });
+    sharedStore.set(stateAtom, "idle");
+    expect(stop.mock.calls).toEqual([[endReason]]);
   },
 );

@@ -147,6 +147,14 @@ export interface SourceDeps {
   dropSelections: (isGone: SourceTest) => void;
 }
 
+/** Decides what the next start goes on with: the capture of a lost connection, and no film that was stopped. */
+function endReasonOf(how: SeatEnd["how"], cause?: string): LivePublishEndReason {
+  if (how === "refused") return "connection-lost";
+  if (how !== "released") return "superseded";
+  // Without a cause, the presenter has stopped it from another window.
+  return cause ? "seat-released" : "stop";
+}
+
 export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: StreamingActions) {
   const stop = (reason?: LivePublishEndReason): Promise<void> =>
     actions.stopStreaming(reason).catch((error) => {
@@ -226,10 +234,10 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
    * The seat is gone without a decision of the presenter. The console keeps nothing selected that the service has ended;
    * in a meeting it can be started again.
    */
-  function end({ how }: Pick<SeatEnd, "how">): Promise<void> {
+  function end({ how, reason }: Pick<SeatEnd, "how" | "reason">): Promise<void> {
     const isOver = how === "superseded" || how === "released";
-    const reason = how === "superseded" || how === "claimed" ? "superseded" : "seat-released";
-    return isOver && deps.engine() ? clear(reason) : stop(reason);
+    const endReason = endReasonOf(how, reason);
+    return isOver && deps.engine() ? clear(endReason) : stop(endReason);
   }
 
   /** Takes in a status of the engine. A publish whose source is gone would show the viewers a frozen frame. */
