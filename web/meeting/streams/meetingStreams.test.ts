@@ -431,6 +431,23 @@ test.each([
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });
 
+test.each([
+  ["when that is lost", "seat-lost", 1],
+  ["but not when they stop it there", "seat-released", 0],
+])(
+  "the presenter is told of the end of a file that another tab presents, %s",
+  async (_how, reason, notices) => {
+    vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+    const warning = vi.spyOn(toast, "warning").mockReturnValue();
+    const streams = openStreams();
+    close = streams.close;
+    await streams.takeFullList([film]);
+    streams.takeStopped("5", "me", undefined, reason);
+    expect(warning).toHaveBeenCalledTimes(notices);
+    expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+  },
+);
+
 test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const named = { ...file, name: "Film.mov", sourceDamType: "frameio", sourceAssetId: "version-2" } as const;

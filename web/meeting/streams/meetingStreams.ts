@@ -301,7 +301,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     if (entry?.streamType === StreamMode.DAM) ownFile.forget();
-    leaveJoinedRoom(stoppedRoomId);
+    leaveJoinedRoom(stoppedRoomId, reason === "seat-lost");
   };
 
   return {

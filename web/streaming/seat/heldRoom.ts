@@ -2,6 +2,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
+import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../store/streamNotices";
 import { ownSeat } from "./ownSeat";
 import type { SeatRecord } from "./seatRecord";
 
@@ -31,9 +32,14 @@ export const noteFinished = (roomId: string): void =>
     held?.roomId === roomId ? { ...held, isUnfinished: false } : held,
   );
 
-/** A file that another page of the participant presents has ended. What this page presents ends with its seat. */
-export function leaveJoinedRoom(roomId: string): void {
-  if (!ownSeat.record()) forgetRoom(roomId);
+/**
+ * A file that another page of the participant presents has ended; `isLost` if that page was closed, or lost its
+ * connection. What this page presents ends with its seat.
+ */
+export function leaveJoinedRoom(roomId: string, isLost = false): void {
+  if (ownSeat.record()) return;
+  if (isLost && sharedStore.get(heldRoomAtom)?.roomId === roomId) showStreamLost(CONNECTION_LAPSED_TEXT);
+  forgetRoom(roomId);
 }
 
 /** What the page before this one presented is over. Empties `heldRoomAtom`, too. */
