@@ -109,13 +109,22 @@ export interface FileFacts {
   modifiedAt?: number;
   /** Known to the desktop app. */
   path?: string;
+  /** When its upload was whole, by this computer's clock. The service doesn't know the file's own date. */
+  storedAt?: number;
 }
+
+/** The clock of a network drive, which dates its files, can be behind the computer's. */
+const DRIVE_CLOCK_ERROR_MS = 60_000;
 
 /** Undefined if nobody can tell. */
 export function isSameContent(one: FileFacts, other: FileFacts): boolean | undefined {
-  if (one.size != null && other.size != null && one.size !== other.size) return false;
-  if (one.modifiedAt === undefined || other.modifiedAt === undefined) return undefined;
-  return one.modifiedAt === other.modifiedAt;
+  const areSizesKnown = one.size != null && other.size != null;
+  if (areSizesKnown && one.size !== other.size) return false;
+  if (one.modifiedAt === undefined) return undefined;
+  if (other.modifiedAt !== undefined) return one.modifiedAt === other.modifiedAt;
+  const isUnchanged =
+    areSizesKnown && other.storedAt !== undefined && one.modifiedAt + DRIVE_CLOCK_ERROR_MS < other.storedAt;
+  return isUnchanged || undefined;
 }
 
 export interface ListedFile extends FileFacts {

@@ -1,5 +1,6 @@
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
+import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
@@ -83,6 +84,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   return {
     name,
     size: stored.size,
+    storedAt: isServerClockSynced() ? stored.uploadedAt + Date.now() - serverNow() : undefined,
     path: stored.localFilePath ?? undefined,
     isOnAir: isOnAir(stored.s3Key),
     isUseless: isDrmOn && stored.drmProtected === false,
