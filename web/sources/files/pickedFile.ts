@@ -73,7 +73,8 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         // It may have got further while somebody was asked.
         const former = uploadQueue.getItemById(id) ?? item;
         // The list of stored files would go on showing it, in place of the new upload.
-        if (former.status === "completed") void removeLocalFile({ s3Key: assetIdOf(former), name: fileName });
+        if (former.status === "completed")
+          void removeLocalFile({ s3Key: assetIdOf(former), name: fileName }, { isReplaced: true });
         else void uploadQueue.discardUpload(former);
         restoreRemoved(fileName);
       },
@@ -91,7 +92,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     adopt: () => restoreRemoved(stored.name),
     replace() {
       deselectSource(isFileWithKey(stored.s3Key));
-      void removeLocalFile(stored);
+      void removeLocalFile(stored, { isReplaced: true });
       restoreRemoved(stored.name);
     },
   };

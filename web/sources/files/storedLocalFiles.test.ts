@@ -130,6 +130,21 @@ it("removes every copy of a name, and lists again the one that stays", async () 
   expect(showError).toHaveBeenCalledOnce();
 });
 
+it("keeps a replaced film off the list until the service can delete it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const showError = vi.spyOn(toast, "error").mockReturnValue(undefined as never);
+  for (const status of [503, 503, 503, 503, 503, 404])
+    vi.mocked(damApi.deleteLocalFile).mockRejectedValueOnce(testRefusal(status));
+  const removal = removeLocalFile({ s3Key: "other", name: "Other.mov" }, { isReplaced: true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await refreshLocalFiles();
+  expect(listed()).toEqual(["new"]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  await removal;
+  expect(showError).not.toHaveBeenCalled();
+});
+
 it.each([
   ["stays if that is undone", true, ["new", "other"]],
   ["is deleted once nobody can undo that", false, ["new"]],

@@ -1,8 +1,9 @@
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
+import { apiErrorStatus } from "../../api/errors";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
-import { retryInBackground } from "../../lib/retry";
+import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -60,6 +61,8 @@ const removing = new Set<string>();
 type Listing = Promise<readonly LocalFileRecord[] | null>;
 let newest: Listing = Promise.resolve(null);
 let reading = new AbortController();
+/** Aborted once the list is forgotten: a retry would name its files in another workspace, or for somebody else. */
+let deleting = new AbortController();
 
 /**
  * Fetches the list, as soon as the service can give it. Resolves with the newest one, also when a later fetch brings it;
@@ -115,6 +118,8 @@ export async function loadLocalFiles(): Promise<void> {
 
 export function forgetLocalFiles(): void {
   reading.abort();
+  deleting.abort();
+  deleting = new AbortController();
   newest = Promise.resolve(null);
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(isLoadingLocalFilesAtom, false);
@@ -129,7 +134,7 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
     );
   if (keys.length === 0) return;
   explainWithdrawal(isFileWith((key) => keys.some((one) => isSameStorageKey(key, one))));
-  await deleteFiles(keys);
+  await deleteFiles(keys, retryInBackground);
 }
 
 export const restoreRemoved = (fileName: string): void =>
@@ -157,22 +162,27 @@ export function removeWithUndo(file: Pick<LocalFileRecord, "s3Key" | "name">): v
   });
 }
 
-/** Deletes a file together with every older copy of its name. */
-export async function removeLocalFile({
-  s3Key,
-  name,
-}: Pick<LocalFileRecord, "s3Key" | "name">): Promise<void> {
+/**
+ * Deletes a file together with every older copy of its name. One whose next version is uploaded already stays off the
+ * lists however long that takes: it would hide the new one.
+ */
+export async function removeLocalFile(
+  { s3Key, name }: Pick<LocalFileRecord, "s3Key" | "name">,
+  { isReplaced = false } = {},
+): Promise<void> {
   const copies = sharedStore
     .get(localFileRecordsAtom)
     .filter((file) => normalizeName(file.name) === normalizeName(name));
   streamingStoreActions.removeFilePath(name);
-  if (await deleteFiles([...new Set([s3Key, ...copies.map((file) => file.s3Key)])])) return;
+  const keys = [...new Set([s3Key, ...copies.map((file) => file.s3Key)])];
+  if (await deleteFiles(keys, isReplaced ? retryInBackground : retryPress)) return;
   toast.error(`Couldn't remove "${name}". Please try again.`);
   await refreshLocalFiles();
 }
 
-/** Takes files off every list at once, and then off the service. Resolves with whether all of them are gone. */
-async function deleteFiles(keys: string[]): Promise<boolean> {
+/** Takes files off every list at once, and then off the service. Resolves with false if one of them is still there. */
+async function deleteFiles(keys: string[], retry: typeof retryInBackground): Promise<boolean> {
+  const { signal } = deleting;
   const isAmong = (key: string) => keys.some((one) => isSameStorageKey(key, one));
   sharedStore.set(localFileRecordsAtom, (files) => files.filter(({ s3Key }) => !isAmong(s3Key)));
   for (const key of keys) {
@@ -183,11 +193,17 @@ async function deleteFiles(keys: string[]): Promise<boolean> {
   }
   // Viewers hear of the end before their segments vanish.
   await streaming.withdraw(isFileWith(isAmong));
-  const results = await Promise.allSettled(keys.map((s3Key) => damApi.deleteLocalFile({ s3Key })));
+  const remove = (s3Key: string) =>
+    retry(() => damApi.deleteLocalFile({ s3Key }), signal).catch((error: unknown) => {
+      // The response of an earlier try can have been lost.
+      if (apiErrorStatus(error) !== 404) throw error;
+    });
+  const results = await Promise.allSettled(keys.map(remove));
   for (const key of keys) removing.delete(streamNameFromFile(key));
   const failure = results.find((result) => result.status === "rejected");
-  if (failure) console.error(`${TAG} Failed to delete local file:`, failure.reason);
-  return !failure;
+  if (!failure || signal.aborted) return true;
+  console.error(`${TAG} Failed to delete local file:`, failure.reason);
+  return false;
 }
 
 /** Entries without a storage key are this page's running or real-time files, which the service does not list. */
