@@ -147,6 +147,32 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   expect(await stored.get("thumbnails.m3u8")?.text()).toContain("thumb9.jpg");
 });
 
+it("notices a read that hangs, also when a seek has made the next segment wait for it", async () => {
+  respond = (name) => (name.includes("segment_1") ? "never" : 200);
+  const stalled = start();
+  await vi.waitFor(() => expect(confirmed()).toEqual([0]));
+  const slice = vi
+    .spyOn(film, "slice")
+    .mockReturnValue({ arrayBuffer: () => new Promise(() => {}) } as never);
+  for (const time of [13, 17]) {
+    slice.mockClear();
+    segmenter.handleSeek("a", time).catch(() => {});
+    if (time === 13) await vi.waitFor(() => expect(slice).toHaveBeenCalled());
+  }
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  vi.advanceTimersByTime(190_000);
+  expect([await stalled, log.at(-1)]).toEqual([null, "UploadStalledError"]);
+  slice.mockRestore();
+});
+
+it("gives up a film whose first read hangs", async () => {
+  vi.useFakeTimers();
+  const hanging = { ...film, slice: () => ({ arrayBuffer: () => new Promise<never>(() => {}) }) };
+  const done = start(hanging);
+  await vi.advanceTimersByTimeAsync(70_000);
+  expect([await done, log]).toEqual([null, ["NotReadableError"]]);
+});
+
 it("the later of two quick seeks wins; players read from memory what is still uploading, and it is freed afterwards", async () => {
   const { held, release } = hold({ rejected: [] });
   vi.mocked(damApi.confirmHLSSegments).mockReturnValue(held);

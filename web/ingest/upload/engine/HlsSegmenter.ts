@@ -1,4 +1,5 @@
 import { rememberSourceMedia } from "../../../analytics/damPublishProps";
+import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource";
@@ -8,6 +9,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { announceUploadComplete } from "../../../stores/uploadComplete";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
+import { isReadable } from "../transport/whyStopped";
 import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
 import { Upload } from "./Upload";
 import { UploadRun } from "./UploadRun";
@@ -19,6 +21,8 @@ import {
   trackUploadStart,
 } from "./uploadAnalytics";
 import { UploadStalledError } from "./uploadWatchdog";
+
+const READ_CHECK_MS = 60_000;
 
 export interface HlsSegmenterEvents {
   /** Once per run, when viewers can start. */
@@ -61,7 +65,8 @@ export class HlsSegmenter {
     try {
       // A restart must not rewrap a large file again, nor need FFmpeg's files from a service that is down.
       const analysis =
-        upload.run?.analysisFor(file, drmEnabled) ?? (await analyzeSource(file, { drmEnabled, signal }));
+        upload.run?.analysisFor(file, drmEnabled) ??
+        (await whileReadable(file, analyzeSource(file, { drmEnabled, signal })));
       signal.throwIfAborted();
       describeUpload(assetId, analysis);
       const run = new UploadRun({
@@ -143,6 +148,18 @@ export class HlsSegmenter {
     }
     this.events.onError(error, this.upload?.run?.confirmedCount ?? 0);
   }
+}
+
+/** A read that hangs has no time limit of its own, and the other films would wait for it. */
+async function whileReadable<Result>(file: UploadFile, work: Promise<Result>): Promise<Result> {
+  const end = new AbortController();
+  const watch = async (): Promise<never> => {
+    for (;;) {
+      await delay(READ_CHECK_MS, end.signal);
+      if (!(await isReadable(file))) throw new DOMException("The file doesn't respond", "NotReadableError");
+    }
+  };
+  return Promise.race([work, watch()]).finally(() => end.abort());
 }
 
 function describeUpload(assetId: string, analysis: SourceAnalysis): void {

@@ -33,8 +33,8 @@ export class SegmentEncoder {
   private readonly pool: FFmpegPool | undefined;
   private readonly encodedSegments = new Map<number, Entry>();
   private upcoming: ChunkPlanEntry[] = [];
-  /** A remux waits while others use the shared instance. */
-  waitsForTurn = false;
+  /** Jobs of this run on the shared instance: those that wait for their turn, and the one that has it. */
+  private readonly jobs = { waiting: 0, running: 0 };
 
   constructor(
     private readonly analysis: SourceAnalysis,
@@ -45,6 +45,11 @@ export class SegmentEncoder {
     // A rewrap has used up the instance. A load that fails is tried again, and reported, by the first encode.
     if (!this.pool) preloadFFmpeg().catch(() => {});
     signal.addEventListener("abort", () => this.close());
+  }
+
+  /** A remux waits while others use the shared instance. */
+  get waitsForTurn(): boolean {
+    return this.jobs.waiting > 0 && this.jobs.running === 0;
   }
 
   /** Frees the memory and the pool. */
@@ -104,10 +109,14 @@ export class SegmentEncoder {
   }
 
   private onSharedInstance<Result>(job: (instance: FfmpegInstance) => Promise<Result>): Promise<Result> {
-    this.waitsForTurn = true;
-    const begin = (instance: FfmpegInstance) => {
-      this.waitsForTurn = false;
-      return job(instance);
+    const { jobs } = this;
+    jobs.waiting += 1;
+    const begin = async (instance: FfmpegInstance) => {
+      jobs.waiting -= 1;
+      jobs.running += 1;
+      return job(instance).finally(() => {
+        jobs.running -= 1;
+      });
     };
     return withSharedFfmpeg(begin, { signal: this.signal });
   }
