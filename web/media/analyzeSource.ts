@@ -2,9 +2,7 @@ import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import { maxGopBytes, S3_CHUNK_SECONDS, S3_MAX_GOP_BYTES } from "./chunks/chunkSizes";
 import { type ChunkSource, type ConvertMode, openChunkSource, requireVideoTrack } from "./chunks/chunkSource";
 import { colourPatchArgs } from "./chunks/colourPatch";
-import { editListInfo } from "./chunks/editList";
 import { hlsOutputFps, vuiTimingPatchArgs } from "./chunks/frameRates";
-import { canStartOnKeyframes } from "./chunks/h264RandomAccess";
 import {
   type HevcRandomAccessScan,
   hasOpenGopProblem,
@@ -18,13 +16,14 @@ import {
   isSpsVuiFixable,
   UnsupportedCodecError,
 } from "./chunks/ingestVerdict";
+import { findObstacleToCopy } from "./chunks/obstacleToCopy";
 import { type ChunkPlanEntry, planChunks } from "./chunks/planChunks";
 import { assignPreroll, closedGopKeyframes } from "./chunks/preroll";
 import { checkBoxes, checkMatroskaSize, checkMovie } from "./container/checkMovie";
 import { describeSourceMedia } from "./container/describeSourceMedia";
 import { isEbmlMagic } from "./container/ebml";
 import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./container/probeMatroskaFile";
-import { changesDescription, channelMix, type MovTrack } from "./container/sampleTable";
+import { channelMix, type MovTrack } from "./container/sampleTable";
 import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
   isUnreadableFile,
@@ -223,17 +222,12 @@ async function chooseConversion(source: ChunkSource, drmEnabled: boolean): Promi
     );
   }
 
-  const obstacle = obstacleToCopy(source, cuts, drmEnabled) ?? (await findOpenGops(source));
+  const obstacle = obstacleToFragments(track, cuts, drmEnabled) ?? (await findObstacleToCopy(source));
   if (!obstacle)
     return { convertMode: "remux", vuiPatchArgs: [...vuiPatchArgs, ...colourPatchArgs(track)], cuts };
   logCodecCheck(obstacle);
   return { convertMode: "transcode", vuiPatchArgs: [], randomAccess };
 }
-
-const findOpenGops = async ({ file, movie }: ChunkSource) =>
-  (await canStartOnKeyframes(file, requireVideoTrack(movie)))
-    ? undefined
-    : "H.264 with open GOPs, on which decoders can't start — re-encoding so that viewers can join and seek at any time";
 
 /** The bitstream filters with which the codec and frame rate allow a copy; undefined when they do not. */
 function patchForCopy(track: MovTrack): string[] | undefined {
@@ -252,12 +246,12 @@ function patchForCopy(track: MovTrack): string[] | undefined {
   return [];
 }
 
-function obstacleToCopy(
-  { movie }: ChunkSource,
+/** What only speaks against a copy into fragmented MP4. */
+function obstacleToFragments(
+  track: MovTrack,
   cuts: number[] | undefined,
   drmEnabled: boolean,
 ): string | undefined {
-  const track = requireVideoTrack(movie);
   const peakBytes = cuts ? maxGopBytes(track, cuts) : 0;
   if (peakBytes > S3_MAX_GOP_BYTES) {
     return `IDR-aligned segments would reach ${(peakBytes / 1e6).toFixed(1)} MB (cap ${S3_MAX_GOP_BYTES / 1e6} MB) — re-encoding so the encoder emits its own keyframes`;
@@ -265,22 +259,9 @@ function obstacleToCopy(
   if (drmEnabled && track.codecFourCC !== "avc1") {
     return `${track.codecFourCC} with DRM on — re-encoding to H.264 avc1 (the DRM encrypt step only supports avc1)`;
   }
-  if (track.faultyX264Build) {
-    return `lossless or 4:4:4 H.264 from x264 build ${track.faultyX264Build} — re-encoding so that viewers can join at any time`;
-  }
-  if (track.edits) return "the edit list cuts frames out of the film — re-encoding without them";
-  const { hiddenVideoFrames, hiddenVideoSec, trailingVideoFrames } = editListInfo(movie);
-  if (hiddenVideoFrames > 0) {
-    return `edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)} s) — re-encoding so playback starts on the first shown frame`;
-  }
-  if (trailingVideoFrames > 0)
-    return "the edit list ends among B-frames — re-encoding so playback ends on the last shown frame";
   // Reordering gives a still's duration to another frame, and browsers then show that one after a seek.
   if (track.ctts && track.stts.slice(0, -1).some(({ duration }) => duration > STILL_SEC * track.timescale)) {
     return "the video has stills among B-frames — re-encoding so that a seek shows the right frame";
-  }
-  if (changesDescription(track)) {
-    return "the video changes its sample description — re-encoding, as all segments share one init";
   }
   return undefined;
 }

@@ -13,7 +13,6 @@ import {
 import { colourPatchArgs } from "../../../media/chunks/colourPatch";
 import { editListInfo, shownSampleCount } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
-import { canStartOnKeyframes } from "../../../media/chunks/h264RandomAccess";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
 import {
   checkMediaPackageIngest,
@@ -23,18 +22,14 @@ import {
   NO_VIDEO_TEXT,
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
+import { findObstacleToCopy } from "../../../media/chunks/obstacleToCopy";
 import { planChunks, summarizeChunkPlan } from "../../../media/chunks/planChunks";
 import { assignPreroll, closedGopKeyframes } from "../../../media/chunks/preroll";
 import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { measureKeyframeGap } from "../../../media/container/keyframeGap";
 import { parseMoov } from "../../../media/container/parseMoov";
-import {
-  changesDescription,
-  locatedSampleCount,
-  type MovTrack,
-  type ParsedMovie,
-} from "../../../media/container/sampleTable";
+import { locatedSampleCount, type MovTrack, type ParsedMovie } from "../../../media/container/sampleTable";
 import { readMoov, scanTopLevelAtoms, type TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { hasTransformedVideoTrack } from "../../../media/container/trackMatrix";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
@@ -146,16 +141,12 @@ async function openRegularMp4(run: PipelineRun, picked: File) {
 /** The video is copied unless something forbids it. */
 async function chooseRoute(
   run: PipelineRun,
-  { file, movie, moovBytes }: ChunkSource,
+  source: ChunkSource,
   track: MovTrack,
   mdat: TopLevelAtom | null,
 ): Promise<Route> {
-  const {
-    hiddenVideoFrames,
-    hiddenVideoSec,
-    shownVideoSec: duration,
-    trailingVideoFrames,
-  } = editListInfo(movie);
+  const { file, movie, moovBytes } = source;
+  const { shownVideoSec: duration } = editListInfo(movie);
   const hasGaps = Boolean(track.hasGaps || movie.audioTrack?.hasGaps);
   const gop = measureKeyframeGap(track);
   const estimate = estimatedSegmentCount(duration, gop);
@@ -203,28 +194,10 @@ async function chooseRoute(
     );
   }
 
-  if (track.edits)
-    return transcode("[edit-list] the edit list cuts frames out of the film — re-encoding without them");
   if (hasGaps)
     return transcode("[edit-list] the sound pauses between edits, where a copy would play what was cut out");
-  if (hiddenVideoFrames > 0) {
-    return transcode(
-      `[edit-list] the edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)}s) — re-encoding so playback starts on the first shown frame`,
-    );
-  }
-  if (trailingVideoFrames > 0) {
-    return transcode(
-      "[edit-list] the edit list ends among B-frames — re-encoding so playback ends on the last shown frame",
-    );
-  }
-  if (changesDescription(track)) {
-    return transcode("[codec-check] the video changes its sample description — re-encoding for one decoder");
-  }
-  if (!(await canStartOnKeyframes(file, track))) {
-    return transcode(
-      "[open-gop] decoders can't start on this H.264's keyframes — re-encoding so that viewers can join and seek at any time",
-    );
-  }
+  const obstacle = await findObstacleToCopy(source);
+  if (obstacle) return transcode(`[codec-check] ${obstacle}`);
   if (hasTransformedVideoTrack(moovBytes)) {
     return transcode("[rotation] MPEG-TS can't say that the picture is turned — re-encoding it upright");
   }
