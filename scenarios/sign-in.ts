@@ -124,13 +124,14 @@ async function blockedScripts(harness: Harness): Promise<void> {
   await person.addInitScript(() => {
     if (location.protocol.startsWith("http")) localStorage.setItem("tessavon-theme", "dark");
   });
-  await person.route("**/assets/*.js", (route) => route.abort());
+  await person.route("**/assets/*.js", (route) => route.fulfill({ status: 403 }));
   const page = await person.newPage();
   await page.goto("/", { waitUntil: "domcontentloaded" });
   await page.getByText("Loading...").waitFor();
   const picture = PNG.sync.read(await page.screenshot());
   assert.deepEqual([...picture.data.subarray(0, 3)], [0x0f, 0x0f, 0x0f], "the first picture is not dark");
   await page.getByRole("heading", { name: "Unable to load application" }).waitFor();
+  await page.getByText(`${harness.origin} · 403`).waitFor();
 }
 
 async function strayAddresses(harness: Harness): Promise<void> {

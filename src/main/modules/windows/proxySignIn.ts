@@ -17,8 +17,10 @@ async function askForAccount(proxy: string, platform: NodeJS.Platform): Promise<
     parent,
     // On macOS, a modal window is a sheet, and has no button that closes it.
     modal: parent !== undefined && platform !== "darwin",
+    // The system's title bar takes its height from the page otherwise. A long host needs a fourth line.
+    useContentSize: true,
     width: 400,
-    height: 340,
+    height: 360,
     resizable: false,
     autoHideMenuBar: true,
     backgroundColor: "#0f0f0f",
