@@ -28,7 +28,9 @@ function createElectron() {
     }
     loadURL = async () => {};
     isDestroyed = () => false;
+    destroy = () => windows.splice(windows.indexOf(this), 1);
     setTitle(): void {}
+    isMinimized = () => false;
     show(): void {}
     focus(): void {}
   }
@@ -55,11 +57,29 @@ function createElectron() {
     requestSingleInstanceLock: () => true,
     whenReady: () => whenReady,
     exit: vi.fn(),
+    relaunch: vi.fn(),
   });
   const ipcMain = Object.assign(new EventEmitter(), { handle: () => {} });
   const Menu = { buildFromTemplate: () => {}, setApplicationMenu: () => {} };
   const autoUpdater = new EventEmitter();
-  return { app, autoUpdater, BrowserWindow, ipcMain, Menu, session: {}, windows, sent, becomeReady };
+  const dialog = { showMessageBox: vi.fn(async () => ({ response: 1 })) };
+  return { app, autoUpdater, BrowserWindow, dialog, ipcMain, Menu, session: {}, windows, sent, becomeReady };
+}
+
+/** Loads the application anew; it goes on with `becomeReady`. */
+async function load(platform: NodeJS.Platform, argv: string[]) {
+  const electron = createElectron();
+  for (const kind of ["log", "info", "warn", "error"] as const) vi.spyOn(console, kind).mockReturnValue();
+  vi.stubEnv("HOME", folder);
+  vi.stubEnv("DESKTOP_ENGINE_MODULE", join(folder, "none"));
+  Object.defineProperties(process, {
+    platform: { ...own.platform, value: platform },
+    argv: { ...own.argv, value: argv },
+  });
+  vi.resetModules();
+  vi.doMock("electron", () => electron);
+  await import("./main");
+  return electron;
 }
 
 afterEach(() => {
@@ -71,19 +91,8 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 test.each<NodeJS.Platform>(["win32", "darwin"])(
   "%s: starts for the first time by a sign-in link, signs in, and ends when asked",
   async (platform) => {
-    const electron = createElectron();
+    const electron = await load(platform, platform === "win32" ? ["app.exe", LINK] : ["app"]);
     const { app, ipcMain, sent } = electron;
-    for (const kind of ["log", "info", "warn", "error"] as const) vi.spyOn(console, kind).mockReturnValue();
-    vi.stubEnv("HOME", folder);
-    vi.stubEnv("DESKTOP_ENGINE_MODULE", join(folder, "none"));
-    Object.defineProperties(process, {
-      platform: { ...own.platform, value: platform },
-      argv: { ...own.argv, value: platform === "win32" ? ["app.exe", LINK] : ["app"] },
-    });
-    vi.resetModules();
-    vi.doMock("electron", () => electron);
-
-    await import("./main");
     // macOS delivers the link as an event, before anything can be opened.
     if (platform === "darwin") app.emit("open-url", { preventDefault: () => {} }, LINK);
     electron.becomeReady();
@@ -95,3 +104,25 @@ test.each<NodeJS.Platform>(["win32", "darwin"])(
     await vi.waitFor(() => expect(app.exit).toHaveBeenCalledWith(0));
   },
 );
+
+test("macOS refuses an update: the app is there again, or asks before the next quit", async () => {
+  const { app, autoUpdater, becomeReady, dialog, ipcMain, windows } = await load("darwin", ["app"]);
+  becomeReady();
+  await vi.waitFor(() => expect(windows).toHaveLength(1));
+  const refuse = () => autoUpdater.emit("error", new Error("not signed"));
+  const quit = () => app.emit("before-quit", { preventDefault: () => {} });
+
+  autoUpdater.emit("before-quit-for-update");
+  refuse();
+  ipcMain.emit("setLoss", {}, { quitText: "This ends the presentation." });
+  quit();
+  await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled());
+  expect(app.relaunch).not.toHaveBeenCalled();
+
+  autoUpdater.emit("before-quit-for-update");
+  quit();
+  await vi.waitFor(() => expect(windows).toEqual([]));
+  refuse();
+  expect(app.relaunch).toHaveBeenCalled();
+  expect(app.exit).toHaveBeenCalledWith(0);
+});

@@ -86,6 +86,14 @@ let isUpdating = false;
 autoUpdater.on("before-quit-for-update", () => {
   isUpdating = true;
 });
+autoUpdater.on("error", () => {
+  // macOS can refuse the update even when all windows have closed for it.
+  if (isUpdating && AppState.getIsQuitting()) {
+    app.relaunch();
+    app.exit(0);
+  }
+  isUpdating = false;
+});
 
 app.on("before-quit", async (event) => {
   if (!singleInstance.hasLock || AppState.getIsQuitting()) return;

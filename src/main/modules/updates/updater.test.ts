@@ -87,7 +87,7 @@ function setUp({
   platform = "win32" as NodeJS.Platform,
   automaticBackground = false,
   hasFeed = true,
-  backUpRunningVersion = () => Promise.reject<void>(new Error("disk full")),
+  backUpRunningVersion = () => Promise.reject<boolean>(new Error("disk full")),
   rolledBackFrom = null as string | null,
 } = {}) {
   const folder = temporaryFolder();
@@ -233,8 +233,11 @@ test.each([
   expect(sent(bridgeEvents.showUpdateNotification)).toHaveLength(offers);
 });
 
-test("the running version is backed up beside the download", async () => {
-  const backUpRunningVersion = vi.fn(async () => {});
+test.each([
+  ["once", true, 1],
+  ["again before the install if that has failed", false, 2],
+])("the running version is backed up beside the download, %s", async (_when, isMade, backups) => {
+  const backUpRunningVersion = vi.fn(async () => isMade);
   const { updater, download } = setUp({ platform: "darwin", backUpRunningVersion });
   const reply = updater.downloadUpdate(NEWER);
   const { finish } = await download(0);
@@ -242,7 +245,7 @@ test("the running version is backed up beside the download", async () => {
   finish();
   await reply;
   await Promise.all([updater.installUpdate(), vi.advanceTimersByTimeAsync(1_500)]);
-  expect(backUpRunningVersion).toHaveBeenCalledTimes(1);
+  expect(backUpRunningVersion).toHaveBeenCalledTimes(backups);
 });
 
 test("Cancel ends a background download that the page has joined, and reports no failure", async () => {
@@ -315,7 +318,7 @@ test.each([
 ])(
   "macOS refuses an update %s: the next try is possible, and no later update quits the app",
   async (when, afterMs) => {
-    const backUpRunningVersion = () => (afterMs ? Promise.resolve() : new Promise<void>(() => {}));
+    const backUpRunningVersion = () => (afterMs ? Promise.resolve(true) : new Promise<boolean>(() => {}));
     const { updater, client, complete } = setUp({ platform: "darwin", backUpRunningVersion });
     await complete(updater.downloadUpdate(NEWER));
     client.isUnpacking = true;

@@ -41,7 +41,8 @@ export interface UpdaterDeps {
   failures: UpdateFailureLogger;
   send: typeof sendToMainWindow;
   hasWindow(): boolean;
-  backUpRunningVersion(): Promise<void>;
+  /** Returns false when no backup could be made. */
+  backUpRunningVersion(): Promise<boolean>;
   /** The newest version that the user has gone back from. */
   rolledBackFrom(): string | null;
 }
@@ -186,9 +187,14 @@ export class Updater {
     });
   }
 
-  /** Once: the running version stays the same. */
+  /** One is enough, as the running version stays the same; after a failure the next call tries again. */
   private backUp(): Promise<void> {
-    this.backup ??= this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
+    this.backup ??= this.deps
+      .backUpRunningVersion()
+      .catch((error) => log.error("Backup error:", error))
+      .then((isMade) => {
+        if (!isMade) this.backup = null;
+      });
     return this.backup;
   }
 

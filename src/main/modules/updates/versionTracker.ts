@@ -119,14 +119,18 @@ export class VersionTracker {
     };
   }
 
-  async backUpRunningVersion(): Promise<void> {
+  /** Returns false when no backup could be made. */
+  async backUpRunningVersion(): Promise<boolean> {
     const path = await this.backups.createBackup(this.app.version);
     if (!path) {
       log.warn("Failed to create backup, proceeding without backup");
-    } else if (this.history.current?.version === this.app.version) {
+      return false;
+    }
+    if (this.history.current?.version === this.app.version) {
       this.history.current.backupPath = path;
       this.saveHistory();
     }
+    return true;
   }
 
   private recordVersion(version: string): void {
