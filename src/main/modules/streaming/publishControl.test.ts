@@ -94,6 +94,7 @@ test("a start that is replaced ends quietly, and the newer one stays", async () 
   expect(newer.map(({ success }) => success)).toEqual([false, true]);
   expect(calls).toEqual(running);
   expect(told).toEqual([]);
+  expect(console.error).not.toHaveBeenCalled();
   expect(clients.map(({ isConnected }) => isConnected)).toEqual([false, true]);
 });
 

@@ -8,7 +8,7 @@ import type { JanusClient } from "../janus/janusClient";
 import type { NativeEngine } from "../native/nativeEngine";
 import type { PublishTelemetry } from "./publishTelemetry";
 import { readSourceColor } from "./sourceColor";
-import { joinTimeout, PublishError } from "./startFailure";
+import { PublishError, StartCancelled } from "./startFailure";
 import type { StartRequest } from "./startPayload";
 import { HANGUP_TEXT, StreamingBridge } from "./streamingBridge";
 
@@ -99,7 +99,7 @@ export class PublishSession {
   }
 
   private checkIsWanted(): void {
-    if (this.isEnding) throw joinTimeout();
+    if (this.isEnding) throw new StartCancelled();
   }
 
   private async end(reason: string): Promise<void> {

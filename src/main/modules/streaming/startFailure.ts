@@ -21,7 +21,13 @@ export class PublishError extends Error {
   }
 }
 
-/** Also ends a start that was stopped or replaced. */
+/** The start was stopped, or replaced by a newer one: nobody is told. */
+export class StartCancelled extends Error {
+  constructor() {
+    super("The start was cancelled");
+  }
+}
+
 export const joinTimeout = () => new PublishError("join_timeout", JOIN_TIMEOUT_TEXT);
 
 export function startFailure(error: unknown): PublishFailure {

@@ -10,7 +10,7 @@ import type { NativeEngine } from "../native/nativeEngine";
 import { GatewayAnswer } from "./gatewayAnswer";
 import { type GaFilterPayload, PublisherIceFilter } from "./publisherIceFilter";
 import { bytesFromGateway } from "./publisherStats";
-import { joinTimeout, PublishError } from "./startFailure";
+import { joinTimeout, PublishError, StartCancelled } from "./startFailure";
 
 const log = createLogger("StreamingBridge");
 
@@ -137,7 +137,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   /** Completes when nothing is sent any more. Never fails. */
   stopPublishing(): Promise<void> {
-    return this.end(joinTimeout());
+    return this.end(new StartCancelled());
   }
 
   private begin(phase: Negotiation["phase"], target: PublishTarget): Negotiation {
@@ -147,7 +147,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       new PublisherIceFilter(target.gaFilter, target.roomId, target.userId),
     );
     const running = this.negotiate(target, controller.signal).catch(async (error) => {
-      log.error("Failed to start publishing:", error);
+      if (error instanceof StartCancelled) log.info(error.message);
+      else log.error("Failed to start publishing:", error);
       await this.tearDown();
       throw error;
     });
