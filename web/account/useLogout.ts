@@ -57,6 +57,7 @@ function emptyStores(): void {
   }
   // A page that still counted as presenting would neither reload nor let the next person switch workspace.
   sharedStore.set(heldRoomAtom, null);
+  // Also what is still shown: that page is being left.
   queryClient.clear();
 }
 

@@ -51,7 +51,11 @@ export interface StageRoom {
   /** Presenters who are listed but could not be reached in all attempts. */
   dead: readonly string[];
   shown: { presenterId: string; why: ShownBecause } | null;
-  /** Whom the stage showed last, when it changed for another reason than a wish. `at` is of `performance.now()`. */
+  /**
+   * Whom the stage showed last, when it changed for another reason than a wish. `at` is of `performance.now()`. Listed
+   * again soon, the presenter comes back to the stage. One who comes and goes doesn't count as new each time, and after
+   * a while gives way to others for good.
+   */
   left: { presenterId: string; why: ShownBecause; at: number } | null;
 }
 
@@ -78,7 +82,7 @@ export const isStageUnreachableAtom = atom((get) => {
   return shown !== null && dead.includes(shown.presenterId);
 });
 export const pinnedRoomIdAtom = atom((get) => get(stageRoomAtom).pin?.room.roomId ?? null);
-/** The pin is being followed. */
+/** Set by each pin and by `togglePinMode`. Whether the pin is followed is in `StageRoom.shown`. */
 export const pinModeAtom = atom(false);
 /** A pin was asked for and not answered yet. */
 export const isPinningAtom = atom(false);

@@ -1,5 +1,4 @@
 import type { PlaybackScope } from "../../api/playbackScope";
-import { backoffMs, spreadMs } from "../../lib/backoff";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { getDeviceType } from "../../platform/platform";
 import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
@@ -9,7 +8,7 @@ import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { DamType, StreamMode } from "../../stores/vocabulary";
-import { FIRST_DELAY_MS, LONGEST_DELAY_MS, MAX_ATTEMPTS } from "../live/connectRetries";
+import { afterFailure, type ConnectRetryEntry, isGivenUp, MAX_ATTEMPTS } from "../live/connectRetries";
 import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { isBufferedStream } from "./bufferedClient";
@@ -17,12 +16,6 @@ import { FileSourceFollower } from "./fileSourceFollower";
 import { selectManifestUrls } from "./manifestUrls";
 import type { StaleSourceTracker } from "./staleSourceTracker";
 import { fileOfAnswer, filePlaybackData, fileSourceData, SetupError, screenshareSource } from "./streamData";
-
-const DAM_RETRY_CONSTANTS = {
-  maxAttempts: MAX_ATTEMPTS,
-  baseDelayMs: FIRST_DELAY_MS,
-  maxDelayMs: LONGEST_DELAY_MS,
-} as const;
 
 /** What decides which buffered room should have a client. */
 export interface BufferedTarget {
@@ -85,8 +78,8 @@ export class BufferedConnection {
   private checkedSetup: StreamEntry | undefined;
   private socket: RecordSocket | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Of the target, one after the other. */
-  private failures = 0;
+  /** What the target's failures in a row have led to. */
+  private retries: ConnectRetryEntry | undefined;
   /** By room, the asset whose FairPlay manifest was announced, possibly before the room had a client. */
   private readonly anchoredAssets = new Map<string, string>();
 
@@ -98,7 +91,7 @@ export class BufferedConnection {
 
   want(target: BufferedTarget): void {
     const hasActiveRoomChanged = target.activeRoomId !== this.target.activeRoomId;
-    if (!isSamePresentation(targetStream(this.target), targetStream(target))) this.failures = 0;
+    if (!isSamePresentation(targetStream(this.target), targetStream(target))) this.retries = undefined;
     this.target = target;
     const listed = new Set(target.streams.filter(isBufferedStream).map(({ roomId }) => roomId));
     for (const roomId of this.anchoredAssets.keys()) {
@@ -165,7 +158,7 @@ export class BufferedConnection {
    * as the text watermark.
    */
   watchAgain(): void {
-    this.failures = 0;
+    this.retries = undefined;
     this.recoverActiveClient("socket-reconnect");
     // The media cookie may have expired meanwhile.
     if (this.room) this.authorize(this.room);
@@ -175,7 +168,7 @@ export class BufferedConnection {
 
   /** The viewer asked for another try: the failures so far do not count. */
   tryAgain(): void {
-    this.failures = 0;
+    this.retries = undefined;
     this.select();
   }
 
@@ -251,7 +244,7 @@ export class BufferedConnection {
     const isScreenshare = stream.streamType === StreamMode.BufferedScreenshare;
     const room = isScreenshare ? this.openScreenshare(stream, answer) : this.openFile(stream, answer);
     this.room = { ...room, stream };
-    this.failures = 0;
+    this.retries = undefined;
     // Now, so that the cookie arrives while the player's code is still loading.
     this.authorize(this.room);
     if (this.room.follower) this.deps.prefetch(this.room.client);
@@ -292,16 +285,17 @@ export class BufferedConnection {
   }
 
   private noteFailure(roomId: string, reason: string): void {
-    const { maxAttempts, baseDelayMs, maxDelayMs } = DAM_RETRY_CONSTANTS;
     const { random = Math.random } = this.deps;
-    this.failures = Math.min(this.failures + 1, maxAttempts);
-    const delayMs = Math.round(spreadMs(backoffMs(this.failures, baseDelayMs, maxDelayMs), random()));
+    const now = performance.now();
+    const retries = afterFailure(this.retries, now, random());
+    this.retries = retries;
+    const delayMs = Math.round(retries.nextRetryAt - now);
     console.warn(
-      `[useDAMConnection] Room ${roomId} setup failed (attempt ${this.failures}/${maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
+      `[useDAMConnection] Room ${roomId} setup failed (attempt ${retries.attempts}/${MAX_ATTEMPTS}, ${reason}), retrying in ${delayMs}ms`,
     );
     clearTimeout(this.retryTimer);
     this.retryTimer = setTimeout(() => this.select(), delayMs);
-    if (this.failures === maxAttempts) this.deps.onGivenUp(roomId);
+    if (isGivenUp(retries)) this.deps.onGivenUp(roomId);
   }
 
   private removeClient(): void {

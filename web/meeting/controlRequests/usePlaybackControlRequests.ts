@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useMemo } from "react";
-import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { clearPlaybackRequests, createPlaybackControlRequests } from "./playbackControlRequests";
 import {
@@ -13,7 +13,7 @@ export type PlaybackRequestState = "idle" | "pending" | "granted" | "unavailable
 
 /** Mounted once per meeting page. The state and the request are those of the active room. */
 export function usePlaybackControlRequests(meetingId: string, activeRoomId: string | undefined) {
-  const { socket } = useParticipantsMessages();
+  const socket = useCurrentSocket();
   const requests = useMemo(() => createPlaybackControlRequests(socket), [socket]);
   const getActiveRoomId = useEffectEvent(() => activeRoomId);
   useEffect(() => requests.follow(() => getActiveRoomId()), [requests]);

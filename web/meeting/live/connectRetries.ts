@@ -2,8 +2,8 @@ import { backoffMs, spreadMs } from "../../lib/backoff";
 
 /** Of the viewer, to reach a room: a live or a buffered one. */
 export const MAX_ATTEMPTS = 5;
-export const FIRST_DELAY_MS = 2_000;
-export const LONGEST_DELAY_MS = 30_000;
+const FIRST_DELAY_MS = 2_000;
+const LONGEST_DELAY_MS = 30_000;
 const SHORTEST_WAIT_MS = 100;
 
 export interface ConnectRetryEntry {

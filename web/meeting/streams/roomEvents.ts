@@ -1,5 +1,6 @@
 /** Window events from the stream list to the players. */
 interface RoomEvents {
+  /** A presentation has ended, or has started or been listed: each counts as a new reason to try its room. */
   "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
   /** The stage's presentation has ended. `goesOn` when its presenter shows something else in its place. */
   "presentation-over": {

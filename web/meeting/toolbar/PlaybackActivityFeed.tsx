@@ -1,6 +1,6 @@
 import { type LucideIcon, Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import { useEffect } from "react";
-import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
 import {
@@ -34,7 +34,7 @@ interface PlaybackActivityFeedProps {
 
 /** Pills that float up from the toolbar and say who paused, resumed or jumped. */
 export function PlaybackActivityFeed({ activeClient, showOverlay, isAdmin }: PlaybackActivityFeedProps) {
-  const { socket } = useParticipantsMessages();
+  const socket = useCurrentSocket();
   useEffect(() => (socket ? followPlaybackActivity(socket) : undefined), [socket]);
   const items = useAtomValue(playbackActivityItemsAtom);
   const { showSeekBar } = usePlaybackControlVisibility(activeClient);

@@ -53,7 +53,7 @@ export class RecordEchoFeed {
     ];
   }
 
-  /** Feeds the current record: it has just arrived, or the player is new. */
+  /** Feeds the current record: it has just arrived, the player is new, or this page's own control was refused. */
   onRecord(previous: PlaybackRecord | null): void {
     const { seek } = this.deps.engine.state;
     // The player was re-created for this very seek.

@@ -129,7 +129,7 @@ export class ErrorLadder {
       this.probeEndOfStream(player.hls);
       return;
     }
-    // `HlsLoader` has renewed it already, except for a forensic playlist or a license.
+    // `HlsLoader` never does so for a forensic playlist or a license. For all else this is the second renewal.
     if (code === 401 || code === 403) deps.onRequestCookieReissue(error.url ?? deps.getCurrentManifestUrl());
     const report = JSON.stringify(describeError(error, deps.snapshotMediaState()), null, 2);
     // The manifest is made on demand, which may take longer than any outage that is waited out.

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useAtomValue } from "../../stores/sharedStore";
 import { WebRTCStreamController } from "../controls/seekBar/WebRTCStreamController";
 import { installPressTracking } from "../sync/playbackPress";
@@ -28,7 +28,7 @@ export function WebrtcFilePlaybackBinder({ seekBar, ...room }: WebrtcFilePlaybac
 }
 
 function useWebrtcFilePlayback({ roomId, overlay, videoRef }: WebrtcFileRoom): void {
-  const { socket } = useParticipantsMessages();
+  const socket = useCurrentSocket();
   useEffect(() => {
     if (!socket) return;
     installPressTracking(document);

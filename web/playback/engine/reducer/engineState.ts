@@ -27,6 +27,12 @@ interface SeekGoal {
   resumeAfter: boolean;
 }
 
+/**
+ * Another control of this page or the room closes or replaces each of them. Else it ends with
+ * - in-flight: a frame at the target, a new fragment, or `SEEK_FALLBACK_MS`
+ * - progressive: the first fragment at `localPos`, or a deadline. A complete playlist turns it into one in flight
+ * - ingest-wait, manifest-wait: media up to the target, the end of the file, or a deadline
+ */
 export type EngineSeek =
   | { kind: "none" }
   /** The element was sent to the target. */

@@ -18,7 +18,7 @@ import { playbackStateAtom, streamingFilePathAtom } from "../../../streaming/sto
 /** The longest wait for the engine to report the file that was selected. */
 const NATIVE_PATH_SETTLE_MS = 3000;
 
-/** How the room knows the selected real-time file. */
+/** How the room knows the selected real-time file. It is the one that is live, too: a press on another presents that. */
 export const desktopFileIdAtom = atom((get) => {
   const source = get(selectedSourceAtom);
   return source?.type === "file" ? fileIdentity(source.filePath, source.fileSize) : null;
