@@ -6,7 +6,8 @@ import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/loss";
-import { sharedStore } from "../stores/sharedStore";
+import type { PipelineState } from "../stores/presentation";
+import { atom, sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
 import type { SelectionRequest } from "./selectSource";
@@ -209,6 +210,19 @@ it("reports when the stop of a buffered file does not reach the service", async 
   await toggleStreaming();
   await toggleStreaming();
   expect([room(), log.at(-1)]).toEqual([null, expect.stringContaining("The stop did not reach the meeting")]);
+});
+
+it("is superseded by the capture window of a meeting client, whose share goes on until a stop", async () => {
+  const { toggleStreaming, end, stopStreaming, addPipeline, log } = stage();
+  await toggleStreaming();
+  const stop = vi.fn(async () => {});
+  const stateAtom = atom<PipelineState>("live");
+  addPipeline({ name: "detached", stateAtom, stop, release() {}, select: vi.fn(), start: vi.fn() });
+  await end({ how: "superseded" });
+  expect([log.includes("stop engine"), stop.mock.calls.length]).toEqual([true, 0]);
+  await stopStreaming();
+  expect(stop).toHaveBeenCalledOnce();
+  sharedStore.set(stateAtom, "idle");
 });
 
 it("two starts at the same time become one", async () => {

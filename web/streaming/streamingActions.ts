@@ -136,10 +136,12 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   /** Takes the presentation off the air. */
   function end(reason?: LivePublishEndReason): Promise<void> {
-    // Read before the abort, after which a pipeline that was starting may already be idle for this page.
-    const onAir = pipelines.onAir();
-    cancelStart();
     const endReason = normalizeEndReason(reason, "stop");
+    // The capture window of a meeting client has a seat of its own, and can be what has superseded this page's.
+    const isMeant = ({ name }: Pipeline) => endReason !== "superseded" || name !== "detached";
+    // Read before the abort, after which a pipeline that was starting may already be idle for this page.
+    const onAir = pipelines.onAir().filter(isMeant);
+    cancelStart();
     // One can wait for its seat beside the one that is live.
     const ending = onAir.length > 0 ? onAir : [pipelines.engine];
     const ended = Promise.all(ending.map((one) => one.stop(endReason))).then(() => {});
