@@ -4,6 +4,7 @@ import { authApi } from "../../api/authApi";
 import { testRefusal } from "../../api/testRefusal";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { detachedMeetingIdAtom } from "../presenting/detachedPipeline";
@@ -67,4 +68,22 @@ it.each([
   warn.mockClear();
   await launchBufferedShare({ x: 0, y: 0 });
   expect(warn).toHaveBeenCalledTimes(notices);
+});
+
+it.each([
+  ["says that the window can't pick anything else while it shares", "5", 1],
+  ["only brings the window forward while it shares nothing", null, 0],
+])("%s", async (_rule, liveRoomId, notices) => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal("navigator", { mediaDevices: {}, userAgent: "" });
+  window.history.replaceState(null, "", "/google-meet/meeting/m1");
+  const focus = vi.fn();
+  Object.assign(launched, { state: "open", handle: { closed: false, focus } });
+  onTestFinished(() => void Object.assign(launched, { state: "closed", handle: null }));
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, liveRoomId);
+  onTestFinished(() => sharedStore.set(ownBufferedScreenshareRoomIdAtom, null));
+  const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
+  warn.mockClear();
+  await launchBufferedShare({ x: 0, y: 0 });
+  expect([focus.mock.calls.length, warn.mock.calls.length]).toEqual([1, notices]);
 });

@@ -65,7 +65,9 @@ function focusHandle(): boolean {
 
 /** Brings the detached window forward. Returns whether the click is done with that. */
 export function focusOpenPopup(): boolean {
-  if (launched.handle ? focusHandle() : focusScreensharePopup()) return true;
-  if (isSharingScreen()) warnAlreadySharing();
-  return isSharingScreen();
+  const isOpen = launched.handle ? focusHandle() : focusScreensharePopup();
+  // While it shares, nothing can be picked there.
+  const isSharing = isOpen ? sharedStore.get(isDetachedLiveAtom) : isSharingScreen();
+  if (isSharing) warnAlreadySharing();
+  return isOpen || isSharing;
 }
