@@ -1,17 +1,18 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { usersApi } from "../api/usersApi";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { dialogRegistryAtom } from "../ui/dialogs";
 import { bufferEntitlementsAtom, storeFileBufferMode, workspaceFileBufferDefaultAtom } from "./bufferState";
-import { changeDelivery, deliveryChangeAtom, lossByDelivery } from "./changeDelivery";
+import { changeDelivery, lossByDelivery, onDeliveryChange } from "./changeDelivery";
 import { applyFeatureDefaults } from "./securityState";
 import { DRM_ON, FORENSIC_ON, protectionToggles } from "./useProtection";
 
 const UPLOAD = { id: "a", fileName: "a.mp4", source: "local", status: "processing", progress: 62 };
 const LOSS = "This cancels an upload that is at 62%.";
+const heard = vi.fn();
 const question = () => sharedStore.get(dialogRegistryAtom).confirm;
 
 beforeEach(() => {
@@ -19,7 +20,8 @@ beforeEach(() => {
   sharedStore.set(currentWorkspaceSlugAtom, crypto.randomUUID());
   sharedStore.set(bufferEntitlementsAtom, { s3Dam: true, mediaPackage: true });
   sharedStore.set(workspaceFileBufferDefaultAtom, null);
-  sharedStore.set(deliveryChangeAtom, null);
+  heard.mockClear();
+  onTestFinished(onDeliveryChange(heard));
   sharedStore.set(uploadQueueAtom, [UPLOAD as UploadQueueItem]);
   applyFeatureDefaults(undefined);
   storeFileBufferMode("s3");
@@ -37,9 +39,9 @@ it("asks before DRM is turned off where only that has made files buffered", asyn
   protectionToggles.enableDrm();
   protectionToggles.disableDrm();
   expect(question()?.body).toContain(LOSS);
-  expect(sharedStore.get(deliveryChangeAtom)).toMatchObject({ from: "manual", to: "s3", isDrmNew: true });
+  expect(heard.mock.lastCall).toEqual([{ from: "manual", to: "s3", isDrmNew: true }]);
   await question()?.onConfirm();
-  expect(sharedStore.get(deliveryChangeAtom)).toMatchObject({ from: "s3", to: "manual" });
+  expect(heard.mock.lastCall).toEqual([{ from: "s3", to: "manual", isDrmNew: false }]);
 });
 
 it("changes at once what costs nothing", () => {
@@ -53,5 +55,5 @@ it("tells nobody to clean up when an administrator changes the defaults", () => 
   storeFileBufferMode("manual");
   sharedStore.set(workspaceFileBufferDefaultAtom, "mediapackage");
   applyFeatureDefaults({ drmDefault: "always" });
-  expect(sharedStore.get(deliveryChangeAtom)).toBeNull();
+  expect(heard).not.toHaveBeenCalled();
 });

@@ -2,7 +2,7 @@ import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
 import { activeDamAssetIdAtom } from "../stores/activityState";
 import { lossOf, lossText } from "../stores/loss";
 import type { SelectedSource } from "../stores/selectedSource";
-import { atom, sharedStore } from "../stores/sharedStore";
+import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
 import { DialogKind, dialogs } from "../ui/dialogs";
@@ -18,17 +18,24 @@ export interface DeliveryChoice {
   forensicChoice?: boolean | null;
 }
 
-/**
- * The presenter's last change, for those that then give up what was made for the former one. What an administrator
- * changes must not cost anybody an upload.
- */
-export const deliveryChangeAtom = atom<{
+interface DeliveryChange {
   from: FileBufferMode;
   to: FileBufferMode;
   isDrmNew: boolean;
-} | null>(null);
+}
 
-function changeBy({ mode, ...protection }: DeliveryChoice) {
+const listeners = new Set<(change: DeliveryChange) => void>();
+
+/**
+ * Calls back after each change by the presenter, for those that then give up what was made for the former choice. What an
+ * administrator changes must not cost anybody an upload. Returns the unsubscribe function.
+ */
+export function onDeliveryChange(listener: (change: DeliveryChange) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function changeBy({ mode, ...protection }: DeliveryChoice): DeliveryChange {
   const { get } = sharedStore;
   const inputs = get(securityInputsAtom);
   const former = resolveEntitledSecurityChoice(inputs);
@@ -62,7 +69,7 @@ export function lossByDelivery(choice: DeliveryChoice): string {
 export function applyDelivery(choice: DeliveryChoice, apply: () => void): void {
   const change = changeBy(choice);
   apply();
-  sharedStore.set(deliveryChangeAtom, change);
+  for (const listener of [...listeners]) listener(change);
 }
 
 /** Applies a choice, after a question if it costs uploads. */

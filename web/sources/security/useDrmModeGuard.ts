@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import { deliveryChangeAtom } from "../../policy/changeDelivery";
+import { onDeliveryChange } from "../../policy/changeDelivery";
 import { useDrmMode } from "../../policy/useProtection";
 import { isPresentingAtom, pipelineStatesAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -25,8 +25,8 @@ export function useDrmModeGuard(): void {
   // Only by the presenter's own choice: an administrator's must not end what others are buffering.
   useEffect(
     () =>
-      sharedStore.sub(deliveryChangeAtom, () => {
-        if (sharedStore.get(deliveryChangeAtom)?.isDrmNew) removeUnprotectedChannelWork();
+      onDeliveryChange(({ isDrmNew }) => {
+        if (isDrmNew) removeUnprotectedChannelWork();
       }),
     [],
   );

@@ -1,6 +1,6 @@
 import { damApi } from "../../../api/damApi";
 import type { FileBufferMode } from "../../../policy/bufferModes";
-import { deliveryChangeAtom } from "../../../policy/changeDelivery";
+import { onDeliveryChange } from "../../../policy/changeDelivery";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { browserFileList } from "../../../stores/browserFileList";
 import { presentedSourceAtom } from "../../../stores/presentation";
@@ -15,9 +15,8 @@ import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQu
 
 /** Cleans up when the presenter has chosen another file buffer mode. Returns the unsubscribe function. */
 export const followDeliveryChanges = (): (() => void) =>
-  sharedStore.sub(deliveryChangeAtom, () => {
-    const { from, to } = sharedStore.get(deliveryChangeAtom) ?? {};
-    if (from && to && from !== to) cleanupOnBufferModeSwitch(from, to);
+  onDeliveryChange(({ from, to }) => {
+    if (from !== to) cleanupOnBufferModeSwitch(from, to);
   });
 
 /** Drops the work that was under way for the former mode. The processor then stops its engine and FFmpeg. */
