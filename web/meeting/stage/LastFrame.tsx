@@ -3,11 +3,9 @@ import { copyFrameToCanvas, drawVideoFrameToCanvas } from "../../playback/contro
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { onRoomEvent } from "../streams/roomEvents";
+import { NEXT_VIDEO_MS, onRoomEvent } from "../streams/roomEvents";
 import { MarkedPicture } from "./MarkedPicture";
 
-/** The next video is there long before, or never comes. */
-const LONGEST_MS = 10_000;
 /** By then the stage has lost its picture, or won't. */
 const INTERRUPTED_MS = 2_000;
 
@@ -64,7 +62,7 @@ export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
     if (isInterrupted && !still.isShown) return show();
     const limits = [
       setTimeout(() => isInterrupted || !still.isShown || drop(), INTERRUPTED_MS),
-      setTimeout(drop, LONGEST_MS),
+      setTimeout(drop, NEXT_VIDEO_MS),
     ];
     const unsubscribe = sharedStore.sub(stageStateAtom, () => {
       if (isStageLoading()) {

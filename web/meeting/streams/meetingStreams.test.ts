@@ -276,6 +276,18 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
   },
 );
 
+test("viewers are told when a presenter comes back whose next video never came", async () => {
+  const info = vi.spyOn(toast, "info").mockReturnValue();
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ben]);
+  streams.takeStopped("2", "ben", undefined, "superseded");
+  await vi.advanceTimersByTimeAsync(10_000);
+  info.mockClear();
+  await streams.takeStarted(benAgain);
+  expect(info.mock.calls.flat().join()).toContain("started presenting");
+});
+
 test("a room that is given to another presenter stays theirs when its former end is told late", async () => {
   const streams = openStreams();
   close = streams.close;

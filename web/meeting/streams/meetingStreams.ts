@@ -18,7 +18,7 @@ import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
 import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
-import { tellRoomEvent } from "./roomEvents";
+import { NEXT_VIDEO_MS, tellRoomEvent } from "./roomEvents";
 import {
   entryOfRoom,
   entryOfUser,
@@ -81,8 +81,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   let notices = 0;
   /** Changes within a stream: they outdate a full list, but not the start of another stream. */
   let details = 0;
-  /** Presenters whose next presentation takes the place of the one before: nothing to announce. */
-  const movingOn = new Set<string>();
+  /** Since when presenters show something else in place of what they showed: nothing to announce. */
+  const movingOn = new Map<string, number>();
+  const isMovingOn = (userId: string) =>
+    performance.now() - (movingOn.get(userId) ?? Number.NEGATIVE_INFINITY) < NEXT_VIDEO_MS;
   let isClosed = false;
   /** By delay: a request that is due soon doesn't replace a later one, as its list may be outdated too. */
   const requests = new Map<number, ReturnType<typeof setTimeout>>();
@@ -176,7 +178,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     for (const { roomId, userId, userName } of inDoubt) {
       if (entryOfUser(list(), userId)) continue;
       recent.forget(roomId);
-      if (!movingOn.has(userId)) toasts.showStreamStoppedToast(roomId, userId, userName);
+      if (!isMovingOn(userId)) toasts.showStreamStoppedToast(roomId, userId, userName);
     }
     // It is newer than the end of a share that ended here: the room that it lists is the next one's.
     sharedStore.set(endedScreenshareRoomIdAtom, null);
@@ -259,7 +261,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     participantsStore.addPublisher(publisherRecord(entry));
-    const goesOn = left !== undefined || movingOn.delete(userId);
+    const goesOn = left !== undefined || isMovingOn(userId);
+    movingOn.delete(userId);
     if (!isOwn(entry) && !goesOn) toasts.showStreamStartedToast(roomId, userId, entry.userName);
   };
 
@@ -270,7 +273,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (recent.latest(stoppedRoomId) === "start" && !cause) {
       const presenterId = entryOfRoom(list(), stoppedRoomId)?.userId;
       if (goesOn && presenterId) {
-        movingOn.add(presenterId);
+        movingOn.set(presenterId, performance.now());
         keepLastFrame(stoppedRoomId, presenterId, true);
       }
       // It can mean the room's stream before this one. The first list may be as old as the notice.
@@ -287,7 +290,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const entry = isOthers ? undefined : holder;
     const isListedElsewhere = !entry && entryOfUser(before, userId) !== undefined;
     if (entry && goesOn) {
-      movingOn.add(entry.userId);
+      movingOn.set(entry.userId, performance.now());
       keepLastFrame(stoppedRoomId, entry.userId);
     } else if (userId && !goesOn) tellRoomEvent("presentation-over", { presenterId: userId, goesOn });
     if (isListedElsewhere) requestListSoon();

@@ -1,3 +1,6 @@
+/** The next video of a presenter who goes on is there long before, or never comes. */
+export const NEXT_VIDEO_MS = 10_000;
+
 /** Window events from the stream list to the players. */
 interface RoomEvents {
   /** A presentation has ended, or has started or been listed: each counts as a new reason to try its room. */
