@@ -12,7 +12,6 @@ import {
   isScreenshareStoppingAtom,
   isScreensharingAtom,
   screenshareCaptureAtom,
-  seatReleaseFailureCountAtom,
 } from "./screenshareState";
 import type { WhipConnection } from "./whipConnection";
 
@@ -141,23 +140,18 @@ it("drops what is picked after a newer pick or a stop", async () => {
   expect(captures.map(({ readyState }) => readyState)).toEqual(["ended", "ended"]);
 });
 
-it("does not wait for a release that hangs, and counts its late refusal", async () => {
-  let refuse = (_error: Error) => {};
+it("does not wait for a release that hangs", async () => {
   const { pick, publish, stop, finish } = setUp({
-    releaseSeat: () => new Promise((_, reject) => (refuse = reject)),
+    releaseSeat: () => new Promise(() => {}),
   });
   const { capture } = await pick();
   await finish(publish());
-  const failures = sharedStore.get(seatReleaseFailureCountAtom);
   const stopped = stop();
   await vi.advanceTimersByTimeAsync(1_899);
   expect(sharedStore.get(isScreenshareStoppingAtom)).toBe(true);
   await vi.advanceTimersByTimeAsync(1);
   expect(await stopped).toBe(false);
   expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
-  refuse(new Error("gone"));
-  await vi.advanceTimersByTimeAsync(0);
-  expect(sharedStore.get(seatReleaseFailureCountAtom)).toBe(failures + 1);
 });
 
 it("frees a seat that is granted after the stop, and takes no other before", async () => {

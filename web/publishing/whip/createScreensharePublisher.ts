@@ -15,7 +15,6 @@ import {
   isPickingCaptureAtom,
   type ShareLifecycle,
   screenshareCaptureAtom,
-  seatReleaseFailureCountAtom,
   shareLifecycleAtom,
 } from "./screenshareState";
 import { hasLiveVideo, ShareAttempt, type ShareAttemptDeps } from "./shareAttempt";
@@ -115,7 +114,6 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     const released = deps.held.release().then(({ failure }) => {
       if (!isReleaseRefused(failure)) return false;
       console.warn("[WhipScreenshare] Failed to release publisher seat:", failure);
-      sharedStore.set(seatReleaseFailureCountAtom, (count) => count + 1);
       return true;
     });
     const hasFailed = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS).then(() => false)]);

@@ -49,6 +49,3 @@ export const captureHasAudioAtom = atom((get) =>
 
 /** The service protects the live share with DRM. */
 export const screenshareDrmActiveAtom = atom(false);
-
-/** Goes up whenever the seat may still be taken although the share has ended. */
-export const seatReleaseFailureCountAtom = atom(0);

@@ -6,7 +6,7 @@ import { onNextUser } from "../../stores/formerUser";
 import { userAtom } from "../../stores/identityState";
 import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import type { SelectedSource } from "../../stores/selectedSource";
-import { atom, followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { type AnnotationProvider, isAnnotationProvider, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
 
 /** The review tool's file that the presenter shows. */
@@ -49,11 +49,8 @@ export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY);
 export const sourceAnnotationsEnabledAtom = atom(false);
 const endSharing = () => sharedStore.set(sourceAnnotationsEnabledAtom, false);
 onNextUser(endSharing);
-let presentedRoomId: string | null = null;
-followAtom(publisherRoomIdAtom, (roomId) => {
-  if (presentedRoomId !== null && roomId === null) endSharing();
-  presentedRoomId = roomId;
-});
+const isPresentedAtom = atom((get) => get(publisherRoomIdAtom) !== null);
+sharedStore.sub(isPresentedAtom, () => sharedStore.get(isPresentedAtom) || endSharing());
 
 /** Whether the service exchanges notes with review tools. Asked once in the page's life. */
 export function useAnnotationWritebackAvailable(): boolean {
