@@ -1,7 +1,7 @@
-import { isFiniteNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { type FrameTime, pauseTargetOfFrame } from "../sync/frameMath";
 import { heldPressStamp } from "../sync/playbackPress";
+import { recordPositionAt } from "../sync/playbackRecord";
 import type { ControlBody } from "../sync/playbackRecordChannel";
 import { playbackRegistry } from "../sync/playbackRegistry";
 import type { WebRtcPlayerAdapter } from "../sync/playerAdapter";
@@ -9,8 +9,8 @@ import { buildPlaybackCommand, loopAwareDistance } from "../sync/reconcilePlayba
 
 /** A frame's callback can come this long after the frame was on screen. */
 const FRAME_LOG_WAIT_MS = 120;
-/** Live video is never this far behind the room: such a frame is from before a seek. */
-const MAX_FRAME_LAG_SECONDS = 2;
+/** Live video trails the room by its latency, which is never as long. */
+const MAX_LATENCY_SECONDS = 2;
 const SAME_FRAME_SECONDS = 0.02;
 
 type FrameReader = Pick<WebRtcPlayerAdapter, "currentFrame">;
@@ -41,19 +41,36 @@ export async function findPressedFrame(
   return found(stamp === null ? "no recent press" : "no logged frame", null);
 }
 
-/** `videoTime` is this page's own idea of the position, `recordPosition` the room's at the press. */
+interface RoomAtPress {
+  record: PlaybackRecord;
+  serverMs: number;
+}
+
+/**
+ * Live video can show this time at the press. It trails the room by more than its latency when the presenter's player has
+ * stalled, as it does at the end of a loop on a busy computer. What the room hasn't played since it last jumped is from
+ * before a seek.
+ */
+function isShownAt({ record, serverMs }: RoomAtPress, time: number): boolean {
+  const { loop, duration, state, rate, anchorServerMs } = record;
+  const position = recordPositionAt(record, serverMs);
+  if (loopAwareDistance(time, position, loop, duration) <= MAX_LATENCY_SECONDS) return true;
+  const playedSeconds = state === "playing" ? (rate * (serverMs - anchorServerMs)) / 1000 : 0;
+  const lag = position - time;
+  const loopedLag = loop && duration && lag < 0 ? lag + duration : lag;
+  return loopedLag >= 0 && loopedLag <= playedSeconds;
+}
+
+/** `videoTime` is this page's own idea of the position. Without a record, `room` is null. */
 export function pauseCommandFromPressedFrame(
   frame: FrameTime | null,
   videoTime: number,
-  recordPosition: number | null,
-  { loop, duration }: Pick<PlaybackRecord, "loop" | "duration"> = { loop: false },
+  room: RoomAtPress | null,
 ): ControlBody {
-  const isFar = (a: number, b: number) => loopAwareDistance(a, b, loop, duration) > MAX_FRAME_LAG_SECONDS;
-  const reference = recordPosition ?? videoTime;
-  if (frame && !(isFiniteNumber(reference) && isFar(frame.pts, reference))) {
-    return buildPlaybackCommand("pause", videoTime, false, pauseTargetOfFrame(frame));
-  }
-  if (recordPosition !== null && isFar(videoTime, recordPosition)) return { action: "pause" };
+  const isFrameShown =
+    frame && (room ? isShownAt(room, frame.pts) : !(Math.abs(frame.pts - videoTime) > MAX_LATENCY_SECONDS));
+  if (isFrameShown) return buildPlaybackCommand("pause", videoTime, false, pauseTargetOfFrame(frame));
+  if (room && !isShownAt(room, videoTime)) return { action: "pause" };
   return buildPlaybackCommand("pause", videoTime, false);
 }
 

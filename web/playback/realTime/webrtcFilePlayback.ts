@@ -10,7 +10,6 @@ import { isAtRest } from "../engine/restOnAnchor";
 import { readFrameDurations } from "../sync/frameMath";
 import { type PlaybackAnalyticsContext, withPlaybackAnalytics } from "../sync/playbackAnalytics";
 import { heldPressStamp } from "../sync/playbackPress";
-import { recordPositionAt } from "../sync/playbackRecord";
 import type { ControlBody, PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { playbackRegistry } from "../sync/playbackRegistry";
 import {
@@ -143,12 +142,10 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     const pressedFrame = findPressedFrame(roomId, adaptVideo(getVideo()));
     return async () => {
       const frame = await pressedFrame;
-      const record = heldRecord() ?? undefined;
+      const record = heldRecord();
       // The room plays on for as long as the button is held down.
-      const position = record
-        ? recordPositionAt(record, serverNow() - (performance.now() - pressedAt))
-        : null;
-      return pauseCommandFromPressedFrame(frame, videoTime, position, record);
+      const serverMs = serverNow() - (performance.now() - pressedAt);
+      return pauseCommandFromPressedFrame(frame, videoTime, record && { record, serverMs });
     };
   }
 
