@@ -1,20 +1,38 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
+import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { beginWork } from "../../streaming/store/presentationWork";
+import { streaming } from "../../streaming/streaming";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { PreviewFrame } from "../preview/PreviewFrame";
 import { addDroppedFiles } from "./fileAddOptions";
 
+vi.mock("../../ingest/channel/queue/processQueue", () => ({ processQueue() {} }));
+vi.mock("../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
+
+const selected = () => sharedStore.get(selectedSourceAtom)?.damFile?.name;
+const film = (name: string, lastModified = 1) => new File(["film"], name, { lastModified });
+
+beforeEach(() => {
+  vi.stubGlobal("desktopAPI", {
+    getPathForFile: ({ name, lastModified }: File) => `/films/${lastModified}/${name}`,
+  } as unknown as DesktopApi);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
+  sharedStore.set(userFileBufferModeAtom, "s3");
+});
+
 it("buffers files that were dropped before the saved buffer modes have arrived, and selects the first", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  window.desktopAPI = { getPathForFile: ({ name }: File) => `/films/${name}` } as unknown as DesktopApi;
-  sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
   const host = document.createElement("div");
   const root = createRoot(host);
   let added: Promise<void> | undefined;
@@ -25,16 +43,14 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
   );
   await act(async () => root.render(frame));
   const drop = (...names: string[]) => {
-    const files = names.map((name) => new File(["film"], name, { lastModified: 1 }));
+    const files = names.map((name) => film(name));
     const event = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer: { files } });
     act(() => void host.firstElementChild?.dispatchEvent(event));
     return added;
   };
-  const selected = () => sharedStore.get(selectedSourceAtom)?.damFile?.name;
 
   const first = drop("reel.mp4", "trailer.mp4");
   sharedStore.set(protectionSyncedAtom, true);
-  sharedStore.set(userFileBufferModeAtom, "s3");
   sharedStore.set(areBufferModesKnownAtom, true);
   await first;
   const queued = sharedStore.get(uploadQueueAtom);
@@ -46,5 +62,37 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
   await drop("trailer.mp4");
   await vi.waitFor(() => expect(selected(), "one that is listed already").toBe("trailer.mp4"));
   await act(async () => root.unmount());
-  vi.unstubAllGlobals();
+});
+
+it("selects another version of a listed film once it may replace that", async () => {
+  await addDroppedFiles([film("reel.mp4")]);
+  await addDroppedFiles([film("trailer.mp4")]);
+  await vi.waitFor(() => expect(selected()).toBe("trailer.mp4"));
+  await addDroppedFiles([film("reel.mp4", 2)]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(selected()).toBe("trailer.mp4");
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
+});
+
+it("selects a film that is dropped while the presentation before still ends", async () => {
+  const stopping = beginWork("stopping");
+  await addDroppedFiles([film("reel.mp4")]);
+  stopping.end();
+  await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
+});
+
+it("selects a film for a channel as soon as it has one, unless something was chosen since", async () => {
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  let onClaim = () => {};
+  vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async ({ fileName }) => {
+    onClaim();
+    return { channelId: `mp-${fileName}` };
+  });
+  await addDroppedFiles([film("reel.mp4")]);
+  await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
+  onClaim = () => void streaming.noteChoice();
+  await addDroppedFiles([film("trailer.mp4")]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(selected()).toBe("reel.mp4");
 });

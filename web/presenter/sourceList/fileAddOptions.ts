@@ -2,14 +2,20 @@ import { isVideoFileName, normalizeName } from "../../lib/fileNames";
 import { isDeliveryKnownAtom } from "../../policy/bufferState";
 import { isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
+import { findLocalFile, type PickedFile } from "../../sources/files/pickedFile";
 import { addLocalFiles, type LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
-import { isPresentationUnderWayAtom } from "../../stores/presentation";
-import { sharedStore, untilTrue } from "../../stores/sharedStore";
+import { presentationAtom } from "../../stores/presentation";
+import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
+import { type MediaPackageItem, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import { streaming } from "../../streaming/streaming";
 import { channelFileRowsAtom } from "./channelFileRows";
 
 export const fileAddOptions = (): LocalFileSelectOptions => ({
   source: sharedStore.get(isChannelModeAtom) ? "present_panel_mp" : "present_panel_inline",
 });
+
+/** After the press of Stop, what is selected waits until all has ended. */
+const isNothingLive = () => ["idle", "stopping"].includes(sharedStore.get(presentationAtom).phase);
 
 /**
  * Takes files also while the entry for files is still closed, and adds them once that opens. While nothing is live, the
@@ -18,12 +24,36 @@ export const fileAddOptions = (): LocalFileSelectOptions => ({
 export async function addDroppedFiles(files: readonly File[]): Promise<void> {
   await untilTrue(isDeliveryKnownAtom);
   const isChannelMode = sharedStore.get(isChannelModeAtom);
-  const added = addLocalFiles(files, fileAddOptions());
-  // Channels list files at once, and then claim a place for each: meanwhile somebody may choose another film.
-  if (!isChannelMode) await added;
+  const isLatest = isNothingLive() ? streaming.noteChoice() : () => false;
   const first = files.find(({ name }) => isVideoFileName(name));
-  if (!first || sharedStore.get(isPresentationUnderWayAtom)) return;
-  const isDropped = (name: string) => normalizeName(name) === normalizeName(first.name);
-  const rows = sharedStore.get(isChannelMode ? channelFileRowsAtom : localFileRowsAtom);
-  rows.find(({ item }) => item.selectable && isDropped(item.name))?.select();
+  const isFirst = (name: string) => first !== undefined && normalizeName(name) === normalizeName(first.name);
+
+  function selectFirst(): void {
+    if (!isLatest() || !isNothingLive()) return;
+    const rows = sharedStore.get(isChannelMode ? channelFileRowsAtom : localFileRowsAtom);
+    const row = rows.findLast(({ item }) => isFirst(item.name));
+    if (row && !row.item.disabledReason && row.item.status !== "failed") row.select();
+  }
+  // Not before a question is answered: the listed film of that name may be another one.
+  const noteListed = (listed: readonly File[]) => first && listed.includes(first) && selectFirst();
+
+  const added = addLocalFiles(files, {
+    ...fileAddOptions(),
+    onFilesAdded: noteListed,
+    findListed(name, isForRealTime) {
+      const entry = findLocalFile(name, isForRealTime);
+      const adopt = (picked: PickedFile) => {
+        entry?.adopt(picked);
+        noteListed([picked.file]);
+      };
+      return entry && { ...entry, adopt };
+    },
+  });
+  if (isChannelMode) {
+    // All are listed at once. A film can be selected as soon as it has its channel.
+    const isClaiming = ({ name, status }: MediaPackageItem) => status === "claiming" && isFirst(name);
+    await untilTrue(atom((get) => !get(mediaPackageQueueAtom).some(isClaiming)));
+    selectFirst();
+  }
+  await added;
 }

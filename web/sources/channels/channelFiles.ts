@@ -24,7 +24,8 @@ import {
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
-import { atom } from "../../stores/sharedStore";
+import { isReplaceableAtom } from "../../stores/presentation";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import {
   areChannelsHeldBackAtom,
   MEDIA_PACKAGE_FILE_LIMIT,
@@ -79,12 +80,13 @@ const holdsRow = ({ id, channelId }: MediaPackageItem, rowId: string) => (channe
 export const findChannelItem = (rowId: string) =>
   getMediaPackageQueue().find((item) => holdsRow(item, rowId));
 
-/** Selects the file; a live presentation moves to it. One that viewers can't load yet is only buffered now. */
+/** Selects the file; a live presentation moves to it, unless viewers can't load it yet: then it is only buffered now. */
 export async function selectChannelFile(row: ReadyItem): Promise<void> {
   const { id, name, thumbnailUrl, sourceDamType, sourceAssetId } = row;
   const item = findChannelItem(id);
   if (item) updateMediaPackageItem(item.id, { pressedAt: Date.now() });
-  if (row.status !== "ready" && !row.hasEnoughSegments) return;
+  const isPlayable = row.status === "ready" || row.hasEnoughSegments;
+  if (!isPlayable && sharedStore.get(isReplaceableAtom)) return;
   const { duration } = item ?? {};
   await selectDamFile(
     DamType.MEDIAPACKAGE,

@@ -1,5 +1,5 @@
 import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 
@@ -11,5 +11,5 @@ export function pressUpload(assetId: string): boolean {
   const item = sharedStore.get(uploadQueueAtom).find((one) => assetIdOf(one) === assetId);
   if (!item) return true;
   uploadQueue.press(item.id);
-  return item.status !== "queued" || !sharedStore.get(isPresentingAtom);
+  return item.status !== "queued" || !sharedStore.get(isReplaceableAtom);
 }

@@ -2,7 +2,7 @@ import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/qu
 import { fileReadinessByName } from "../../media/info/readiness";
 import { CANCELS_BUFFERING_TEXT } from "../../policy/bufferModes";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentUploadAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -67,4 +67,4 @@ export async function guardStartRealtime(
 
 /** While something is presented, another source goes on the air as soon as it is selected. */
 export const guardRealtimeSwitch = (select: () => Promise<unknown>): Promise<unknown> =>
-  sharedStore.get(isPresentingAtom) ? guardStartRealtime(select) : select();
+  sharedStore.get(isReplaceableAtom) ? guardStartRealtime(select) : select();
