@@ -38,8 +38,9 @@ export function createSourceSelection(
   let fallback: SelectedSource | null = null;
   /** How often the presenter has chosen something. */
   let choices = 0;
-  /** Of the source that is being opened. */
-  let opening = new AbortController();
+  /** What is being opened, until its selection has ended. */
+  let opening: { source: SelectedSource; abort: AbortController } | null = null;
+  let running: Promise<unknown> = Promise.resolve();
 
   /**
    * For what isn't selected at once. Returns the function that tells whether nothing was chosen after it. In the middle of
@@ -47,7 +48,7 @@ export function createSourceSelection(
    */
   function noteChoice(): () => boolean {
     const choice = ++choices;
-    if (sharedStore.get(isReplaceableAtom)) opening.abort();
+    if (sharedStore.get(isReplaceableAtom)) opening?.abort.abort();
     return () => choice === choices;
   }
 
@@ -105,8 +106,9 @@ export function createSourceSelection(
         return lateResult ?? { success: false };
       }
       // Before anything ends: if the source is refused, the room stays on its video.
-      opening = new AbortController();
-      const { signal } = opening;
+      const abort = new AbortController();
+      opening = { source, abort };
+      const { signal } = abort;
       const result = await prepare({
         isLive: wasLive === pipeline,
         isStarting: starting === pipeline,
@@ -146,6 +148,7 @@ export function createSourceSelection(
       // What has the seat and can't be sent waits for Start, which tries again.
       return { success: wasLive !== undefined, isExplained: true };
     } finally {
+      opening = null;
       work?.end();
       // The engine may have lost what it presents, or what a refusal has selected again. But what it still holds must not
       // take the place of a file that may be found later.
@@ -168,7 +171,9 @@ export function createSourceSelection(
         if (!waiting.delete(request)) return { success: false };
         // It would be on air for a moment.
         if (!isLatest() && sharedStore.get(isReplaceableAtom)) return { success: false, isExplained: true };
-        return select(request);
+        const selection = select(request);
+        running = selection;
+        return selection;
       });
     latest = result;
     return result;
@@ -177,10 +182,16 @@ export function createSourceSelection(
   return {
     noteChoice,
     selectSource,
-    /** Neither what waits to be selected nor a refusal brings back what is gone. */
-    dropSelections(isGone: SourceTest): void {
+    /**
+     * Neither what waits to be selected nor a refusal brings back what is gone. Resolves when what was being opened has
+     * been given up, or shown.
+     */
+    async dropSelections(isGone: SourceTest): Promise<void> {
       if (fallback && isGone(fallback)) fallback = null;
       for (const request of waiting) if (isGone(request)) waiting.delete(request);
+      if (!opening || !isGone(opening.source)) return;
+      opening.abort.abort();
+      await running;
     },
   };
 }

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 
 import { beforeEach, expect, it, vi } from "vitest";
+import type { PublisherSeat } from "../api/meetingApi";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { type PipelineState, presentationAtom, presentedSourceAtom } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
@@ -57,6 +58,36 @@ it.each([true, false])(
     expect([selected(), phase()]).toEqual([null, "idle"]);
   },
 );
+
+it.each<[waits: string, live: SelectionRequest, next: SelectionRequest]>([
+  ["a stored film that waits for its seat", WINDOW, film("a")],
+  ["a film that is still being opened", WINDOW, { type: "file", filePath: "/films/a.mp4" }],
+  [
+    "a film that is still being opened beside a stored one",
+    film("b"),
+    { type: "file", filePath: "/films/a.mp4" },
+  ],
+])("%s is removed: what is live goes on", async (_waits, live, next) => {
+  let rooms = 0;
+  const { selectSource, withdraw, engine, log } = await presenting(live, {
+    lockSeat: async () => {
+      if (++rooms > 1) await new Promise(() => {});
+      return { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
+    },
+  });
+  let giveUp = () => {};
+  engine.selectFileSource = (path) => {
+    if (path) return new Promise((resolve) => (giveUp = () => resolve({ success: false })));
+    giveUp();
+    return Promise.resolve({ success: false });
+  };
+  const picked = selectSource(next);
+  await settle();
+  await withdraw(isFileWithKey(next.damFile?.assetId ?? next.filePath ?? ""));
+  await picked;
+  expect(log).toEqual([]);
+  expect([phase(), presented(), selected()]).toMatchObject(["live", live, live]);
+});
 
 it.each<[outcome: string, windowId: number, shown: object | null]>([
   ["goes on with the new source", 8, { type: "window", windowId: 8 }],

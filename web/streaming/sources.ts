@@ -144,7 +144,7 @@ export function explainWithdrawal(isMeant: SourceTest): void {
 
 export interface SourceDeps {
   engine: () => object | undefined;
-  dropSelections: (isGone: SourceTest) => void;
+  dropSelections: (isGone: SourceTest) => Promise<void>;
 }
 
 /** Decides what the next start goes on with: the capture of a lost connection, and no film that was stopped. */
@@ -156,10 +156,10 @@ function endReasonOf(how: SeatEnd["how"], cause?: string): LivePublishEndReason 
 }
 
 export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: StreamingActions) {
+  const warnOfTrace = (error: unknown) =>
+    console.warn("[StreamingActions] The presentation of a removed source left a trace:", error);
   const stop = (reason?: LivePublishEndReason): Promise<void> =>
-    actions.stopStreaming(reason).catch((error) => {
-      console.warn("[StreamingActions] The presentation of a removed source left a trace:", error);
-    });
+    actions.stopStreaming(reason).catch(warnOfTrace);
 
   /**
    * Has its pipeline forget a source that is no longer selected: the next status of an engine that still holds it would
@@ -175,6 +175,18 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     deselectSource(isGone);
   }
 
+  /** The source won't go live. What is live goes on, also if it is this one. Returns whether viewers were about to see it. */
+  async function callOff(isMeant: SourceTest): Promise<boolean> {
+    const dropped = deps.dropSelections(isMeant);
+    const isOnItsWay = isAwaited(sharedStore.get, isMeant);
+    deselectSource(isMeant);
+    if (isOnItsWay) {
+      await actions.takeBack().catch(warnOfTrace);
+      await dropped;
+    }
+    return isOnItsWay;
+  }
+
   /**
    * Takes a source away that is about to be deleted. Resolves when viewers have been told, with whether it was selected
    * or presented. Whatever else is live goes on.
@@ -186,12 +198,10 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     // The test may also fit a source that is selected later, while this waits.
     const gone = [selected, source, former, ...taken].filter((one) => one != null).filter(isMeant);
     const isGone: SourceTest = (one) => gone.some((other) => isSameSource(one, other));
-    deps.dropSelections(isMeant);
+    const isCalledOff = await callOff(isMeant);
     if (gone.length === 0) return false;
 
-    let isStopped = isAwaited(sharedStore.get, isGone);
-    deselectSource(isGone);
-    if (!isStopped) {
+    if (!isCalledOff) {
       // A switch away from it can still be refused, and then it is what viewers see.
       await untilTrue(
         atom((get) => {
@@ -200,14 +210,14 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
           return !isChanging && !(shownBefore && isGone(shownBefore));
         }),
       );
-      isStopped = isPresented(sharedStore.get, isGone);
     }
+    const isStopped = isPresented(sharedStore.get, isGone);
     if (isStopped) await stop();
     // A refused switch has selected it again.
     deselectSource(isGone);
     const isSelected = selected !== null && isGone(selected);
     if (isSelected) await release(pipelines.for(selected), isGone);
-    return isSelected || isStopped;
+    return isSelected || isCalledOff || isStopped;
   }
 
   /** Ends the presentation, if there is one, and selects nothing. What is selected meanwhile stays. */
@@ -256,5 +266,5 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     void stop();
   }
 
-  return { withdraw, resetStreaming, clearSource: resetStreaming, end, takeStatus };
+  return { callOff, withdraw, resetStreaming, clearSource: resetStreaming, end, takeStatus };
 }

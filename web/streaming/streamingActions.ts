@@ -241,7 +241,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     /** The start that has taken its source, but isn't live yet. */
     startUnderWay: () =>
       starting?.pipeline ? { pipeline: starting.pipeline, work: starting.work } : undefined,
-    cancelStart: takeBack,
+    takeBack,
     replacePresentation,
     readEngineStatus,
     toggleStreaming,

@@ -147,7 +147,7 @@ export const restoreRemoved = (fileName: string): void =>
 export function removeWithUndo(file: Pick<LocalFileRecord, "s3Key" | "name">): void {
   const name = normalizeName(file.name);
   sharedStore.set(removedNamesAtom, (names) => new Set([...names, name]));
-  deselectSource(isFileWithKey(file.s3Key));
+  void streaming.callOff(isFileWithKey(file.s3Key));
   toast.action(`${file.name} removed`, {
     actions: [{ label: "Undo", onClick: () => restoreRemoved(file.name) }],
     autoClose: UNDO_MS,

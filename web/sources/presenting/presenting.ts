@@ -72,7 +72,7 @@ export function cancelCapture(pipeline: PipelineName): void {
   const { phase } = sharedStore.get(presentationAtom);
   void streaming.release(pipeline);
   if (phase !== "starting" && phase !== "switching") return;
-  const ended = phase === "switching" ? streaming.cancelStart() : streaming.stopStreaming();
+  const ended = phase === "switching" ? streaming.takeBack() : streaming.stopStreaming();
   ended.catch((error: unknown) => {
     console.warn("[PresentPanel] The cancelled start left a trace:", error);
   });
