@@ -82,8 +82,9 @@ export function WindowTile({
 export function MissingWindowNote() {
   return (
     <p className="text-body-xs text-ink-muted">
-      Is a window missing? Take it out of full screen, or restore it, and come back. Editing, grading and 3D
-      programs can't be picked here. Menus and dialogs are windows of their own.
+      Is a window missing? Take it out of full screen, or restore it, and come back. Menus and dialogs are
+      windows of their own. Editing, grading and 3D programs can't be picked here: in the meeting, "File
+      buffer" and "Present your screen" offer every window.
     </p>
   );
 }
