@@ -21,7 +21,10 @@ const FILE: ReadyItem = {
 
 it.each<[Partial<ReadyItem>, string]>([
   [{}, "Ready | 0:48 | 312.4 MB"],
-  [{ expiresAt: +new Date(2026, 4, 2, 15, 10) }, "Ready | 0:48 | 312.4 MB | until Sat 15:10"],
+  [
+    { source: "frameio", expiresAt: +new Date(2026, 4, 2, 15, 10) },
+    "Ready | 0:48 | 312.4 MB | until Sat 15:10",
+  ],
   [{ source: "screenshare", subtitle: "Window", durationLabel: undefined, sizeLabel: undefined }, "Window"],
   [{ status: "failed", disabledReason: "Turn off DRM to use this" }, "Turn off DRM to use this"],
   [{ status: "failed" }, "Upload failed. Click to try again."],

@@ -79,8 +79,7 @@ function stateParts(item: ReadyItem): (string | undefined)[] {
   if (item.stepPhase) return ["Step 2/2", buffering];
   if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
   if (item.status === "ready" && item.source !== "screenshare" && item.source !== "miris") {
-    const until =
-      item.source === "local" && item.expiresAt ? `until ${formatWeekdayTime(item.expiresAt)}` : undefined;
+    const until = item.expiresAt ? `until ${formatWeekdayTime(item.expiresAt)}` : undefined;
     return ["Ready", item.durationLabel, item.sizeLabel, until];
   }
   return [
