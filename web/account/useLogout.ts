@@ -12,7 +12,7 @@ import { detectPlatform, hostCapabilities, PLATFORM_STORAGE_KEY } from "../platf
 import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
 import { disconnectWebSocket } from "../realtime/socket";
 import { heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
-import { PERSONAL_KEYS } from "../stores/formerUser";
+import { forgetPersonalChoices } from "../stores/formerUser";
 import { queryClient } from "../stores/queryClient";
 import { SEAT_RELEASE_WAIT_MS } from "../stores/serviceDelays";
 import { sharedStore } from "../stores/sharedStore";
@@ -43,9 +43,8 @@ function forgetStoredContext(): void {
   resetPlaybackAuth();
   clearAllDamSessionTokens();
   storePublisherRoomId(null);
-  for (const key of [...PERSONAL_KEYS, "room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) {
-    browserStorage.write(key, null);
-  }
+  forgetPersonalChoices();
+  for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) browserStorage.write(key, null);
   tabStorage.write(GUEST_INFO_KEY, null);
 }
 

@@ -3,23 +3,24 @@ import { userAtom } from "./identityState";
 import { atom, followAtom, sharedStore } from "./sharedStore";
 import { runSignOutCleaners } from "./signOutCleaners";
 import {
-  DAM_NAV_STATE_KEYS,
+  DAM_NAV_STATE_PREFIX,
   FILE_BUFFER_MODE_KEY,
   NOTES_TO_TOOL_KEY,
   ORGANIZATION_IDS_KEY,
 } from "./vocabulary";
 
 const KEY = "tessavon-last-user";
+const PERSONAL_KEYS = [FILE_BUFFER_MODE_KEY, NOTES_TO_TOOL_KEY, ORGANIZATION_IDS_KEY];
+
 /**
- * What a browser forgets when a person signs out, or when the next one signs in. Folders and workspaces bear the names of
- * clients and films, and choices decide who gets to see a film and its notes.
+ * For a sign-out, or when the next person signs in. Folders and workspaces bear the names of clients and films, and choices
+ * decide who gets to see a film and its notes. Here, as the code that reads them may not be loaded in this page.
  */
-export const PERSONAL_KEYS = [
-  ...DAM_NAV_STATE_KEYS,
-  FILE_BUFFER_MODE_KEY,
-  NOTES_TO_TOOL_KEY,
-  ORGANIZATION_IDS_KEY,
-];
+export function forgetPersonalChoices(): void {
+  const folders = browserStorage.keys().filter((key) => key.startsWith(DAM_NAV_STATE_PREFIX));
+  for (const key of [...folders, ...PERSONAL_KEYS]) browserStorage.write(key, null);
+}
+
 let lastUserId = browserStorage.read(KEY);
 /** What this page holds in memory is its last user's. */
 let hasHadUser = false;
@@ -33,8 +34,7 @@ followAtom(userAtom, (user) => {
   if (user.id === lastUserId) return;
   if (hadUser) runSignOutCleaners();
   if (lastUserId !== null) {
-    // Here, as the code that reads them may not be loaded in this page.
-    for (const key of PERSONAL_KEYS) browserStorage.write(key, null);
+    forgetPersonalChoices();
     sharedStore.set(takeoversAtom, (count) => count + 1);
   }
   lastUserId = user.id;

@@ -91,9 +91,8 @@ export type StorageOwner = "customer" | "tessavon";
 /** A cloud storage service; `CLOUD_PROVIDERS` describes each. */
 export type StorageProvider = Exclude<DamType, "local" | "mediapackage" | "mediamtx">;
 
-/** Where the browser keeps the folder that was last open at a provider. */
-export const damNavStateKey = (damType: DamType) => `dam-nav-state-${damType}`;
-export const DAM_NAV_STATE_KEYS = Object.values(DamType).map(damNavStateKey);
+/** Begins the keys under which the browser keeps the folders that were last open at the providers. */
+export const DAM_NAV_STATE_PREFIX = "dam-nav-state-";
 
 /** Where the browser keeps how a person's files are delivered, and which notes they exchange with review tools. */
 export const FILE_BUFFER_MODE_KEY = "tessavon-buffer-mode";

@@ -4,8 +4,9 @@ import type { DamItem, DamPage } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../../../stores/workspaceState";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
-import { DamNavigation } from "./DamNavigation";
+import { DamNavigation, forgetNavigation } from "./DamNavigation";
 
 const folder = (id: string): DamItem => ({ id, name: `The ${id}`, type: "folder" });
 const page = (ids: string, next: string | null = null): DamPage => ({
@@ -98,6 +99,22 @@ it("finds its place again, and starts anew where that is gone", async () => {
   await browser.start();
   expect(shown()).toEqual(["ready", "Files", "account"]);
   expect(localStorage.length).toBe(0);
+});
+
+it("keeps a place for each workspace, until the provider's session ends", async () => {
+  const placeIn = (slug: string) => {
+    sharedStore.set(currentWorkspaceSlugAtom, slug);
+    browser = new DamNavigation("box");
+    return shown()[1];
+  };
+  placeIn("acme");
+  await browser.start();
+  await browser.open(folder("account"));
+  expect([placeIn("bolt"), placeIn("acme")]).toEqual(["Files", "Files > The account"]);
+  placeIn("bolt");
+  forgetNavigation("box");
+  expect(placeIn("acme")).toBe("Files");
+  sharedStore.set(currentWorkspaceSlugAtom, null);
 });
 
 it("lists its place again when it is closed and started while that loads", async () => {

@@ -12,6 +12,7 @@ import { jumpedEvent, loadedMoreEvent, openedEvent, trackDamBrowseEvent } from "
 import {
   DamNavLevel,
   type DamNavState,
+  forgetDamNavStates,
   listPlace,
   placeOf,
   placeOfCrumb,
@@ -249,7 +250,7 @@ export function navigationOf(damType: StorageProvider): DamNavigation {
 /** For the end of the provider's session. */
 export function forgetNavigation(damType: StorageProvider): void {
   navigations.delete(damType);
-  storeDamNavState(damType, null);
+  forgetDamNavStates(damType);
 }
 
 provideSignOutCleaner("damNavigations", () => navigations.clear());

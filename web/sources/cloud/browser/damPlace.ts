@@ -2,7 +2,9 @@ import * as z from "zod/mini";
 import type { DamItem, DamPage } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { browserStorage } from "../../../platform/browserStorage";
-import { DamItemType, damNavStateKey, type StorageProvider } from "../../../stores/vocabulary";
+import { sharedStore } from "../../../stores/sharedStore";
+import { DAM_NAV_STATE_PREFIX, DamItemType, type StorageProvider } from "../../../stores/vocabulary";
+import { currentWorkspaceSlugAtom } from "../../../stores/workspaceState";
 
 /** Every provider's files lie four levels deep; folders nest within the last one. */
 export const DamNavLevel = {
@@ -38,9 +40,14 @@ export const ROOT: DamNavState = {
   selectedWorkspaceId: null,
 };
 
+const prefixOf = (damType: StorageProvider) => `${DAM_NAV_STATE_PREFIX}${damType}-`;
+/** By workspace: each can be for another client. */
+const keyOf = (damType: StorageProvider) =>
+  prefixOf(damType) + (sharedStore.get(currentWorkspaceSlugAtom) ?? "");
+
 /** The place that the presenter left last time, or the root. */
 export function readDamNavState(damType: StorageProvider): DamNavState {
-  const stored = browserStorage.read(damNavStateKey(damType));
+  const stored = browserStorage.read(keyOf(damType));
   if (!stored) return ROOT;
   try {
     return DamNavState.parse(JSON.parse(stored));
@@ -51,7 +58,12 @@ export function readDamNavState(damType: StorageProvider): DamNavState {
 }
 
 export function storeDamNavState(damType: StorageProvider, state: DamNavState | null): void {
-  browserStorage.write(damNavStateKey(damType), state && JSON.stringify(state));
+  browserStorage.write(keyOf(damType), state && JSON.stringify(state));
+}
+
+export function forgetDamNavStates(damType: StorageProvider): void {
+  for (const key of browserStorage.keys())
+    if (key.startsWith(prefixOf(damType))) browserStorage.write(key, null);
 }
 
 /** The place that an account, workspace, project or folder leads to; null for a file. */
