@@ -5,9 +5,9 @@ import type { SelectedSource } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
-import { DialogKind, dialogs } from "../ui/dialogs";
 import { type FileBufferMode, nextFileBufferMode } from "./bufferModes";
 import { fileModeSourcesAtom, forcedFileBufferMode, nextFileBufferModeAtom } from "./bufferState";
+import { confirmStopBuffering } from "./confirmStopBuffering";
 import { resolveEntitledSecurityChoice } from "./securityChoice";
 import { securityInputsAtom } from "./securityState";
 
@@ -79,11 +79,5 @@ export function changeDelivery(choice: DeliveryChoice, apply: () => void): void 
     applyDelivery(choice, apply);
     return;
   }
-  dialogs.open(DialogKind.Confirm, {
-    title: "Stop buffering?",
-    body: `${loss} Continue?`,
-    confirmLabel: "Continue",
-    variant: "destructive",
-    onConfirm: async () => applyDelivery(choice, apply),
-  });
+  confirmStopBuffering(loss, { onConfirm: async () => applyDelivery(choice, apply) });
 }

@@ -5,8 +5,8 @@ import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
 import { untilAborted } from "../../lib/untilAborted";
-import { isUnreadableFile, UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
-import { readRange } from "../../media/container/sourceFile";
+import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
+import { isReadable } from "../../media/container/sourceFile";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -155,8 +155,7 @@ export class PublishAttempt {
     player.on("unreadable", () => this.listener.onUnreadable());
     await player.load().catch(async (error: unknown) => {
       // Elements report a file that was moved as one of an unknown format.
-      const isUnreadable = await readRange(file, 0, 1).then(() => false, isUnreadableFile);
-      if (isUnreadable) throw new Error(UNREADABLE_FILE_TEXT, { cause: error });
+      if (!(await isReadable(file))) throw new Error(UNREADABLE_FILE_TEXT, { cause: error });
       const isUnsupported = error instanceof FileLoadError && error.unsupported;
       throw isUnsupported ? new Error(UNSUPPORTED_FILE_TEXT, { cause: error }) : error;
     });

@@ -1,6 +1,7 @@
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
 import { CANCELS_BUFFERING_TEXT } from "../../policy/bufferModes";
+import { confirmStopBuffering } from "../../policy/confirmStopBuffering";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
@@ -10,7 +11,6 @@ import { hasEnded } from "../../stores/uploadRules";
 import { StreamMode } from "../../stores/vocabulary";
 import { effectiveStreamModeAtom, filePathsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { DialogKind, dialogs } from "../../ui/dialogs";
 
 /** Whether starting the selected source would send it in real time, in competition with an upload. */
 export function shouldGuardRealtimeStart(): boolean {
@@ -43,11 +43,7 @@ export async function guardStartRealtime(
     await proceed();
     return;
   }
-  dialogs.open(DialogKind.Confirm, {
-    title: "Stop buffering?",
-    body: `${CANCELS_BUFFERING_TEXT} Continue?`,
-    confirmLabel: "Continue",
-    variant: "destructive",
+  confirmStopBuffering(CANCELS_BUFFERING_TEXT, {
     onCancel,
     async onConfirm() {
       // Read now: an upload may have finished while the dialog was open.

@@ -1,13 +1,13 @@
 import { damApi } from "../../../api/damApi";
 import { backoffMs } from "../../../lib/backoff";
 import { mayPass } from "../../../lib/retry";
+import { isReadable } from "../../../media/container/sourceFile";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueState";
 import { ReadGrant } from "../resume/ReadGrant";
 import { createRangeFile } from "../resume/resumeBufferedUploadItem";
 import { isSameGrantedFile } from "../resume/resumeRecord";
-import { isReadable } from "../transport/whyStopped";
 import { uploadQueue } from "./uploadQueue";
 
 const FIRST_PAUSE_MS = 1_000;

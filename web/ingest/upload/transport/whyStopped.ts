@@ -2,6 +2,7 @@ import { apiErrorStatus } from "../../../api/errors";
 import { mayPass } from "../../../lib/retry";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { isSourceAnalysisError, isUnreadableFile } from "../../../media/container/sourceAnalysisError";
+import { isReadable } from "../../../media/container/sourceFile";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import type { Outage, Stop } from "../../../stores/uploadRules";
@@ -9,23 +10,6 @@ import { DrmUploadError } from "../engine/UploadedRendition";
 import { UploadStalledError } from "../engine/uploadWatchdog";
 import { isOutage } from "./retryAsync";
 import { PlanLockedError } from "./verifyUpload";
-
-const READ_LIMIT_MS = 5_000;
-
-/** Whether a byte of the file can be read. A drive that is away may also leave the read without an answer. */
-export function isReadable(file: Pick<UploadFile, "slice">): Promise<boolean> {
-  return new Promise((resolve) => {
-    const limit = setTimeout(() => resolve(false), READ_LIMIT_MS);
-    const answer = (isRead: boolean) => {
-      clearTimeout(limit);
-      resolve(isRead);
-    };
-    new Promise((read) => read(file.slice(0, 1).arrayBuffer())).then(
-      () => answer(true),
-      () => answer(false),
-    );
-  });
-}
 
 /** What the end of a run says about its file. The first rule that fits counts. */
 export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">): Promise<Stop> {
