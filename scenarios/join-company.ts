@@ -47,9 +47,10 @@ export default scenario("join-company", async (harness) => {
   harness.step("the open meeting asks for the workspace; the next page presents for the company");
   const { panel, ...present } = presentPanel(page);
   await present.open();
+  await panel.getByText("Choose a workspace before you add films").waitFor();
   await present.pickScreen();
   await present.press("Start presenting");
-  await page.getByText("Choose a workspace").waitFor();
+  await page.getByText("Choose a workspace", { exact: true }).waitFor();
   assert.deepEqual(await control.listSeats(), []);
   await page.reload();
   await present.open();

@@ -5,6 +5,7 @@ import { userAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
+import { presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { Button } from "../../ui/Button";
 import { exceptSecondClick } from "../../ui/repeatedClicks";
@@ -17,17 +18,21 @@ const roomElsewhereAtom = atom((get) =>
 
 /** Above Start: for whom it presents, and what else it would end. */
 export function PresentingFrom() {
-  const { slug, workspaces } = useCurrentWorkspace();
+  const { workspaces } = useCurrentWorkspace();
+  const slug = useAtomValue(presentingWorkspaceSlugAtom);
   const userName = useAtomValue(userAtom)?.name;
   const roomElsewhere = useAtomValue(roomElsewhereAtom);
   const entries = switcherEntries(workspaces);
-  const workspace = entries.length > 1 && entries.find((entry) => entry.slug === slug);
+  const workspace = entries.find((entry) => entry.slug === slug);
   return (
     <>
       {roomElsewhere && <PresentingElsewhere key={roomElsewhere} roomId={roomElsewhere} />}
-      {workspace && (
+      {entries.length > 1 && (
         <p className="mb-2 truncate text-body-sm text-ink-muted">
-          Presenting from {workspaceLabel(workspace, userName)}
+          {/* Films that are added before belong to the personal workspace, and aren't listed in the next. */}
+          {workspace
+            ? `Presenting from ${workspaceLabel(workspace, userName)}`
+            : "Choose a workspace before you add films"}
         </p>
       )}
     </>
