@@ -3,6 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
+import { forensicEnforcedAtom, forensicEntitledAtom } from "../../policy/securityState";
 import { queryClient } from "../../stores/queryClient";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -53,5 +54,27 @@ it("lists what was picked also while the mouse is on the list, as it is after a 
   let box = host.querySelector<HTMLElement>("[aria-label^=Remove]");
   expect(box).not.toBeNull();
   for (; box && box !== host; box = box.parentElement) expect(box.style.height).toBe("");
+  act(() => root.unmount());
+});
+
+it("offers to buffer what goes badly in real time, but not where a buffered film can't be presented", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const film = { id: "1", name: "a.mov", source: "webrtc", status: "ready", keyframeGapSec: 20 };
+  const listed = { ...items, ready: [film] } as unknown as typeof items;
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <ReadySection items={listed} isPointedAt={false} pointer={pointer} />
+      </QueryClientProvider>,
+    ),
+  );
+  expect(host.textContent).toContain("Seeking won't work well in real time.Buffer it");
+  await act(async () => {
+    for (const rule of [forensicEntitledAtom, forensicEnforcedAtom]) sharedStore.set(rule, true);
+  });
+  expect(host.textContent).toContain("Seeking won't work well in real time.");
+  expect(host.textContent).not.toContain("Buffer it");
   act(() => root.unmount());
 });

@@ -1,5 +1,6 @@
 import { Fragment, useId } from "react";
 import { FileBufferMode } from "../../policy/bufferModes";
+import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -38,6 +39,8 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
   const { mode } = useFileBufferMode();
   const capture = useAtomValue(readyCaptureAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
+  // What is stored can't carry this watermark, and isn't listed then.
+  const mayBuffer = !useAtomValue(forensicActiveAtom);
   const hasContent = isPresenting || capture !== null || items.ready.length > 0;
   const isReady =
     isPresenting ||
@@ -65,7 +68,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           onSelect={select}
           onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item))}
           onRetry={items.retry}
-          onBufferInstead={() => void bufferBrowserFile(item.id)}
+          onBufferInstead={mayBuffer ? () => void bufferBrowserFile(item.id) : null}
         />
         {isActive && <NotesToggles className="px-1.5" />}
       </Fragment>

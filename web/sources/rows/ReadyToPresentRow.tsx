@@ -31,8 +31,8 @@ interface ReadyToPresentRowProps {
   removeLabel?: string;
   /** What removing does beside that, shown when the pointer rests on the button. */
   removeTitle?: string;
-  /** Offered beside what goes wrong only in real time. */
-  onBufferInstead?: (item: ReadyItem) => void;
+  /** Offered beside what goes wrong only in real time. Null says only what does. */
+  onBufferInstead?: ((item: ReadyItem) => void) | null;
   /** Instead of the tile's corner sign. */
   statusDot?: ReactNode;
 }
@@ -79,12 +79,14 @@ export function ReadyToPresentRow({
         }
       />
       {soundNote && <p className="pb-1 pl-[54px] text-body-xs text-ink-muted">{soundNote}</p>}
-      {onBufferInstead && losses.length > 0 && (
+      {onBufferInstead !== undefined && losses.length > 0 && (
         <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
           {losses.join(" ")}
-          <Button variant="secondary" size="xs" onClick={() => onBufferInstead(item)}>
-            Buffer it
-          </Button>
+          {onBufferInstead && (
+            <Button variant="secondary" size="xs" onClick={() => onBufferInstead(item)}>
+              Buffer it
+            </Button>
+          )}
         </p>
       )}
     </>
