@@ -44,6 +44,8 @@ interface Setup {
   live?: boolean;
   filmSeconds?: number;
   servedSeconds?: number;
+  /** The playlist hasn't come yet. */
+  isLoading?: boolean;
 }
 
 /** One viewer of a 25 fps file, a second after joining. The service's rules are the local service's. */
@@ -54,6 +56,7 @@ async function joinRoom({
   live = false,
   filmSeconds = 60,
   servedSeconds = filmSeconds,
+  isLoading = false,
 }: Setup = {}) {
   const socket = new ScriptedSocket();
   const channel = new PlaybackRecordChannel(socket);
@@ -83,7 +86,7 @@ async function joinRoom({
   };
   socket.push("playback-record", room.record);
 
-  const ranges: TimeRange[] = [[0, filmSeconds]];
+  const ranges: TimeRange[] = isLoading ? [] : [[0, filmSeconds]];
   const video = Object.assign(new SimulatedVideo(), { readyState: 0, duration: filmSeconds, ranges });
   const hls = Object.assign(new EventEmitter(), { startLoad: vi.fn() });
   const client = new DAMClient({
@@ -113,7 +116,7 @@ async function joinRoom({
   const loadLevel = (isLive: boolean) =>
     hls.emit("hlsLevelLoaded", "", { details: { live: isLive, totalduration: servedSeconds } });
   if (data?.mode === "direct-playback") video.fire("durationchange");
-  else loadLevel(live);
+  else if (!isLoading) loadLevel(live);
   await wait(1000);
   return {
     socket,
@@ -355,6 +358,20 @@ describe("following a playing room", () => {
     room.run({ action: "pause", pauseAtFileTime: 1.02 });
     await wait(500);
     expect([video.frame, video.paused, runtime.awaitedStart()]).toEqual([25, true, undefined]);
+  });
+
+  test("a short film that takes longer to load than to play is seen whole all the same", async () => {
+    const record = { state: "playing", anchorPos: 0 } as const;
+    const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 3, isLoading: true });
+    await wait(2000);
+    room.change({ state: "ended", anchorPos: 3 });
+    await wait(1000);
+    loadLevel(false);
+    video.ranges = [[0, 3]];
+    await wait(1000);
+    expect([video.currentTime, video.paused]).toEqual([expect.closeTo(1, 0), false]);
+    await wait(2500);
+    expect([video.frame, video.paused]).toEqual([74, true]);
   });
 
   test.each([0.8, 4])("a film of %d s that loops is seen whole in every round", async (filmSeconds) => {

@@ -164,13 +164,15 @@ export class RecordEchoFeed {
     engine.dispatch({ t: "echo", ...echo, ...(isProgressiveSeek && this.locate(record, echo.videoTime)) });
   }
 
-  /** The room's short film has ended, and this player, which started late, still shows the rest of it. */
+  /** The room's short film has ended, and this player, which started late, still has to show the rest of it. */
   private playsToEnd({ state: roomState, duration }: PlaybackRecord): boolean {
     const { element, engine } = this.deps;
     const { intent, seek } = engine.state;
-    const isPlaying = intent.play && seek.kind === "none" && !element.paused;
-    if (roomState !== "ended" || !isShortFilm(duration) || !isPlaying) return false;
-    return filePositionOf(engine.state, element) < (duration ?? 0) - AT_END_SECONDS;
+    if (roomState !== "ended" || !isShortFilm(duration) || !intent.play || engine.needsGesture) return false;
+    const end = (duration ?? 0) - AT_END_SECONDS;
+    // It can take longer to load than to play.
+    if (seek.kind === "manifest-wait") return seek.target < end;
+    return seek.kind === "none" && filePositionOf(engine.state, element) < end;
   }
 
   /** Says how a seek inside a growing file can be served: by this player as it is, or at a reported position. */
