@@ -4,6 +4,8 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { StrokeRecord } from "../../realtime/events/drawing";
+import { meetingPermissionsAtom, NO_MEETING_PERMISSIONS } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
 import { stubResizeObserver } from "../../ui/testResizeObserver";
 import { DrawingOverlay } from "./DrawingOverlay";
 import { StrokeManager } from "./strokeManager";
@@ -11,10 +13,11 @@ import type { DrawingTool } from "./useDrawingControls";
 import type { StrokeDraft } from "./useStageDrawing";
 
 const send = vi.fn((draft: StrokeDraft) => draft as StrokeRecord);
+const giveBack = vi.fn();
 const reportLine = vi.fn();
 const strokes = new StrokeManager(Date.now);
 
-function Stage({ tool }: { tool: DrawingTool }) {
+function Stage({ tool }: { tool: DrawingTool | null }) {
   const videoRef = useRef<HTMLVideoElement>(null);
   return (
     <>
@@ -25,7 +28,7 @@ function Stage({ tool }: { tool: DrawingTool }) {
         tool={tool}
         color="#FFCC00"
         onStrokeComplete={send}
-        onMarkInterrupted={() => {}}
+        onMarkInterrupted={giveBack}
         onTextEditingChange={() => {}}
         onLineDrawingChange={reportLine}
       />
@@ -35,6 +38,7 @@ function Stage({ tool }: { tool: DrawingTool }) {
 
 beforeEach(() => {
   send.mockClear();
+  sharedStore.set(meetingPermissionsAtom, { ...NO_MEETING_PERMISSIONS, canDraw: true });
   stubResizeObserver();
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue({
     left: 0,
@@ -118,13 +122,31 @@ it("draws a finger's next line, however soon it follows", async () => {
   root.unmount();
 });
 
+async function type(page: HTMLElement, text: string) {
+  const field = await vi.waitUntil(() => page.querySelector("input"));
+  // React overlooks a value that is set on the element itself.
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, text);
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  return field;
+}
+
+it("gives a text back to a writer who may no longer draw", async () => {
+  const { page, root, point } = await openStage("text");
+  point("pointerdown");
+  await type(page, "brighter");
+  sharedStore.set(meetingPermissionsAtom, NO_MEETING_PERMISSIONS);
+  root.render(<Stage tool={null} />);
+  await vi.waitFor(() =>
+    expect(giveBack).toHaveBeenCalledWith(expect.objectContaining({ text: "brighter" })),
+  );
+  root.unmount();
+  expect([giveBack, send].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+});
+
 it("sends a text with Enter, but not half of it, nor with the Enter that accepts an input method's suggestion", async () => {
   const { page, root, point } = await openStage("text");
   point("pointerdown");
-  const field = await vi.waitUntil(() => page.querySelector("input"));
-  // React overlooks a value that is set on the element itself.
-  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, "暗い");
-  field.dispatchEvent(new Event("input", { bubbles: true }));
+  const field = await type(page, "暗い");
   const pressEnter = (keyCode: number) =>
     field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", keyCode, bubbles: true }));
 

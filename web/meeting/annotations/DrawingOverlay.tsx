@@ -23,6 +23,8 @@ import {
   type StrokePoint,
   type StrokeRecord,
 } from "../../realtime/events/drawing";
+import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
 import { isComposing } from "../../ui/isComposing";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Pen, toNormalized } from "./pen";
@@ -40,7 +42,10 @@ interface DrawingOverlayProps {
   tool: DrawingTool | null;
   color: string;
   onStrokeComplete(draft: StrokeDraft): StrokeRecord;
-  /** Called on unmount with the unfinished line or text. It isn't shared, as others would see it over the next video. */
+  /**
+   * Called with what can't be shared: on unmount the unfinished line or text, which others would see over the next
+   * video, and a text whose writer may no longer draw.
+   */
   onMarkInterrupted(draft: StrokeDraft): void;
   onTextEditingChange(isEditing: boolean): void;
   /** From the press until the line has been handed over, or dropped. */
@@ -110,12 +115,14 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
   }, [picture, redraw]);
 
   const closeText = useCallback((shouldCommit: boolean) => {
-    const { text, color, onStrokeComplete } = latest.current;
+    const { text, color, onStrokeComplete, onMarkInterrupted } = latest.current;
     // Removing the field blurs it, which would commit the text once more.
     latest.current.text = null;
     setText(null);
     const draft = shouldCommit && text && textDraft(text, color);
-    if (draft) trackDrawing(onStrokeComplete(draft), { tool: "text", textLength: draft.text.length });
+    if (!draft) return;
+    if (!sharedStore.get(meetingPermissionsAtom).canDraw) return onMarkInterrupted(draft);
+    trackDrawing(onStrokeComplete(draft), { tool: "text", textLength: draft.text.length });
   }, []);
 
   const liftPen = useCallback(() => {

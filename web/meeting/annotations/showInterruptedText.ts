@@ -1,13 +1,11 @@
-import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { copyText } from "../../ui/clipboard";
 import { toast } from "../../ui/toast";
 
 /** Gives a remark back to its writer. Over the next video, others would take it for one about that. */
 export function showInterruptedText(text: string): void {
-  const reason =
-    sharedStore.get(activeRoomIdAtom) === null ? "The presentation has ended." : "The film has changed.";
-  toast.action(`${reason} Your text wasn't shown:`, {
+  toast.action(`${interruption()} Your text wasn't shown:`, {
     message: text,
     autoClose: false,
     group: `interrupted-text:${text}`,
@@ -20,4 +18,10 @@ export function showInterruptedText(text: string): void {
       },
     ],
   });
+}
+
+function interruption(): string {
+  if (sharedStore.get(activeRoomIdAtom) === null) return "The presentation has ended.";
+  if (!sharedStore.get(meetingPermissionsAtom).canDraw) return "You can't draw any more.";
+  return "The film has changed.";
 }

@@ -127,7 +127,7 @@ export function Stage({
     return stroke;
   };
   const interrupt = (draft: StrokeDraft) => {
-    keepInterrupted(draft);
+    if (sharedStore.get(meetingPermissionsAtom).canDraw) keepInterrupted(draft);
     if (draft.text) showInterruptedText(draft.text);
   };
   const clearDrawings = useCallback(() => {
