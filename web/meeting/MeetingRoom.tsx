@@ -127,7 +127,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
             setActivePanel={setActivePanel}
             setMenuOpen={setMenuOpen}
             onLogout={handleLogout}
-            dismissAdminPromotion={isAdminPromotedDialogOpen ? dismissAdminPromotedDialog : null}
+            dismissAdminPromotion={isAdmin && isAdminPromotedDialogOpen ? dismissAdminPromotedDialog : null}
           />
         </RenderLater>
       )}
