@@ -70,7 +70,7 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, steps: st
   ["a buffered file to a window", BUFFERED, WINDOW, ["lock 2", "publish 2"]],
   ["a buffered file to a real-time one", BUFFERED, FILE, ["lock 2", "publish 2"]],
   ["a 3D scene to another", scene("a"), scene("b"), ["lock 2", "ready"]],
-  ["a 3D scene to itself keeps the room", scene("a"), scene("a"), []],
+  ["a 3D scene to its update", scene("a"), scene("a"), ["lock 2", "ready"]],
   ["a 3D scene to a window", scene("a"), WINDOW, ["lock 2", "publish 2"]],
   ["a window to a 3D scene", WINDOW, scene("a"), ["lock 2", "stop engine", "ready"]],
 ])("live from %s", async (_change, from, to, steps) => {

@@ -35,7 +35,8 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
           // A presenter who has switched it off keeps it off for the next scene.
           mirisSharedOrientationControl: previous?.mirisSharedOrientationControl !== false,
         },
-        needsRestart: (isLive || isStarting) && mirisAssetUuid !== previous?.mirisAssetUuid,
+        // Viewers load a scene once for each presentation. Its maker may have updated it since, and chooses it again.
+        needsRestart: isLive || (isStarting && mirisAssetUuid !== previous?.mirisAssetUuid),
       };
     },
 
