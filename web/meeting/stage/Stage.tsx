@@ -11,7 +11,7 @@ import type { StrokeManager } from "../annotations/strokeManager";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
 import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
-import { WritebackBanner } from "../annotations/writeback/WritebackBanner";
+import { useWritebackProvider, WritebackBanner } from "../annotations/writeback/WritebackBanner";
 import { tellStage } from "../streams/streamsState";
 import { BlockScreen } from "./BlockScreen";
 import { MarkedPicture } from "./MarkedPicture";
@@ -114,12 +114,14 @@ export function Stage({
   const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
   useScreenKeptOn(hasPicture, source.isPaused, strokes);
   const fileRoomId = annotatedFile ? roomId : null;
+  const provider = useWritebackProvider(hasPicture ? fileRoomId : null);
   const { onLocalStroke, keepInterrupted, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
     fileRoomId,
     assetId: annotatedFile?.assetId,
     videoRef,
     getMediaTimeSec: () => playhead?.getCurrentTime() ?? videoRef.current?.currentTime ?? 0,
     isCaptureBlocked: stream.forensicWatermarkEnabled === true || annotatedFile?.isProtected === true,
+    isSaved: provider !== null,
   });
   const completeStroke = (draft: StrokeDraft) => {
     const stroke = handleStrokeComplete(draft);
@@ -183,7 +185,7 @@ export function Stage({
       )}
       {hasPicture && (
         <WritebackBanner
-          streamId={fileRoomId}
+          provider={provider}
           isUnderStrip={canPinStream && showOverlay && drawTool === null}
         />
       )}

@@ -1,21 +1,24 @@
 import { AnnotationWritebackEvent } from "../../../realtime/events/annotations";
-import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
+import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../../stores/vocabulary";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
 import { useRoomNotes } from "../useRoomNotes";
 
 const WRITEBACK = { query: AnnotationWritebackEvent.QUERY, state: AnnotationWritebackEvent.STATE } as const;
 
+/** Where drawings on a room's file are saved; null unless the presenter has that switched on. */
+export function useWritebackProvider(streamId: string | null): AnnotationProvider | null {
+  const state = useRoomNotes(streamId, WRITEBACK);
+  return (state?.enabled && state.provider) || null;
+}
+
 interface WritebackBannerProps {
-  streamId: string | null;
+  provider: AnnotationProvider | null;
   /** The strip of presentations covers the top of the stage. */
   isUnderStrip: boolean;
 }
 
-/** Says where drawings on this file are saved, while the presenter has that switched on. */
-export function WritebackBanner({ streamId, isUnderStrip }: WritebackBannerProps) {
-  const state = useRoomNotes(streamId, WRITEBACK);
-  const provider = state?.enabled ? state.provider : null;
+export function WritebackBanner({ provider, isUnderStrip }: WritebackBannerProps) {
   if (!provider) return null;
   return (
     <div

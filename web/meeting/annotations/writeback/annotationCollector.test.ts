@@ -44,6 +44,7 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled
       element: () => element,
       getMediaTimeSec: () => video.currentTime ?? 20,
       isCaptureBlocked: false,
+      isSaved: true,
     },
     () => socket as never,
   );
@@ -59,6 +60,18 @@ it("sends what was drawn in one go as one note, once the viewer has paused", asy
   expect(commits).toEqual([]);
   await vi.advanceTimersByTimeAsync(200);
   expect(commits).toMatchObject([{ streamId: "7", mediaTimeSec: 20, strokeCount: 2 }]);
+});
+
+it.each([
+  ["is saved while the room goes on for others", true, 1, 0],
+  ["is reported as unsaved once the presentation has ended", false, 0, 1],
+])("a drawing that the viewer has just made, and leaves, %s", async (_rule, enabled, saved, warnings) => {
+  const warn = vi.spyOn(toast, "warning").mockImplementation(() => {});
+  const { collector, commits } = collecting({ paused: true }, enabled);
+  collector.add(line());
+  collector.leave();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([commits.length, warn.mock.calls.length]).toEqual([saved, warnings]);
 });
 
 it("waits while a text is typed", async () => {

@@ -38,6 +38,8 @@ export interface AnnotatedVideo {
   getMediaTimeSec(): number;
   /** A protected or marked frame must not leave the page. */
   isCaptureBlocked: boolean;
+  /** The viewer reads that annotations are saved. */
+  isSaved: boolean;
 }
 
 interface PendingAnnotation {
@@ -47,6 +49,8 @@ interface PendingAnnotation {
   frame: HTMLCanvasElement | null;
   /** The element's own time at that frame. */
   elementTime: number;
+  /** The viewer counts on it being saved. */
+  isSaved: boolean;
   strokes: Annotation[];
 }
 
@@ -102,6 +106,13 @@ export class AnnotationCollector {
     this.shownAt = performance.now();
   }
 
+  /** The stage shows another room. If this one goes on without the viewer, their drawing still counts. */
+  leave(): void {
+    const { pending } = this;
+    this.cancel();
+    if (pending?.strokes.length) void this.commitLast(pending);
+  }
+
   cancel(): void {
     clearTimeout(this.timer);
     this.pending = null;
@@ -143,6 +154,7 @@ export class AnnotationCollector {
       mediaTimeSec: frameTimeForReaders(mediaTimeSec, video && declaredFrameRate(video)),
       frame: this.captureFrame(),
       elementTime: video?.currentTime ?? 0,
+      isSaved: this.video.isSaved,
       strokes: [],
     };
     // The frame of a seek can't be read before its end.
@@ -164,17 +176,7 @@ export class AnnotationCollector {
     if (!annotation?.strokes.length) return;
     const isCancelled = () => cancellations !== this.cancellations;
     if (delayMs > 0) await delay(delayMs);
-    const { streamId } = this.video;
-    const querySaving = async () => {
-      const socket = this.getSocket();
-      if (!socket?.connected || isCancelled()) return null;
-      return requestReply(
-        socket,
-        AnnotationWritebackEvent.QUERY,
-        { streamId },
-        { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
-      );
-    };
+    const querySaving = async () => (isCancelled() ? null : this.querySaving());
     // There is also no reply while the page hasn't noticed yet that its connection is dead.
     let state = await querySaving();
     const isLate = state === null;
@@ -191,10 +193,33 @@ export class AnnotationCollector {
       toast.warning("Annotation not saved", UNREACHABLE_TEXT);
       return;
     }
+    await this.send(socket, annotation);
+  }
+
+  private async commitLast(annotation: PendingAnnotation): Promise<void> {
+    const state = await this.querySaving();
+    const socket = this.getSocket();
+    if (socket && state?.enabled) await this.send(socket, annotation);
+    else if (annotation.isSaved)
+      toast.warning("Annotation not saved", WRITEBACK_REFUSAL_TEXTS.writeback_disabled);
+  }
+
+  private async querySaving() {
+    const socket = this.getSocket();
+    if (!socket?.connected) return null;
+    return requestReply(
+      socket,
+      AnnotationWritebackEvent.QUERY,
+      { streamId: this.video.streamId },
+      { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
+    );
+  }
+
+  private async send(socket: RequestSocket, annotation: PendingAnnotation): Promise<void> {
     const reply = await requestReply(
       socket,
       AnnotationWritebackEvent.COMMIT,
-      commitOf(annotation, streamId),
+      commitOf(annotation, this.video.streamId),
       {
         reply: annotationAcks[AnnotationWritebackEvent.COMMIT],
         timeoutMs: COMMIT_REPLY_MS,

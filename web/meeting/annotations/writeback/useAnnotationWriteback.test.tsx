@@ -26,7 +26,12 @@ const socket = {
 };
 vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket, onSocketChange: () => () => {} }));
 
-const video = { videoRef: { current: null }, getMediaTimeSec: () => 20, isCaptureBlocked: true };
+const video = {
+  videoRef: { current: null },
+  getMediaTimeSec: () => 20,
+  isCaptureBlocked: true,
+  isSaved: true,
+};
 let stage: ReturnType<typeof useAnnotationWriteback>;
 
 function Stage({ assetId, fileRoomId }: { assetId: string; fileRoomId: string }) {
@@ -45,7 +50,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("sends a drawing at once when the room shows the next file, but not when the room changes", async () => {
+it("sends a drawing at once when the room shows the next file, or the stage another room", async () => {
   const root = createRoot(document.createElement("div"));
   const show = (assetId: string, fileRoomId = "7") =>
     act(async () => root.render(<Stage {...{ assetId, fileRoomId }} />));
@@ -61,7 +66,7 @@ it("sends a drawing at once when the room shows the next file, but not when the 
   draw();
   await show("third", "8");
   await vi.advanceTimersByTimeAsync(5000);
-  expect(sent).toHaveLength(2);
+  expect(commits.map(({ streamId }) => streamId)).toEqual(["7", "7"]);
   act(() => root.unmount());
 });
 

@@ -40,13 +40,16 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
               get isCaptureBlocked() {
                 return latest.current.isCaptureBlocked;
               },
+              get isSaved() {
+                return latest.current.isSaved;
+              },
             },
             getSocket,
           ),
     [fileRoomId, videoRef],
   );
-  // In this order: what was drawn in a room that is left isn't saved.
-  useEffect(() => () => collector?.cancel(), [collector]);
+  // In this order: the next room's file isn't the next file of this one.
+  useEffect(() => () => collector?.leave(), [collector]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same room may show one file after the other.
   useEffect(() => () => collector?.finishFile(), [collector, assetId]);
 
