@@ -113,6 +113,7 @@ export default scenario(
       await panel.previewShows(0);
       await panel.stepPreview(START_FRAME);
       await panel.previewShows(START_FRAME);
+      await panel.press("Toggle loop");
       await panel.start();
       roomId = await until("there is a room", async () => (await control.listSeats())[0]?.roomId);
       await restOn(START_FRAME, tolerance);
@@ -132,8 +133,7 @@ export default scenario(
       const { anchorPos } = await recordAfter(() => bar.seek(SECONDS - 2), "paused");
       await restOn(Math.floor(anchorPos * rate + 0.01), tolerance);
 
-      harness.step("  with the loop on, the end leads back to the start");
-      await bar.setLoop(true);
+      harness.step("  with the preview's loop on, the end leads back to the start");
       await bar.play();
       await untilPlaying(both, (frame) => frame < (SECONDS * rate) / 2);
       await restOn(await bar.holdPause(), tolerance);

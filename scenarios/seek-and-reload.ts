@@ -61,7 +61,13 @@ export default scenario("seek-and-reload", async (harness) => {
     await page.reload();
     await hold("3|27");
     const presented = await addAndSeek();
+    await uploads.button("Toggle loop").click();
     await uploads.start();
+    const [seat] = await control.listSeats();
+    await until(
+      "the room loops, like the preview",
+      async () => (await control.listPlaybackRecords(seat?.roomId ?? "")).at(-1)?.loop,
+    );
     assert.ok(await resumeRecord());
     await prepare?.(presented.path);
     const { length: sentBefore } = await uploads.sentSegments(presented.id);

@@ -2,7 +2,7 @@ import { damApi } from "../api/damApi";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
-import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
+import { type ControlBody, getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
@@ -25,6 +25,11 @@ async function findRoute(): Promise<PublishRoute> {
   };
 }
 
+function controlRoom(roomId: string, command: ControlBody): void {
+  const socket = getSocket();
+  if (socket) void getPlaybackRecordChannel(socket).control(roomId, command);
+}
+
 /** Presenting, for components and plain functions alike. */
 export const streaming = {
   ...createStreaming({
@@ -37,10 +42,8 @@ export const streaming = {
     announceReady: (sourceType) => ownSeat.announce({ sourceType }),
     // Also after an outage: the room goes on with another source.
     clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, { cleared: true, roomId }),
-    pauseRoomAt(roomId, pauseAtFileTime) {
-      const socket = getSocket();
-      if (socket) void getPlaybackRecordChannel(socket).control(roomId, { action: "pause", pauseAtFileTime });
-    },
+    pauseRoomAt: (roomId, pauseAtFileTime) => controlRoom(roomId, { action: "pause", pauseAtFileTime }),
+    loopRoom: (roomId) => controlRoom(roomId, { action: "loop", loop: true }),
     sendWatermark: sendWatermarkToNewRoom,
     showError: (title, body) => toast.error(title, body, INTERRUPTION),
     warn: (title, body) => toast.warning(title, body, INTERRUPTION),

@@ -189,10 +189,10 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
   expect(room()).toBe("2");
 });
 
-it("starts a buffered file where the preview stands, and stops it, without the engine", async () => {
+it("starts a buffered file as its preview stands, and stops it, without the engine", async () => {
   const { selectSource, toggleStreaming, log, locks } = stage();
   await selectSource(BUFFERED);
-  streamingStoreActions.setPlaybackState({ currentTime: 12.5 });
+  streamingStoreActions.setPlaybackState({ currentTime: 12.5, isLooping: true });
   await toggleStreaming();
   expect(locks[0]).toMatchObject({
     streamType: "dam",
@@ -200,7 +200,7 @@ it("starts a buffered file where the preview stands, and stops it, without the e
   });
   expect([room(), isWaiting()]).toEqual(["1", false]);
   await toggleStreaming();
-  expect(log).toEqual(["lock 1", "ready", "release 1"]);
+  expect(log).toEqual(["lock 1", "ready", "loop 1", "release 1"]);
   expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull();
 });
 

@@ -44,11 +44,10 @@ export interface ActionDeps {
   showError: (title: string, body?: string) => void;
 }
 
-export interface StartRequest extends Pick<StartOptions, "openLate"> {
+export interface StartRequest extends Pick<StartOptions, "openLate" | "film"> {
   isRestart?: boolean;
   /** Presents what waits there. Without it, the selection is presented. */
   pipeline?: PipelineName;
-  position?: number;
 }
 
 interface Start {
@@ -78,7 +77,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   /** Completes quietly when a stop came in between. */
   function startStreaming(request: StartRequest = {}): Promise<void> {
-    const { isRestart = false, pipeline, position, openLate } = request;
+    const { isRestart = false, pipeline, film, openLate } = request;
     if (starting) return starting.done;
     dismissInterruption();
     sharedStore.set(isStoppedByHandAtom, false);
@@ -105,7 +104,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         start.pipeline = pipelineFor(source);
         const taken = sourceOf(source);
         work.take(taken);
-        await start.pipeline.start(taken, { signal, isRestart, position, openLate });
+        await start.pipeline.start(taken, { signal, isRestart, film, openLate });
         isReportAwaited = start.pipeline === pipelines.engine && !signal.aborted;
       } catch (error) {
         if (!signal.aborted) throw error;

@@ -120,6 +120,7 @@ export function createTestStreaming({
     announceReady: () => void log.push("ready"),
     clearRoomPlayback: (room) => void log.push(`clear ${room}`),
     pauseRoomAt: (room, position) => void log.push(`pause ${room} at ${position}`),
+    loopRoom: (room) => void log.push(`loop ${room}`),
     sendWatermark: () => {},
     warn: (title) => void log.push(`warning: ${title}`),
     showError: (...texts) => void log.push(`error: ${texts.join(" / ")}`),

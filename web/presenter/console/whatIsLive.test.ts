@@ -212,7 +212,7 @@ async function pickInWindow(): Promise<void> {
   const isReplacing = sharedStore.get(isPresentingAtom);
   setDetachedCapture({ label: "Window" });
   streaming.releaseOthers("detached");
-  const started = isReplacing ? presentInstead("detached") : togglePresenting(0);
+  const started = isReplacing ? presentInstead("detached") : togglePresenting({ position: 0 });
   await vi.advanceTimersByTimeAsync(100);
   if (world.outcome === "works") {
     await lockSeat({ streamType: StreamMode.BufferedScreenshare });
@@ -312,7 +312,7 @@ describe.each([
     window.desktopAPI = bridge as unknown as DesktopApi | undefined;
     const endUse = webPublisherController.registerConsumer();
     await press(live, "works");
-    if (!sharedStore.get(isPresentingAtom)) togglePresenting(0);
+    if (!sharedStore.get(isPresentingAtom)) togglePresenting({ position: 0 });
     if (!sharedStore.get(isPresentingAtom)) void streaming.toggleStreaming();
     await vi.advanceTimersByTimeAsync(15_000);
     expect(onAir(), "it is live").toEqual(liveWith(live));
@@ -351,7 +351,7 @@ describe("in a meeting's page, while the next one is on its way", () => {
   async function pickBeside({ live, next, afterMs, outcome }: (typeof cells)[number]): Promise<void> {
     onTestFinished(webPublisherController.registerConsumer());
     await press(live, "works");
-    if (!sharedStore.get(isPresentingAtom)) togglePresenting(0);
+    if (!sharedStore.get(isPresentingAtom)) togglePresenting({ position: 0 });
     await vi.advanceTimersByTimeAsync(15_000);
     expect(onAir(), "it is live").toEqual(liveWith(live));
     Object.assign(world, { lockMs: 1_000, connectMs: 1_000 });

@@ -2,6 +2,7 @@ import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
+import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { filePositions } from "../filePlayer/filePositions";
@@ -183,10 +184,9 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   }
 
   /**
-   * `seekTo` is where a file starts, in seconds. If nothing was live, a source that can't be sent waits for the next
-   * start.
+   * If nothing was live, a source that can't be sent waits for the next start.
    */
-  async function startPresenting(seekTo = 0, signal?: AbortSignal): Promise<void> {
+  async function startPresenting(film?: FilmStart, signal?: AbortSignal): Promise<void> {
     const { status } = snapshot.lifecycle;
     if (!prepared || next || status === "starting" || status === "stopping") return;
     const source: PreparedSource =
@@ -222,7 +222,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     }
     signal?.addEventListener("abort", () => callOff(own, signal.reason));
     try {
-      const roomId = await own.run(seekTo);
+      const roomId = await own.run(film);
       if (!own.isAborted) update({ lifecycle: { status: "publishing", roomId, ...viewOf(source) } });
     } catch (error) {
       // Whoever aborted the start owns the lifecycle.

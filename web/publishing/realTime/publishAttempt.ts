@@ -11,6 +11,7 @@ import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import {
   getScreenshareBitrateOverride,
   subscribeScreenshareBitrate,
@@ -91,9 +92,9 @@ export class PublishAttempt {
   }
 
   /** Resolves with the room once the gateway has answered. A failed or aborted run leaves no seat taken. */
-  async run(seekTo: number): Promise<string> {
+  async run(film?: FilmStart): Promise<string> {
     const { source } = this;
-    const stream = source.kind === "screen" ? source.stream : await this.openFile(source.file, seekTo);
+    const stream = source.kind === "screen" ? source.stream : await this.openFile(source.file, film);
     const option = source.kind === "screen" ? "screen-webrtc" : "file-webrtc";
     const flags = securityFlagsForOption(option, {
       drm: false,
@@ -148,7 +149,7 @@ export class PublishAttempt {
     this.player?.dispose();
   }
 
-  private async openFile(file: File, seekTo: number): Promise<MediaStream> {
+  private async openFile(file: File, film?: FilmStart): Promise<MediaStream> {
     const player = this.deps.createPlayer(file);
     this.player = player;
     player.on("audio-silent", (info) => warnOfSilentAudio(file, info));
@@ -162,7 +163,8 @@ export class PublishAttempt {
     this.lifetime.signal.throwIfAborted();
     const stream = player.buildStream();
     for (const track of stream.getVideoTracks()) track.contentHint = "motion";
-    if (seekTo > 0) player.seek(seekTo);
+    if (film?.position) player.seek(film.position);
+    if (film?.isLooping) player.setLooping(true);
     return stream;
   }
 

@@ -60,11 +60,11 @@ streaming.addPipeline({
     browserFileList.select(null);
     webPublisherController.forget();
   },
-  async start(_source, { signal, position }) {
+  async start(_source, { signal, film }) {
     const file = sharedStore.get(selectedBrowserFileAtom);
     if (file) await webPublisherController.prepareFile(file);
     if (signal.aborted) return;
-    await webPublisherController.startPresenting(position, signal);
+    await webPublisherController.startPresenting(film, signal);
     const { file: shown } = webPublisherLifecycleView(webPublisherController.getSnapshot().lifecycle);
     // Refused, it neither goes live nor waits: the room stays on its video.
     const isDropped = file && file !== shown && file === sharedStore.get(selectedBrowserFileAtom);

@@ -3,6 +3,7 @@ import { streamingLoadingAtom } from "../../stores/activityState";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
+import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { PresentButton } from "../../ui/PresentButton";
 import { combinePipePhases } from "../controls/combinePipePhases";
 import { PresentingFrom } from "../controls/PresentingFrom";
@@ -15,8 +16,8 @@ const busyPhaseAtom = atom((get) =>
 );
 
 interface PresentFooterProps {
-  /** Stops the preview and returns its position. */
-  holdPreview: () => number;
+  /** Stops the preview and returns how it stands. */
+  holdPreview: () => FilmStart;
 }
 
 export function PresentFooter({ holdPreview }: PresentFooterProps) {

@@ -10,6 +10,7 @@ import {
 } from "../../stores/presentation";
 import type { PipelineName } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
+import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { realTimeObstacleAtom, selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { streaming } from "../../streaming/streaming";
 import { CAPTURE_ROWS, type PanelPipeline } from "./captureRows";
@@ -86,8 +87,8 @@ export async function presentInstead(pipeline: PipelineName): Promise<void> {
   });
 }
 
-/** The Present button. A file starts at the preview's `position`. */
-export function togglePresenting(position: number): void {
+/** The Present button. A film starts as its preview stands. */
+export function togglePresenting(film: FilmStart): void {
   if (sharedStore.get(isPresentingAtom)) {
     mixpanelService.track(MixpanelEvent.MeetingRoomStopPresenting);
     void streaming.toggleStreaming();
@@ -95,5 +96,5 @@ export function togglePresenting(position: number): void {
   }
   const pipeline = sharedStore.get(readyPipelineAtom);
   mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
-  if (pipeline) void streaming.toggleStreaming({ pipeline, position });
+  if (pipeline) void streaming.toggleStreaming({ pipeline, film });
 }

@@ -27,6 +27,7 @@ export interface BufferedDeps {
   showError: (title: string, body?: string) => void;
   /** Sends "publisher-ready". */
   announceReady: (sourceType: ReturnType<typeof seatSource>) => void;
+  loopRoom: (roomId: string) => void;
 }
 
 /** The analytics record of presenting a buffered file. */
@@ -54,14 +55,15 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
 
     release: () => forgetSelection(SourceType.DAM),
 
-    async start(source, { signal, position }) {
+    async start(source, { signal, film }) {
       const file = source?.damFile;
       if (!file) throw nothingSelected();
       const { damType, assetId, metadataDuration } = file;
       if (promptForGraphicsAcceleration(assetId)) return;
       if (sharedStore.get(playbackStateAtom)?.isPlaying) window.dispatchEvent(new Event(PAUSE_PREVIEW_EVENT));
       const preview = sharedStore.get(playbackStateAtom);
-      const videoTime = position ?? (preview ? (preview.currentTime ?? 0) : undefined);
+      const videoTime = film?.position ?? (preview ? (preview.currentTime ?? 0) : undefined);
+      const isLooping = film ? film.isLooping : preview?.isLooping;
       const playbackState = videoTime === undefined ? undefined : { action: "pause", videoTime };
       await seat.startConnection(
         {
@@ -77,6 +79,8 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
           goLive(roomId) {
             startLivePublish("dam", damPublishRecord(file, roomId));
             deps.announceReady(seatSource());
+            // A new room doesn't loop, and the preview follows it.
+            if (isLooping) deps.loopRoom(roomId);
           },
         },
         signal,

@@ -30,6 +30,13 @@ export interface SelectionResult {
   needsRestart?: boolean;
 }
 
+/** What a preview says of a film that is about to be presented. */
+export interface FilmStart {
+  /** In seconds. */
+  position: number;
+  isLooping?: boolean;
+}
+
 export interface StartOptions {
   /** Aborted by a stop. */
   signal: AbortSignal;
@@ -40,8 +47,8 @@ export interface StartOptions {
    * worked, and has told the presenter if not.
    */
   openLate?: () => Promise<boolean>;
-  /** Where a file starts, in seconds, if its preview doesn't say. */
-  position?: number;
+  /** If the page's own state doesn't say. */
+  film?: FilmStart;
 }
 
 /** One way of getting a source to the viewers. At most one is live at a time. */

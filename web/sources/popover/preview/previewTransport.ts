@@ -3,6 +3,7 @@ import { mixpanelService } from "../../../analytics/service";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { clamp } from "../../../lib/numbers";
 import { frameCenterAfter, latestSeekPosition } from "../../../playback/sync/frameMath";
+import type { FilmStart } from "../../../streaming/pipelines/pipeline";
 
 export const durationOf = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? duration : 0;
@@ -17,11 +18,11 @@ function pauseOnFrame(video: HTMLVideoElement, frameSeconds: number): void {
   video.currentTime = frameMiddle(video, frameSeconds);
 }
 
-/** Stops the preview, and returns where it stands: the room starts on the frame that the presenter sees. */
-export function holdPreview(video: HTMLVideoElement | null, frameSeconds: number): number {
-  if (!video || video.srcObject) return 0;
+/** Stops the preview, and returns how it stands: the room starts on the frame that the presenter sees. */
+export function holdPreview(video: HTMLVideoElement | null, frameSeconds: number): FilmStart {
+  if (!video || video.srcObject) return { position: 0 };
   pauseOnFrame(video, frameSeconds);
-  return video.currentTime;
+  return { position: video.currentTime, isLooping: video.loop };
 }
 
 /** What the playbar does with a file in the preview. */
