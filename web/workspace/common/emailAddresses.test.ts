@@ -12,6 +12,12 @@ it.each([
     `Bo Li <b@x.io>; "Li, Cy" <c@x.io>, d@x.io, 'e@x.io' <e@x.io>\nf@x.io`,
     { list: ["a@x.io", "b@x.io", "c@x.io", "d@x.io", "e@x.io", "f@x.io"] },
   ],
+  [
+    "takes the addresses out of a table's columns",
+    "Anna Lee\tb@x.io\tEditor\r\nCy\tc@x.io\t",
+    { list: ["a@x.io", "b@x.io", "c@x.io"] },
+  ],
+  ["names what a table without addresses holds", "Bo\tCy", { invalid: "bo" }],
   ["names a recipient without an address", "Bo <b@x.io>; cy", { invalid: "cy" }],
   ["keeps the first of two equal addresses", "b@x.io A@x.io B@x.io", { list: ["a@x.io", "b@x.io"] }],
   ["takes separators alone as nothing", " ;, ", { list: ["a@x.io"] }],

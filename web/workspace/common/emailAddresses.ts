@@ -28,7 +28,10 @@ export function addAddresses(
   list: readonly string[],
   text: string,
 ): { list: string[] } | { invalid: string } {
-  const added = withoutNames(text).split(ADDRESS_SEPARATORS).map(normalizeEmail).filter(Boolean);
+  const pieces = withoutNames(text).split(ADDRESS_SEPARATORS).map(normalizeEmail).filter(Boolean);
+  const likeAddresses = pieces.filter((piece) => piece.includes("@"));
+  // The cells of a table are copied with tabs between them, and its other columns hold names.
+  const added = text.includes("\t") && likeAddresses.length > 0 ? likeAddresses : pieces;
   const invalid = added.find((address) => !isValidEmail(address));
   return invalid === undefined ? { list: [...new Set([...list, ...added])] } : { invalid };
 }

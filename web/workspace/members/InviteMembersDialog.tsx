@@ -99,6 +99,9 @@ export function InviteMembersDialog({
                 }
               />
             ))}
+            <p className="text-body-xs text-ink-muted">
+              Who may present is decided in the meeting, under “View participants”.
+            </p>
           </fieldset>
         )}
       </div>

@@ -167,6 +167,11 @@ function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
               onChange={(isOn) => void changePermission(key, isOn)}
             />
           ))}
+          {participant.isGuest && (
+            <p className="pt-1 pb-2 text-body-xs text-balance text-ink-muted">
+              Guests can't present. Ask them to sign in.
+            </p>
+          )}
         </>
       )}
     </>
