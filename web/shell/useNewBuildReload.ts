@@ -3,7 +3,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { BUILD_ID } from "../platform/buildInfo";
 import { onMissingModule } from "../platform/missingModules";
-import { reloadLossAtom } from "../stores/loss";
+import { autoReloadBlockerAtom } from "../stores/loss";
 import { atom, followAtom } from "../stores/sharedStore";
 import { ToastCloseButton } from "../ui/ToastBody";
 import { toast } from "../ui/toast";
@@ -48,7 +48,7 @@ function reload(toBuildId: string, automatic: boolean): void {
   window.location.reload();
 }
 
-const wouldEndSomethingAtom = atom((get) => get(reloadLossAtom) !== null);
+const wouldEndSomethingAtom = atom((get) => get(autoReloadBlockerAtom) !== null);
 
 /** Only while the reload ends neither a presentation nor an upload. */
 function offerReload(onAccept: () => void): void {

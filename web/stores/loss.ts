@@ -50,8 +50,11 @@ export function lossOf(
 /** What ends with this page. Updates wait until it is null. */
 export const lossAtom = atom((get) => lossOf(get));
 
-/** What a reload ends. New builds wait until it is null. */
-export const reloadLossAtom = atom((get) => lossOf(get, undefined, uploadsLostByReload(get)));
+/**
+ * What a reload that nobody asked for waits for. It counts a stored film on air, too: that would go on, but the page must
+ * not go away in front of viewers.
+ */
+export const autoReloadBlockerAtom = atom((get) => lossOf(get, undefined, uploadsLostByReload(get)));
 
 /** The person was asked already, and the page is about to go: the browser's own question would be the second. */
 export const isLossAcceptedAtom = atom(false);
@@ -137,5 +140,5 @@ function busyReasonOf(get: Getter, loss: Loss | null): BusyReason | null {
 
 /** What `lossAtom` is about, for analytics and for those that need no more. */
 export const desktopBusyReasonAtom = atom((get) => busyReasonOf(get, get(lossAtom)));
-/** The same of `reloadLossAtom`. */
-export const reloadBusyReasonAtom = atom((get) => busyReasonOf(get, get(reloadLossAtom)));
+/** The same of `autoReloadBlockerAtom`. */
+export const reloadBusyReasonAtom = atom((get) => busyReasonOf(get, get(autoReloadBlockerAtom)));

@@ -1,12 +1,12 @@
 import { checkSession } from "../../account/checkSession";
 import { followSocket, onEachConnection } from "../../realtime/socket";
-import { reloadLossAtom } from "../../stores/loss";
+import { autoReloadBlockerAtom } from "../../stores/loss";
 import { sharedStore } from "../../stores/sharedStore";
 import { askToSignIn } from "../../streaming/askToSignIn";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 
 /** Signing in loads the page anew, and the question would replace another one that is open. */
-const canAsk = () => !sharedStore.get(reloadLossAtom) && !sharedStore.get(dialogRegistryAtom).confirm;
+const canAsk = () => !sharedStore.get(autoReloadBlockerAtom) && !sharedStore.get(dialogRegistryAtom).confirm;
 
 /**
  * Asks somebody whose session has ended to sign in, before they present to a waiting meeting. Returns the function that

@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../../../src/shared/desktopApi";
 import { userCell } from "../../../stores/identityState";
-import { lossAtom, reloadLossAtom } from "../../../stores/loss";
+import { autoReloadBlockerAtom, lossAtom } from "../../../stores/loss";
 import { sharedStore } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
@@ -28,9 +28,9 @@ it("lists a person's uploads again after a reload, failed ones with their reason
   const [, bad] = [add("a.mov"), add("bad.mov")];
   uploadQueue.tell(bad, { type: "stopped", why: "refused", error: "No video" });
   await vi.waitFor(() => expect(readUploadRecords()).toHaveLength(2));
-  expect([sharedStore.get(lossAtom)?.uploads, sharedStore.get(reloadLossAtom)]).toEqual([[0], null]);
+  expect([sharedStore.get(lossAtom)?.uploads, sharedStore.get(autoReloadBlockerAtom)]).toEqual([[0], null]);
   sharedStore.set(mediaPackageQueueAtom, [{ id: "m", name: "reel.mp4", status: "ingesting" }]);
-  expect(sharedStore.get(reloadLossAtom)?.uploads, "a film on its way into a channel").toHaveLength(1);
+  expect(sharedStore.get(autoReloadBlockerAtom)?.uploads, "a film on its way into a channel").toHaveLength(1);
   sharedStore.set(mediaPackageQueueAtom, []);
   end();
   const expected = [
