@@ -153,6 +153,8 @@ export default scenario(
 
     harness.step("a file in which seeks are slow is buffered instead, and takes over once it is playable");
     await panel.addFiles(pathOf("open-gops.mp4"));
+    // While the mouse is on the list, no row unfolds under it.
+    await presenter.mouse.move(100, 300);
     await panel.button("Buffer it").click();
     await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
     const [realTimeSeat] = await control.listSeats();
