@@ -64,6 +64,16 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
   await act(async () => root.unmount());
 });
 
+it("leaves alone what was chosen while the saved buffer modes were still on their way", async () => {
+  sharedStore.set(areBufferModesKnownAtom, false);
+  const added = addDroppedFiles([film("reel.mp4")]);
+  await streaming.selectSource({ type: "window", windowId: 8 });
+  sharedStore.set(areBufferModesKnownAtom, true);
+  await added;
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([selected(), sharedStore.get(uploadQueueAtom).length]).toEqual([undefined, 1]);
+});
+
 it("selects another version of a listed film once it may replace that", async () => {
   await addDroppedFiles([film("reel.mp4")]);
   await addDroppedFiles([film("trailer.mp4")]);

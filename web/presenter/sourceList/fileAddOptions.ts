@@ -22,9 +22,10 @@ const isNothingLive = () => ["idle", "stopping"].includes(sharedStore.get(presen
  * next start takes the first one, whatever was selected.
  */
 export async function addDroppedFiles(files: readonly File[]): Promise<void> {
+  // At once: what is chosen while this waits counts more.
+  const isLatest = isNothingLive() ? streaming.noteChoice() : () => false;
   await untilTrue(isDeliveryKnownAtom);
   const isChannelMode = sharedStore.get(isChannelModeAtom);
-  const isLatest = isNothingLive() ? streaming.noteChoice() : () => false;
   const first = files.find(({ name }) => isVideoFileName(name));
   const isFirst = (name: string) => first !== undefined && normalizeName(name) === normalizeName(first.name);
 
