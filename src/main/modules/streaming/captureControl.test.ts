@@ -118,12 +118,16 @@ test("a file is shown from its first frame", async () => {
   expect(positions).toEqual([0.5]);
 });
 
-test("a file that is given up before it could be read is never shown", async () => {
+test.each([
+  ["given up", "", [false, false]],
+  ["selected again, as by Start,", import.meta.filename, [true, true]],
+])("a file that is %s before it could be read", async (_what, next, expected) => {
   const { sources } = openSources();
-  engine.selectFileSource = vi.fn();
-  const answers = await Promise.all([import.meta.filename, ""].map((path) => sources.selectFileSource(path)));
-  expect(answers.map(({ success }) => success)).toEqual([false, false]);
-  expect(engine.selectFileSource).not.toHaveBeenCalled();
+  engine.selectFileSource = () => true;
+  const answers = await Promise.all(
+    [import.meta.filename, next].map((path) => sources.selectFileSource(path)),
+  );
+  expect(answers.map(({ success }) => success)).toEqual(expected);
 });
 
 test("a crash report about a file that can't be opened doesn't name it", async () => {

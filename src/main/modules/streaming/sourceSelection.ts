@@ -33,8 +33,8 @@ const UNREADABLE_TEXTS = {
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
 export class SourceSelection {
-  /** Gives up the file that is still being opened: something else was selected. */
-  private giveUpFile = () => {};
+  /** The file that was selected last, unless something else was selected since. */
+  private awaited: { filePath: string; givenUp: Promise<"givenUp">; giveUp: () => void } | undefined;
 
   constructor(private readonly deps: SourceSelectionDeps) {}
 
@@ -69,13 +69,11 @@ export class SourceSelection {
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectFileSource");
     if (missing) return missing;
-    this.giveUpFile();
+    if (this.awaited?.filePath !== filePath) this.giveUpFile();
     if (!filePath) return { success: false };
-    const givenUp = new Promise<"givenUp">((resolve) => {
-      this.giveUpFile = () => resolve("givenUp");
-    });
+    this.awaited ??= awaitFile(filePath);
     // The engine opens it on this process's only thread.
-    const outcome = await Promise.race([probeFile(filePath), givenUp]);
+    const outcome = await Promise.race([probeFile(filePath), this.awaited.givenUp]);
     if (outcome === "givenUp") return { success: false, error: "Another source was selected." };
     if (outcome !== "readable") {
       log.warn("A file can't be read:", outcome, extname(filePath));
@@ -124,6 +122,12 @@ export class SourceSelection {
     return answer;
   }
 
+  /** It may still be on its way to the engine. */
+  private giveUpFile(): void {
+    this.awaited?.giveUp();
+    this.awaited = undefined;
+  }
+
   private followUp(operation: string): void {
     this.deps.announcer.pushPublisherSourceUpdate(operation);
     this.deps.announcer.pushSwitchSource(operation);
@@ -144,6 +148,14 @@ export class SourceSelection {
       log.warn("Turning on the source's sound failed:", errorText(error));
     }
   }
+}
+
+function awaitFile(filePath: string) {
+  let giveUp = () => {};
+  const givenUp = new Promise<"givenUp">((resolve) => {
+    giveUp = () => resolve("givenUp");
+  });
+  return { filePath, givenUp, giveUp };
 }
 
 /** The failure goes into crash reports, and a path names unreleased work. */
