@@ -9,6 +9,9 @@ import { findFaultyX264Build } from "./faultyX264Build";
 /** "remux" copies the video; "transcode" encodes it as H.264. */
 export type ConvertMode = "remux" | "transcode";
 
+/** Holds the date of the export, and begins to list the frames' sizes. */
+const VERSION_BYTES = 64 * 1024;
+
 /** Everything needed to cut any chunk out of a regular MP4 or MOV. */
 export interface ChunkSource {
   file: SourceFile;
@@ -17,6 +20,8 @@ export interface ChunkSource {
   ftypBytes: Bytes;
   /** As FFmpeg can read it, which may differ from the file's own. */
   moovBytes: Bytes;
+  /** The start of the moov, as it was when the file was analysed. */
+  version: { offset: number; bytes: Bytes };
 }
 
 export async function openChunkSource(
@@ -24,11 +29,23 @@ export async function openChunkSource(
   { ftyp, moov }: { ftyp: TopLevelAtom | null; moov: TopLevelAtom },
 ): Promise<ChunkSource> {
   const ftypBytes = ftyp ? await readRange(file, ftyp.offset, ftyp.offset + ftyp.size) : new Uint8Array();
-  const moovBytes = withReadablePcm(await readMoov(file, moov));
+  const ownMoov = await readMoov(file, moov);
+  const moovBytes = withReadablePcm(ownMoov);
   const movie = await parseMoov(moovBytes);
   const { videoTrack } = movie;
   if (videoTrack) videoTrack.faultyX264Build = await findFaultyX264Build(file, videoTrack);
-  return { file, movie, ftypBytes, moovBytes };
+  const version = { offset: moov.offset, bytes: ownMoov.slice(0, VERSION_BYTES) };
+  return { file, movie, ftypBytes, moovBytes, version };
+}
+
+/**
+ * To be called after each read: Firefox goes on reading a file that was changed after it was picked. Rejects as other
+ * browsers do then.
+ */
+export async function checkVersion({ file, version: { offset, bytes } }: ChunkSource): Promise<void> {
+  const current = await readRange(file, offset, offset + bytes.length);
+  if (current.length !== bytes.length || current.some((byte, at) => byte !== bytes[at]))
+    throw new DOMException("The file was changed after it was picked", "NotReadableError");
 }
 
 export function requireVideoTrack({ videoTrack }: ParsedMovie): MovTrack {

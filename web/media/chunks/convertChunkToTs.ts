@@ -22,7 +22,7 @@ import {
   findAudioToDecode,
   isCopyableToTs,
 } from "./chunkAudio";
-import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
+import { type ChunkSource, type ConvertMode, checkVersion, requireVideoTrack } from "./chunkSource";
 import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
 import { outputFpsArgs } from "./frameRates";
 import { firstVideoPts, shiftTsTimestamps } from "./mpegTs";
@@ -92,6 +92,7 @@ export async function convertChunkToTs(
   const audio = decoded ? decoded.samples : copied;
   const video = { track, sampleStart: isRemux ? sampleStart : decodeFrom(chunk), sampleEnd };
   const samples = await readChunkSamples(file, video, audio);
+  await checkVersion(source);
   const miniMov = buildMiniMov(source, samples.video, samples.audio);
   const conversion: Conversion = {
     ...options,

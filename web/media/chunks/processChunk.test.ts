@@ -41,6 +41,20 @@ async function expectCutWhole(file: File, encodedFps?: number, drmEnabled = fals
   assertSameFilm(cut, original, encodedFps);
 }
 
+test("a film that is exported anew while it is cut is refused, also where the browser reads on", async () => {
+  let onDisk = await testFilmFile("a.mov", { seconds: 3 });
+  const picked = {
+    name: "a.mov",
+    size: onDisk.size,
+    slice: (from: number, to: number) => onDisk.slice(from, to),
+  };
+  const { source, chunks, convertMode: mode } = await analyzeSource(picked);
+  const cut = () => processChunk(source, chunks[0] as ChunkPlanEntry, { mode });
+  await cut();
+  onDisk = await testFilmFile("a.mov", { seconds: 5 });
+  await expect(cut()).rejects.toMatchObject({ name: "NotReadableError" });
+});
+
 test.each<[name: string, film: TestFilmOptions, encodedFps?: number]>([
   ["negative composition offsets", { container: "-movflags negative_cts_offsets" }],
   ["H.264 with open GOPs", { video: `${H264} -x264-params open-gop=1:b-adapt=0` }, 25],

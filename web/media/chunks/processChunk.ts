@@ -5,7 +5,7 @@ import { argv, bitstreamFilterArgs, X264_ARGS } from "../ffmpeg/ffmpegArgs";
 import { withSharedFfmpeg } from "../ffmpeg/sharedFfmpeg";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
 import { encodeChunkAudio, findAudioToCopy, findAudioToDecode, isCopyableAudio } from "./chunkAudio";
-import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
+import { type ChunkSource, type ConvertMode, checkVersion, requireVideoTrack } from "./chunkSource";
 import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
 import {
   fixFirstSampleDuration,
@@ -140,6 +140,7 @@ async function readMiniMov(
 ): Promise<Bytes> {
   const track = requireVideoTrack(source.movie);
   const { video, audio } = await readChunkSamples(source.file, { track, sampleStart, sampleEnd }, audioRange);
+  await checkVersion(source);
   if (video.parts.every((part) => part.length === 0)) {
     const sample = `sampleOffsets[${sampleStart}]=${track.sampleOffsets[sampleStart]} stsz[${sampleStart}]=${track.stsz[sampleStart]}`;
     console.error(`[ChunkProcessor] chunk ${index}: EMPTY video data! ${sample}`);
