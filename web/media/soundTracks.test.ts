@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { FILM_TEST_TIMEOUT_MS, testFilmFile } from "../../local/media/testFilm";
 import { sharedStore } from "../stores/sharedStore";
-import { soundLossOfAtom } from "../stores/soundLosses";
+import { viewerLossOfAtom } from "../stores/viewerLosses";
 import { noteSoundTracks } from "./soundTracks";
 
 test.each([
@@ -14,7 +14,7 @@ test.each([
   "%s: a stored copy is known to lack all sound tracks but one",
   async (name, audio, trackCount) => {
     await noteSoundTracks(name, await testFilmFile(name, { seconds: 0.2, audio }));
-    expect(sharedStore.get(soundLossOfAtom)(`uploads/iris/${name}`)).toEqual(
+    expect(sharedStore.get(viewerLossOfAtom)(`uploads/iris/${name}`)).toEqual(
       trackCount ? { trackCount } : {},
     );
   },

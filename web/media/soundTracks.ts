@@ -1,4 +1,4 @@
-import { noteSoundLoss } from "../stores/soundLosses";
+import { noteViewerLoss } from "../stores/viewerLosses";
 import { childBoxes, handlerTypeOf, rootBox } from "./container/boxes";
 import { countMatroskaAudio } from "./container/probeMatroskaFile";
 import { readMoov, scanTopLevelAtoms } from "./container/scanTopLevelAtoms";
@@ -18,6 +18,6 @@ export async function countSoundTracks(file: ByteSource): Promise<number> {
 /** Every way to the viewers sends the first track alone. Returns how many there are. Never rejects. */
 export async function noteSoundTracks(id: string, file: ByteSource): Promise<number> {
   const trackCount = await countSoundTracks(file).catch(() => 0);
-  if (trackCount > 1) noteSoundLoss(id, { trackCount });
+  if (trackCount > 1) noteViewerLoss(id, { trackCount });
   return trackCount;
 }

@@ -7,7 +7,7 @@ import { forensicEnforcedAtom, forensicEntitledAtom } from "../../policy/securit
 import { queryClient } from "../../stores/queryClient";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { noteSoundLoss } from "../../stores/soundLosses";
+import { noteViewerLoss } from "../../stores/viewerLosses";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadySection } from "./ReadySection";
 
@@ -33,7 +33,7 @@ it("tells what is found out late of a film once the mouse has left the list: no 
     return host.textContent?.match(/first of \d/g);
   };
   await notesWhile(true);
-  act(() => films.forEach(({ id }, index) => void noteSoundLoss(id, { trackCount: index + 2 })));
+  act(() => films.forEach(({ id }, index) => void noteViewerLoss(id, { trackCount: index + 2 })));
   expect(await notesWhile(true), "the selected one may unfold").toEqual(["first of 2"]);
   expect(await notesWhile(false)).toEqual(["first of 2", "first of 3"]);
   act(() => root.unmount());

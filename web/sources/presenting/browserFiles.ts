@@ -11,7 +11,7 @@ import { webPublisherController } from "../../publishing/realTime/webPublisherCo
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { noteSoundLoss } from "../../stores/soundLosses";
+import { noteViewerLoss } from "../../stores/viewerLosses";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -40,7 +40,7 @@ async function describeFile({ id, file }: BrowserFile): Promise<void> {
   const poster = await extractPoster(file);
   if (poster) browserFileList.setThumbnail(id, poster.dataUrl);
   if ((await noteSoundTracks(id, file)) > 0 && !(await isSoundDecodable(file)))
-    noteSoundLoss(id, { isUndecodable: true });
+    noteViewerLoss(id, { isUndecodable: true });
 }
 
 /** Puts the file into the preview; in the middle of a presentation it goes on air at once. */

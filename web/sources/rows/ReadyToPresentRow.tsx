@@ -3,7 +3,7 @@ import { createContext, type ReactNode, useContext } from "react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { isFileOnAirAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { soundLossOfAtom } from "../../stores/soundLosses";
+import { viewerLossOfAtom } from "../../stores/viewerLosses";
 import { Button } from "../../ui/Button";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
@@ -19,7 +19,7 @@ import { StatusDot } from "../../ui/StatusDot";
 import { ListThumbnail } from "./ListThumbnail";
 import { ProviderSourceIcon } from "./ProviderSourceIcon";
 import type { ReadyItem } from "./readyItem";
-import { hasKeyframeWarning, isBusyItem, realTimeLosses, secondLineOf, soundNoteOf } from "./readyItemText";
+import { hasKeyframeWarning, isBusyItem, realTimeLosses, secondLineOf, viewerNotesOf } from "./readyItemText";
 import { ColourWarningBadge, MissingEndBadge, SeekingWarningBadge } from "./warningBadges";
 
 interface ReadyToPresentRowProps {
@@ -53,11 +53,11 @@ export function ReadyToPresentRow({
 }: ReadyToPresentRowProps) {
   // What viewers see ends by Stop alone.
   const isOnAir = useAtomValue(isFileOnAirAtom)(item.id);
-  const soundLoss = useAtomValue(soundLossOfAtom)(item.sourceAssetId ?? item.id);
+  const loss = useAtomValue(viewerLossOfAtom)(item.sourceAssetId ?? item.id);
   // Found out late, they would move the next row under the mouse. The selected row may unfold.
   const isHeld = useContext(AreRowsHeld) && !active;
-  const soundNote = useKeptFact(soundNoteOf(item, soundLoss), isHeld);
-  const losses = useKeptFact(realTimeLosses(item, soundLoss), isHeld);
+  const notes = useKeptFact(viewerNotesOf(item, loss), isHeld);
+  const losses = useKeptFact(realTimeLosses(item, loss), isHeld);
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
@@ -78,7 +78,11 @@ export function ReadyToPresentRow({
           !isOnAir && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
         }
       />
-      {soundNote && <p className="pb-1 pl-[54px] text-body-xs text-ink-muted">{soundNote}</p>}
+      {notes.map((note) => (
+        <p key={note} className="pb-1 pl-[54px] text-body-xs text-ink-muted">
+          {note}
+        </p>
+      ))}
       {onBufferInstead !== undefined && losses.length > 0 && (
         <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
           {losses.join(" ")}

@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
-import type { SoundLoss } from "../../stores/soundLosses";
+import type { ViewerLoss } from "../../stores/viewerLosses";
 import type { ReadyItem } from "./readyItem";
 import {
   hasKeyframeWarning,
   keyframeGapLabel,
   realTimeLosses,
   secondLineOf,
-  soundNoteOf,
+  viewerNotesOf,
 } from "./readyItemText";
 
 const FILE: ReadyItem = {
@@ -43,19 +43,20 @@ it.each<[Partial<ReadyItem>, string]>([
   expect(secondLineOf({ ...FILE, ...change }, true).parts.join(" | ")).toBe(text);
 });
 
-it.each<[Partial<ReadyItem>, SoundLoss, string | undefined, string]>([
-  [{}, {}, undefined, ""],
+it.each<[Partial<ReadyItem>, ViewerLoss, string, string]>([
+  [{}, {}, "", ""],
   [{}, { trackCount: 8 }, "Only the first of 8 sound tracks will be heard", ""],
-  [{ source: "webrtc" }, { isUndecodable: true }, undefined, "Viewers won't hear it in real time."],
+  [{}, { isH265: true }, "H.265: some browsers can't play it. For everybody, export it as H.264.", ""],
+  [{ source: "webrtc" }, { isUndecodable: true }, "", "Viewers won't hear it in real time."],
   [
     { source: "screenshare", isSilent: true },
     {},
     "No sound. For sound, share a tab from Chrome, with its audio.",
     "",
   ],
-])("%o with %o: says what viewers won't hear", (change, loss, note, losses) => {
+])("%o with %o: says what viewers will miss", (change, loss, note, losses) => {
   const item = { ...FILE, ...change };
-  expect([soundNoteOf(item, loss), realTimeLosses(item, loss).join(" ")]).toEqual([note, losses]);
+  expect([viewerNotesOf(item, loss).join(" "), realTimeLosses(item, loss).join(" ")]).toEqual([note, losses]);
 });
 
 it("warns of sparse key frames in real-time files only", () => {

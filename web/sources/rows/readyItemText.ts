@@ -1,5 +1,5 @@
 import { formatWeekdayTime } from "../../lib/formatters";
-import type { SoundLoss } from "../../stores/soundLosses";
+import type { ViewerLoss } from "../../stores/viewerLosses";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 
 /** Longer gaps make a seek in a real-time file land on the wrong frame. */
@@ -23,13 +23,17 @@ export function hasKeyframeWarning({ source, keyframeGapSec = 0 }: ReadyItem): b
   return source === "webrtc" && keyframeGapSec > KEYFRAME_GAP_LIMIT_SECONDS;
 }
 
-export function soundNoteOf({ isSilent }: ReadyItem, { trackCount }: SoundLoss): string | undefined {
-  if (isSilent) return "No sound. For sound, share a tab from Chrome, with its audio.";
-  return trackCount ? `Only the first of ${trackCount} sound tracks will be heard` : undefined;
+/** What viewers will miss of it, also when it is buffered. */
+export function viewerNotesOf({ isSilent }: ReadyItem, { trackCount, isH265 }: ViewerLoss): string[] {
+  return [
+    ...(isSilent ? ["No sound. For sound, share a tab from Chrome, with its audio."] : []),
+    ...(trackCount ? [`Only the first of ${trackCount} sound tracks will be heard`] : []),
+    ...(isH265 ? ["H.265: some browsers can't play it. For everybody, export it as H.264."] : []),
+  ];
 }
 
 /** What is lost when the file is presented in real time, and not when it is buffered. */
-export function realTimeLosses(item: ReadyItem, { isUndecodable }: SoundLoss): string[] {
+export function realTimeLosses(item: ReadyItem, { isUndecodable }: ViewerLoss): string[] {
   return [
     ...(item.source === "webrtc" && isUndecodable ? ["Viewers won't hear it in real time."] : []),
     ...(hasKeyframeWarning(item) ? ["Seeking won't work well in real time."] : []),

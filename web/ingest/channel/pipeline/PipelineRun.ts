@@ -59,6 +59,8 @@ export interface Degradation {
 export interface PipelineCallbacks {
   onLog?(line: string): void;
   onWarning?(warning: { code: "dolby-vision-colour"; message: string }): void;
+  /** The video is copied in a codec that some browsers lack. */
+  onH265Copy?(): void;
   onDegraded?(degradation: Degradation): void;
   onProgress?(progress: PipelineProgress): void;
   onThumbnails?(images: ThumbnailImage[]): void;

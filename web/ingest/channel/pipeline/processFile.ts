@@ -88,6 +88,7 @@ export async function processFile(
   const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, source, track, mdat);
   run.log(`[codec-check] ${track.codecFourCC} — mode:${mode}`);
   if (mode === "transcode") assertTranscodable(track);
+  else if (isHevcFourcc(track.codecFourCC)) callbacks.onH265Copy?.();
 
   const isSmall = file.size < run.options.sizeThreshold;
   const isChunkable = ftyp && mdat && track.stsz.length > 0;

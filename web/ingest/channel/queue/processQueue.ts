@@ -21,6 +21,7 @@ import {
   isSendingAtom,
   type MediaPackageItem,
 } from "../../../stores/uploadQueueState";
+import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
 import type { Degradation, PipelineCallbacks, PipelineProgress } from "../pipeline/PipelineRun";
@@ -182,6 +183,7 @@ function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: n
       console.info(`[MediaPackage] ${line}`);
     },
     onWarning: ({ message }) => updateMediaPackageItem(id, { warning: message }),
+    onH265Copy: () => noteViewerLoss(id, { isH265: true }),
     onThumbnails(images) {
       if (!images[0]) return;
       const thumbnailUrl = findMediaPackageItem(id)?.thumbnailUrl || URL.createObjectURL(images[0].blob);

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { PRORES, testFilmFile } from "../../../../local/media/testFilm";
+import { HEVC_OPEN_GOP, PRORES, testFilmFile } from "../../../../local/media/testFilm";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
@@ -7,6 +7,7 @@ import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
+import { viewerLossOfAtom } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
 import { readBufferedUploadResume } from "../resume/resumeRecord";
 import { HlsSegmenter } from "./HlsSegmenter";
@@ -96,6 +97,15 @@ it("is playable only when three segments are stored and the service knows it", a
   expect(await first).toMatchObject({ totalSegments: 10 });
   expect(confirmed()).toEqual([0, 2, 3, 4, 5, 6, 7, 8, 9, 1]);
   expect(log.indexOf("playable")).toBeGreaterThan(3);
+});
+
+it.each([
+  [true, undefined],
+  [false, true],
+])("notes that some viewers can't play H.265, with DRM %s: %s", async (drmEnabled, isH265) => {
+  const file = await testFilmFile("phone.mp4", { seconds: 2, video: HEVC_OPEN_GOP, audio: false });
+  await start(asRangeFile(file), drmEnabled);
+  expect(sharedStore.get(viewerLossOfAtom)("a").isH265).toBe(isH265);
 });
 
 it("sends on while the service confirms, with at most eight segments unconfirmed", async () => {

@@ -3,12 +3,14 @@ import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource";
+import { isHevcFourcc } from "../../../media/container/fourcc";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import { announceUploadComplete } from "../../../stores/uploadComplete";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
+import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
 import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
 import { Upload } from "./Upload";
@@ -166,6 +168,8 @@ function describeUpload(assetId: string, analysis: SourceAnalysis): void {
   const { sourceMedia, convertMode, duration, warning, source } = analysis;
   rememberSourceMedia(assetId, sourceMedia);
   trackUploadStart(assetId, sourceMedia, convertMode, duration);
+  const isH265 = isHevcFourcc(source.movie.videoTrack?.codecFourCC);
+  if (isH265 && convertMode === "remux") noteViewerLoss(assetId, { isH265 });
   uploadQueue.updateItem(assetId, {
     sourceMedia,
     convertMode,

@@ -5,17 +5,19 @@ import { atom, sharedStore } from "./sharedStore";
 const KEY = "tessavon-sound-losses";
 const MAX_FILES = 100;
 
-/** What viewers won't hear of a file of this computer. */
-export interface SoundLoss {
+/** What viewers, or some of them, miss of a file of this computer. */
+export interface ViewerLoss {
   /** Of these, they hear the first. */
   trackCount?: number;
   /** In real time, they hear nothing: this browser can't decode it. */
   isUndecodable?: boolean;
+  /** Its H.265 is stored as it is. */
+  isH265?: boolean;
 }
 
-type SoundLosses = Readonly<Record<string, SoundLoss>>;
+type ViewerLosses = Readonly<Record<string, ViewerLoss>>;
 
-function readLosses(): SoundLosses {
+function readLosses(): ViewerLosses {
   try {
     return { ...JSON.parse(browserStorage.read(KEY) ?? "{}") };
   } catch {
@@ -24,19 +26,19 @@ function readLosses(): SoundLosses {
 }
 
 /** By the file's id. Kept, as stored files are presented days later, and the service knows nothing of it. */
-const soundLossesAtom = atom(readLosses());
+const viewerLossesAtom = atom(readLosses());
 
-export const soundLossOfAtom = atom((get) => {
-  const losses = get(soundLossesAtom);
-  return (id: string): SoundLoss => losses[streamNameFromFile(id)] ?? {};
+export const viewerLossOfAtom = atom((get) => {
+  const losses = get(viewerLossesAtom);
+  return (id: string): ViewerLoss => losses[streamNameFromFile(id)] ?? {};
 });
 
-export function noteSoundLoss(id: string, loss: SoundLoss): void {
+export function noteViewerLoss(id: string, loss: ViewerLoss): void {
   const key = streamNameFromFile(id);
-  const { [key]: known, ...others } = sharedStore.get(soundLossesAtom);
+  const { [key]: known, ...others } = sharedStore.get(viewerLossesAtom);
   const losses = Object.fromEntries(
     [...Object.entries(others), [key, { ...known, ...loss }]].slice(-MAX_FILES),
   );
-  sharedStore.set(soundLossesAtom, losses);
+  sharedStore.set(viewerLossesAtom, losses);
   browserStorage.write(KEY, JSON.stringify(losses));
 }
