@@ -1,10 +1,14 @@
+import { join } from "node:path";
+import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import { type HostPage, openHostPage, presentFromDesktop } from "./support/hostPage";
 import { presentPanel } from "./support/presentPanel";
+import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
 
 const MEETING = "de/mo+Zg==";
 const PRESENTER = "noel@example.com";
+const TESS = "tess@harbour.example";
 
 /** Zoom tells the app of an authorisation that this page did not ask for. */
 const raiseForeignAuthorization = ({ page }: HostPage) =>
@@ -63,7 +67,7 @@ export default scenario(
     await present.button("Close").click();
 
     harness.step("somebody who has not opened the app is invited");
-    const tess = await openHostPage(harness, "zoom", { as: "tess@harbour.example" });
+    const tess = await openHostPage(harness, "zoom", { as: TESS });
     await noel.app.locator("body").hover();
     await noel.button(/^View participants/).click();
     await noel.button("Invite all participants").waitFor();
@@ -72,7 +76,7 @@ export default scenario(
     await tess.press("Accept");
 
     harness.step("her company's address signs in through the browser, with one exchange");
-    const browser = await tess.windowOpenedBy(() => tess.submitEmail("tess@harbour.example"));
+    const browser = await tess.windowOpenedBy(() => tess.submitEmail(TESS));
     await control.forget();
     await browser.getByRole("button", { name: "Tess Okoro" }).click();
     await tess.isInMeeting();
@@ -85,7 +89,7 @@ export default scenario(
     await robin.app.locator("body").hover();
     await robin.button("Account").click();
     await robin.app.getByRole("menuitem", { name: "Sign in" }).click();
-    const again = await robin.windowOpenedBy(() => robin.submitEmail("tess@harbour.example"));
+    const again = await robin.windowOpenedBy(() => robin.submitEmail(TESS));
     await again.getByRole("button", { name: "Tess Okoro" }).click();
     await robin.isInMeeting();
 
@@ -100,9 +104,26 @@ export default scenario(
       async () => (await meetingOf(robin)) === "br/eak+Out==",
     );
     await robin.isInMeeting();
+    const film = await writeTestFilm(join(await harness.temporaryFolder(), "rough-cut.mp4"), { seconds: 40 });
+    await control.failBucket({ key: "segment_([3-9]|\\d\\d)\\.", action: "hold", times: "always" });
+    const inRoom = presentPanel(robin.page, robin.app);
+    await inRoom.open();
+    await inRoom.addFiles(film);
+    await inRoom
+      .row("rough-cut.mp4")
+      .and(robin.app.getByRole("button", { name: /Ready/ }))
+      .waitFor();
+    const colleague = await openRemotePresenter(harness, TESS, "br/eak+Out==");
+    await colleague.start();
     await robin.press("Leave breakout room");
     await until("the app is back in the main meeting", async () => (await meetingOf(robin)) === MEETING);
     await robin.isInMeeting();
+    assert.deepEqual(await control.listSeats(), [], "what was presented in the room has ended with it");
+    await control.stopFailingBucket();
+    await until("the upload goes on", async () => {
+      const [file] = await control.listLocalFiles(TESS);
+      return file?.isPrepared;
+    });
 
     harness.step("the end of collaborate mode returns both to the waiting room");
     await noel.press("End collaborate mode");

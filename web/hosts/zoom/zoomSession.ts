@@ -3,6 +3,8 @@ import { hasJustSignedOut } from "../../account/signOutDestination";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
+import { meetingApi } from "../../api/meetingApi";
+import { retryInBackground } from "../../lib/retry";
 import { tabStorage } from "../../platform/browserStorage";
 import { isHandheld } from "../../platform/platform";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
@@ -15,7 +17,8 @@ import {
   renewZoomConfiguration,
   type ZoomEvents,
 } from "../../platform/zoomSdk";
-import { currentIdentityAtom } from "../../stores/identityState";
+import { currentIdentityAtom, userAtom } from "../../stores/identityState";
+import { lossAtom } from "../../stores/loss";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { signedInMark } from "../../stores/signedInMark";
@@ -76,10 +79,20 @@ async function routeByCollaboration(goTo: GoTo): Promise<void> {
     },
   });
   setZoomMeeting(meeting);
+  const path = hostMeetingPath("zoom", meeting.meetingUUID);
   if (meeting.context !== "inCollaborate" && needsCollaborateMode()) await goTo(AppRoute.ZOOM_WAITING_ROOM);
-  else if (!isZoomMeetingPath(window.location.pathname)) {
-    await goTo(hostMeetingPath("zoom", meeting.meetingUUID));
+  else if (window.location.pathname !== path) await goTo(path);
+}
+
+/** Other people watch in the other room, so what the person presents ends first: the service would bring it along. */
+async function changeRoom(goTo: GoTo, signal: AbortSignal): Promise<void> {
+  if (sharedStore.get(userAtom)) {
+    await retryInBackground(() => meetingApi.disconnect(), signal).catch(logZoomFailure);
   }
+  if (signal.aborted) return;
+  // A new page enters without a trace of the former meeting, but would cancel this one's uploads.
+  if (sharedStore.get(lossAtom)?.uploads.length) await routeByCollaboration(goTo);
+  else window.location.replace(AppRoute.ZOOM);
 }
 
 function followCollaborateChange(
@@ -112,8 +125,7 @@ export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promi
     onZoomEvent("onCollaborateChange", (event) => followCollaborateChange(event, goTo), signal),
     onZoomEvent("onAuthorized", loadUserAnew, signal),
     onZoomEvent("onMyUserContextChange", loadUserAnew, signal),
-    // Another meeting for the application, which a new page enters without a trace of the former one.
-    onZoomEvent("onBreakoutRoomChange", () => window.location.replace(AppRoute.ZOOM), signal),
+    onZoomEvent("onBreakoutRoomChange", () => void changeRoom(goTo, signal).catch(logZoomFailure), signal),
     loadZoomUser().then(({ isGuest }) => {
       // A guest in Zoom, or somebody on a phone, signs in through the browser only after asking for an account.
       const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isHandheld());
