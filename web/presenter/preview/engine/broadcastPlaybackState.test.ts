@@ -6,7 +6,11 @@ import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
 import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
-import { setSelectedSource, setStreamingStatus } from "../../../streaming/store/presentationSetters";
+import {
+  setPublisherRoomId,
+  setSelectedSource,
+  setStreamingStatus,
+} from "../../../streaming/store/presentationSetters";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
 
 vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
@@ -53,6 +57,15 @@ it("never sends the former file's position under the new file's identity", () =>
   report("/a.mp4", { isPlaying: true });
   report("/b.mp4", { currentTime: 0 });
   expect(sent.slice(1)).toMatchObject([{ currentTime: 0, fileId: fileIdentity("/b.mp4") }]);
+});
+
+it("goes on with the file that is live while another one is being opened", () => {
+  setPublisherRoomId("1", { type: "file", filePath: "/a.mp4" });
+  select("/b.mp4");
+  vi.advanceTimersByTime(5_000);
+  report("/a.mp4", { isPlaying: true });
+  setPublisherRoomId(null);
+  expect(sent.slice(1)).toMatchObject([{ isPlaying: true, fileId: fileIdentity("/a.mp4") }]);
 });
 
 it("marks the resend after a reconnect as a repetition, unless the position has moved", () => {

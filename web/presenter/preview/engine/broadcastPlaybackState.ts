@@ -10,7 +10,7 @@ import {
 } from "../../../playback/sync/playbackStateMessage";
 import type { EventSender } from "../../../realtime/serviceSocket";
 import { onEachConnection } from "../../../realtime/socket";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
+import { shownSourceAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom, streamingFilePathAtom } from "../../../streaming/store/streamingState";
@@ -18,9 +18,9 @@ import { playbackStateAtom, streamingFilePathAtom } from "../../../streaming/sto
 /** The longest wait for the engine to report the file that was selected. */
 const NATIVE_PATH_SETTLE_MS = 3000;
 
-/** How the room knows the selected real-time file. It is the one that is live, too: a press on another presents that. */
+/** How the room knows the real-time file that is live. What is picked meanwhile is selected before viewers see it. */
 export const desktopFileIdAtom = atom((get) => {
-  const source = get(selectedSourceAtom);
+  const source = get(shownSourceAtom);
   return source?.type === "file" ? fileIdentity(source.filePath, source.fileSize) : null;
 });
 
@@ -32,7 +32,7 @@ export function broadcastPlaybackState(socket: EventSender, roomId: string, sign
   /** The state of the former file must not go out under the new one's identity: it would set the room's position. */
   function isEngineBehind(): boolean {
     const enginePath = sharedStore.get(streamingFilePathAtom);
-    if (!enginePath || enginePath === sharedStore.get(selectedSourceAtom)?.filePath) {
+    if (!enginePath || enginePath === sharedStore.get(shownSourceAtom)?.filePath) {
       clearTimeout(settling?.timer);
       settling = undefined;
       return false;
