@@ -32,8 +32,7 @@ export function captureDisplay(options: DisplayMediaStreamOptions): Promise<Medi
 export const isAbort = (error: unknown) => (error as Error | null)?.name === "AbortError";
 
 /** The operating system doesn't let the browser capture: no picker can change that. */
-export const isForbiddenBySystem = (error: unknown) =>
-  /denied by system/i.test(error instanceof Error ? error.message : "");
+export const isForbiddenBySystem = (error: unknown) => /denied by system/i.test(errorMessage(error));
 
 /** The presenter closed the picker. */
 export const isRefusedPick = (error: unknown) =>
