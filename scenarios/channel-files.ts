@@ -118,16 +118,13 @@ export default scenario("channel-files", async (harness) => {
   await remove(silent);
   await row(silent).waitFor({ state: "detached" });
 
-  harness.step("five files fit, and the sixth is refused; a duplicate and a clip that is too short too");
+  harness.step("five files fit, and the sixth is refused; one that is listed stays as it is");
   const isFull = () => page.locator("[aria-disabled]", { hasText: "Add video file" }).waitFor();
   const holdsChannels = (count: number) =>
     until(`the service holds ${count} channels`, async () => (await listChannels()).length === count);
   await hold("[1-9]");
   await console.addFiles(reel, first, second, third, fourth, fifth);
-  await Promise.all([
-    hears('"reel.mp4" is already in your file list'),
-    hears("Only 4 more files fit (max 5). 1 was not added."),
-  ]);
+  await hears("Only 4 more files fit (max 5). 1 was not added.");
   await Promise.all([holdsChannels(5), isFull()]);
   await screenshot("full");
 

@@ -5,7 +5,7 @@ import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
 import {
   DEFAULT_FILE_BUFFER_MODE,
   DEFAULT_SCREENSHARE_BUFFER_MODE,
-  type FileBufferMode,
+  FileBufferMode,
   nextFileBufferMode,
   normalizeStoredFileBufferMode,
   type ScreenshareBufferMode,
@@ -102,6 +102,9 @@ export const nextFileBufferModeAtom = atom((get) => nextFileBufferMode(get(fileM
 export const fileBufferModeAtom = atom(
   (get) => get(fileBufferModeOverrideAtom) ?? get(nextFileBufferModeAtom),
 );
+
+/** Files are buffered into channels, and listed from there. */
+export const isChannelModeAtom = atom((get) => get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE);
 
 export const screenshareBufferModeAtom = atom(
   (get): ScreenshareBufferMode =>

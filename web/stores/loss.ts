@@ -1,11 +1,7 @@
 import type { DesktopLoss } from "../../src/shared/desktopApi";
 import { hostCapabilities } from "../platform/platform";
 import { activeDamAssetIdAtom, heldRoomAtom } from "./activityState";
-import {
-  ingestProgressPercent,
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
-} from "./mediaPackageProgress";
+import { ingestProgressPercent } from "./mediaPackageProgress";
 import { isPresentationShownAtom, isPresentingAtom, presentationAtom } from "./presentation";
 import type { SelectedSource } from "./selectedSource";
 import { atom, type Getter } from "./sharedStore";
@@ -86,9 +82,9 @@ function unfinishedUploads(get: Getter): UnfinishedUpload[] {
     }));
   const channels = get(mediaPackageQueueAtom)
     .filter(({ status }) => status === "claiming" || status === "queued" || status === "ingesting")
-    .map(({ id, channelId = id, name, status }) => ({
+    .map(({ id, channelId = id, name, progress }) => ({
       source: localFile(channelId, name, DamType.MEDIAPACKAGE),
-      percent: status === "ingesting" ? channelPercent(get) : 0,
+      percent: ingestProgressPercent(progress),
     }));
   return [...files, ...channels];
 }
@@ -97,9 +93,6 @@ const localFile = (assetId: string, name: string, damType: DamType): SelectedSou
   type: "dam",
   damFile: { assetId, name, damType },
 });
-
-const channelPercent = (get: Getter) =>
-  ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom));
 
 export function lossText({ presenter, isPresenting, uploads }: Loss): string {
   const texts: string[] = [];

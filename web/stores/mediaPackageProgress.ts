@@ -1,5 +1,3 @@
-import { atom, sharedStore } from "./sharedStore";
-
 export const MEDIA_PACKAGE_PLAYABLE_SEGMENTS = 5;
 
 export interface Progress {
@@ -7,29 +5,24 @@ export interface Progress {
   total: number;
 }
 
-const NO_PROGRESS = { done: 0, total: 0, startMs: 0 };
-
-/** The progress of the one item that is being ingested: in segments, except for a conversion's. */
-export const mediaPackageIngestProgressAtom = atom(NO_PROGRESS);
-export const mediaPackageLargeFileProgressAtom = atom(NO_PROGRESS);
-export const mediaPackageConversionProgressAtom = atom<Progress>(NO_PROGRESS);
-export const mediaPackageIngestPhaseAtom = atom<"idle" | "converting" | "buffering">("idle");
-export const mediaPackageConversionKindAtom = atom<"transcoding" | "preparing-audio" | "transmuxing">(
-  "transcoding",
-);
-
-export function resetMediaPackageProgress(): void {
-  sharedStore.set(mediaPackageIngestProgressAtom, NO_PROGRESS);
-  sharedStore.set(mediaPackageLargeFileProgressAtom, NO_PROGRESS);
-  sharedStore.set(mediaPackageConversionProgressAtom, NO_PROGRESS);
-  sharedStore.set(mediaPackageIngestPhaseAtom, "idle");
+/** How far a film has come on its way into its channel. */
+export interface ChannelProgress {
+  phase: "idle" | "converting" | "buffering";
+  conversion: Progress & { kind: "transcoding" | "preparing-audio" | "transmuxing" };
+  /** In segments. */
+  pushed: Progress;
 }
 
+export const NO_PROGRESS: ChannelProgress = {
+  phase: "idle",
+  conversion: { kind: "transcoding", done: 0, total: 0 },
+  pushed: { done: 0, total: 0 },
+};
+
 /** Never 100: the channel still has to be closed after the last segment. */
-export function ingestProgressPercent(primary: Progress, fallback: Progress): number {
-  const { done, total } = primary.total > 0 ? primary : fallback;
+export function ingestProgressPercent({ pushed: { done, total } } = NO_PROGRESS): number {
   return total > 0 ? Math.min(99, Math.round((done / total) * 100)) : 0;
 }
 
-export const isPlayableWhileIngesting = (ingest: Progress, largeFile: Progress) =>
-  Math.max(ingest.done, largeFile.done) >= MEDIA_PACKAGE_PLAYABLE_SEGMENTS;
+export const isPlayableWhileIngesting = ({ pushed } = NO_PROGRESS): boolean =>
+  pushed.done >= MEDIA_PACKAGE_PLAYABLE_SEGMENTS;

@@ -1,6 +1,11 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
 import { isVideoFileName } from "../lib/fileNames";
 import { activeDamAssetIdAtom, workAtom } from "./activityState";
+import {
+  type ChannelProgress,
+  ingestProgressPercent,
+  isPlayableWhileIngesting,
+} from "./mediaPackageProgress";
 import { presentationAtom } from "./presentation";
 import { pipelineOf } from "./selectedSource";
 import { atom } from "./sharedStore";
@@ -122,13 +127,24 @@ export interface MediaPackageItem {
   /** Pushes wait for the protected egress. */
   drmWarming?: boolean;
   masterPushed?: boolean;
+  progress?: ChannelProgress;
+  /** Nothing has been heard of its run for a while. The others don't wait for it. */
+  isSilent?: boolean;
   warning?: string;
-  /** When it was picked or its row was pressed. Forgotten when this page goes live in real time. */
+  /** When its row was pressed, or it was picked during a presentation. Forgotten when this page goes live in real time. */
   pressedAt?: number;
   /** What the packager has dropped of the film's end, in seconds. */
   missingEndSec?: number;
   error?: string;
 }
+
+/** A film for a channel, as the rules for uploads see it. */
+export const channelUpload = ({ id, channelId = id, progress, pressedAt }: MediaPackageItem): Upload => ({
+  id: channelId,
+  status: isPlayableWhileIngesting(progress) ? "processing" : "queued",
+  progress: ingestProgressPercent(progress),
+  pressedAt,
+});
 
 /** A local file stays at the service this long after its upload is complete. */
 export const LOCAL_FILE_TTL_MS = 86_400_000;
@@ -168,19 +184,22 @@ export const isSendingAtom = atom((get) => {
   const pipeline = presentation.pipeline ?? (next && pipelineOf(next));
   return pipeline !== undefined && pipeline !== "buffered" && pipeline !== "scene";
 });
-/** The line belongs to the live picture: films for channels wait, unless one has been asked for since the start. */
-export const areChannelsHeldBackAtom = atom(
-  (get) =>
-    get(isSendingAtom) &&
-    !get(mediaPackageQueueAtom).some(
-      ({ status, pressedAt }) => pressedAt !== undefined && status !== "ready" && status !== "error",
-    ),
-);
 /** The upload whose turn it is. */
 export const currentUploadAtom = atom(
   (get) =>
     uploadNow(get(uploadsAtom), { onAir: get(activeDamAssetIdAtom), isSending: get(isSendingAtom) }) ?? null,
 );
+/** A run can't be taken up again, so it waits while another film goes first. By then it can keep 1 GiB. */
+const MAX_CHANNEL_RUNS = 2;
+/** The item whose film goes into its channel now. */
+export const currentChannelAtom = atom((get) => {
+  const items = get(mediaPackageQueueAtom).filter(({ isSilent }) => !isSilent);
+  const isFull = items.filter(({ status }) => status === "ingesting").length >= MAX_CHANNEL_RUNS;
+  const candidates = items.filter(({ status }) => status === "ingesting" || (status === "queued" && !isFull));
+  const page = { onAir: get(activeDamAssetIdAtom), isSending: get(isSendingAtom) };
+  const current = uploadNow(candidates.map(channelUpload), page);
+  return candidates.find(({ channelId, id }) => (channelId ?? id) === current?.id)?.id ?? null;
+});
 /** Why the current upload rests. */
 export const uploadOutageAtom = atom<Outage | null>(null);
 export const activeUploadsAtom = itemsWith("uploading", "processing");

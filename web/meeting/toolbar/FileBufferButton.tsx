@@ -1,14 +1,9 @@
 import { FilePlay } from "lucide-react";
 import { useState } from "react";
-import {
-  ingestProgressPercent,
-  mediaPackageIngestPhaseAtom,
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
-} from "../../stores/mediaPackageProgress";
+import { ingestProgressPercent } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { activeUploadsAtom } from "../../stores/uploadQueueState";
+import { activeUploadsAtom, currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 import { PanelWaiting, useOnDemand } from "../../ui/onDemand";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/Popover";
 import { StatusDot } from "../../ui/StatusDot";
@@ -55,11 +50,9 @@ const bufferingPercentAtom = atom((get) => {
   const uploads = get(activeUploadsAtom);
   if (uploads.length > 0)
     return Math.round(uploads.reduce((sum, { progress }) => sum + progress, 0) / uploads.length);
-  const phase = get(mediaPackageIngestPhaseAtom);
-  if (phase === "idle") return null;
-  return phase === "buffering"
-    ? ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom))
-    : 0;
+  const current = get(currentChannelAtom);
+  const film = get(mediaPackageQueueAtom).find(({ id }) => id === current);
+  return film ? ingestProgressPercent(film.progress) : null;
 });
 
 const RING_RADIUS = 12.5;

@@ -4,12 +4,12 @@ import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQue
 import { fileReadinessByName } from "../../media/info/readiness";
 import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
-import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
 import { PresentingFrom } from "../../sources/controls/PresentingFrom";
 import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { streamingLoadingAtom } from "../../stores/activityState";
+import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -32,7 +32,8 @@ const isSelectionPresentableAtom = atom((get) => {
   if (source?.damFile?.damType === DamType.MEDIAPACKAGE) {
     const { assetId } = source.damFile;
     const item = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId);
-    return !item || item.status === "ready" || (item.status === "ingesting" && get(isIngestPlayableAtom));
+    if (!item || item.status === "ready") return true;
+    return item.status === "ingesting" && isPlayableWhileIngesting(item.progress);
   }
   if (source?.damFile) {
     const upload = queue.find((item) => isSameStorageKey(source.damFile?.assetId, assetIdOf(item)));

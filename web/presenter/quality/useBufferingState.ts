@@ -1,4 +1,4 @@
-import { ingestPercentAtom, isIngestPlayableAtom } from "../../sources/channels/channelFiles";
+import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -33,11 +33,14 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
 
 const channelBufferingAtom = atom((get): Buffering | undefined => {
   const assetId = get(shownSourceAtom)?.damFile?.assetId;
-  const status = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId)?.status;
+  const { status, progress } =
+    get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId) ?? {};
   if (!status || status === "ready") return undefined;
   if (status === "error") return { phase: "failed" };
-  const isPlayable = status === "ingesting" && get(isIngestPlayableAtom);
-  return { phase: isPlayable ? "processing" : "uploading", percent: get(ingestPercentAtom) };
+  return {
+    phase: isPlayableWhileIngesting(progress) ? "processing" : "uploading",
+    percent: ingestProgressPercent(progress),
+  };
 });
 
 function bufferingOfUpload({ status, progress, uploadDeferred }: UploadQueueItem): Buffering | undefined {

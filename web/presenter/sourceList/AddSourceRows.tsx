@@ -1,7 +1,8 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { isChannelModeAtom } from "../../policy/bufferState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
-import { isAtChannelLimitAtom, isChannelModeAtom } from "../../sources/channels/channelFiles";
+import { isAtChannelLimitAtom } from "../../sources/channels/channelFiles";
 import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";

@@ -1,7 +1,7 @@
 import { type ComponentType, type ReactNode, useEffect, useId } from "react";
 import { mediaPackageSyncingAtom } from "../../ingest/channel/queue/mediaPackageState";
+import { isChannelModeAtom } from "../../policy/bufferState";
 import { forensicActiveAtom } from "../../policy/securityState";
-import { isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { useMediaPackageChannelRefresh } from "../../sources/channels/useMediaPackageChannelRefresh";
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";

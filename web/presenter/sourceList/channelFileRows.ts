@@ -1,10 +1,10 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
+import { isChannelModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, drmEnforcedAtom } from "../../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
 import {
-  isChannelModeAtom,
   mediaPackageRowContextAtom,
   removeChannelFile,
   retryChannelFile,

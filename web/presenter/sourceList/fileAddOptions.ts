@@ -1,8 +1,7 @@
 import { isVideoFileName, normalizeName } from "../../lib/fileNames";
-import { isDeliveryKnownAtom } from "../../policy/bufferState";
-import { isChannelModeAtom } from "../../sources/channels/channelFiles";
+import { isChannelModeAtom, isDeliveryKnownAtom } from "../../policy/bufferState";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
-import { findLocalFile, type PickedFile } from "../../sources/files/pickedFile";
+import { findListedFile, type PickedFile } from "../../sources/files/pickedFile";
 import { addLocalFiles, type LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
 import { presentationAtom } from "../../stores/presentation";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
@@ -29,20 +28,23 @@ export async function addDroppedFiles(files: readonly File[]): Promise<void> {
   const first = files.find(({ name }) => isVideoFileName(name));
   const isFirst = (name: string) => first !== undefined && normalizeName(name) === normalizeName(first.name);
 
-  function selectFirst(): void {
+  async function selectFirst(): Promise<void> {
+    // A film for a channel can be selected as soon as it has one.
+    const isClaiming = ({ name, status }: MediaPackageItem) => status === "claiming" && isFirst(name);
+    await untilTrue(atom((get) => !get(mediaPackageQueueAtom).some(isClaiming)));
     if (!isLatest() || !isNothingLive()) return;
     const rows = sharedStore.get(isChannelMode ? channelFileRowsAtom : localFileRowsAtom);
     const row = rows.findLast(({ item }) => isFirst(item.name));
     if (row && !row.item.disabledReason && row.item.status !== "failed") row.select();
   }
   // Not before a question is answered: the listed film of that name may be another one.
-  const noteListed = (listed: readonly File[]) => first && listed.includes(first) && selectFirst();
+  const noteListed = (listed: readonly File[]) => void (first && listed.includes(first) && selectFirst());
 
-  const added = addLocalFiles(files, {
+  await addLocalFiles(files, {
     ...fileAddOptions(),
     onFilesAdded: noteListed,
     findListed(name, isForRealTime) {
-      const entry = findLocalFile(name, isForRealTime);
+      const entry = findListedFile(name, isForRealTime);
       const adopt = (picked: PickedFile) => {
         entry?.adopt(picked);
         noteListed([picked.file]);
@@ -50,11 +52,4 @@ export async function addDroppedFiles(files: readonly File[]): Promise<void> {
       return entry && { ...entry, adopt };
     },
   });
-  if (isChannelMode) {
-    // All are listed at once. A film can be selected as soon as it has its channel.
-    const isClaiming = ({ name, status }: MediaPackageItem) => status === "claiming" && isFirst(name);
-    await untilTrue(atom((get) => !get(mediaPackageQueueAtom).some(isClaiming)));
-    selectFirst();
-  }
-  await added;
 }

@@ -13,21 +13,12 @@ import {
   updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { normalizeName } from "../../lib/fileNames";
-import { FileBufferMode } from "../../policy/bufferModes";
-import { fileBufferModeAtom } from "../../policy/bufferState";
-import {
-  ingestProgressPercent,
-  isPlayableWhileIngesting,
-  mediaPackageConversionKindAtom,
-  mediaPackageConversionProgressAtom,
-  mediaPackageIngestPhaseAtom,
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
-} from "../../stores/mediaPackageProgress";
+import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import {
-  areChannelsHeldBackAtom,
+  currentChannelAtom,
+  isSendingAtom,
   MEDIA_PACKAGE_FILE_LIMIT,
   type MediaPackageItem,
   mediaPackageQueueAtom,
@@ -38,12 +29,9 @@ import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { selectDamFile } from "../files/damFileSelection";
-import { showFileNotAdded } from "../files/useLocalFileSelect";
+import { showFileNotAdded } from "../files/pickedFile";
 import type { ReadyItem } from "../rows/readyItem";
 import type { MediaPackageRowContext } from "../rows/readyItems";
-
-/** Files are buffered into channels, and listed from there. */
-export const isChannelModeAtom = atom((get) => get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE);
 
 export const usedChannelSlotsAtom = atom((get) =>
   countUsedMediaPackageSlots(get(mediaPackageQueueAtom), get(mediaPackageChannelCountAtom)),
@@ -54,24 +42,10 @@ export const isAtChannelLimitAtom = atom(
   (get) => get(isChannelModeAtom) && get(usedChannelSlotsAtom) >= MEDIA_PACKAGE_FILE_LIMIT,
 );
 
-/** Enough segments of the file that is being buffered are pushed to start with. */
-export const isIngestPlayableAtom = atom((get) =>
-  isPlayableWhileIngesting(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom)),
-);
-
-export const ingestPercentAtom = atom((get) =>
-  ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom)),
-);
-
-/** How far the one file has come that is being buffered. */
 export const mediaPackageRowContextAtom = atom(
   (get): MediaPackageRowContext => ({
-    bufferingPercent: get(ingestPercentAtom),
-    pipelinePhase: get(mediaPackageIngestPhaseAtom),
-    convertProgress: get(mediaPackageConversionProgressAtom),
-    convertStageLabel: get(mediaPackageConversionKindAtom),
-    hasEnoughSegments: get(isIngestPlayableAtom),
-    isHeldBack: get(areChannelsHeldBackAtom),
+    currentId: get(currentChannelAtom),
+    isSending: get(isSendingAtom),
   }),
 );
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { delay } from "../../lib/delay";
-import { MEDIA_PACKAGE_PLAYABLE_SEGMENTS } from "../../stores/mediaPackageProgress";
+import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import type { MediaPackageItem } from "../../stores/uploadQueueState";
 
 const CLOUD_PROBE_INTERVAL_MS = 3000;
@@ -40,19 +40,18 @@ export async function probeCloudPlayback(channelId: string, signal: AbortSignal)
 interface Readiness {
   isMediaPackage: boolean;
   /** Absent for a channel that was filled elsewhere. */
-  localItem?: Pick<MediaPackageItem, "status" | "masterPushed">;
-  segmentsIngested: number;
+  localItem?: Pick<MediaPackageItem, "status" | "masterPushed" | "progress">;
   cloudProbe: CloudProbeState;
   isDrm: boolean;
 }
 
 /** Whether enough of a buffered file is served to present it. */
 export function isReadyToPresent(readiness: Readiness): boolean {
-  const { isMediaPackage, localItem, segmentsIngested, cloudProbe, isDrm } = readiness;
+  const { isMediaPackage, localItem, cloudProbe, isDrm } = readiness;
   if (!isMediaPackage || localItem?.status === "ready") return true;
   const isServed = cloudProbe !== "pending";
   if (!localItem) return isServed;
   if (localItem.status === "queued" || localItem.status === "claiming" || !localItem.masterPushed)
     return false;
-  return segmentsIngested >= MEDIA_PACKAGE_PLAYABLE_SEGMENTS && (isServed || !isDrm);
+  return isPlayableWhileIngesting(localItem.progress) && (isServed || !isDrm);
 }

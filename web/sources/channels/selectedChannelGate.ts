@@ -1,15 +1,11 @@
 import { useEffect } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import {
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
-} from "../../stores/mediaPackageProgress";
+import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { isIngestPlayableAtom } from "./channelFiles";
 import { type CloudProbeState, isReadyToPresent, useCloudPlaybackProbe } from "./cloudPlaybackProbe";
 
 const selectedChannelIdAtom = atom((get) => {
@@ -27,7 +23,8 @@ const isProbeNeededAtom = atom((get) => {
   const channelId = get(selectedChannelIdAtom);
   const item = get(selectedItemAtom);
   if (!channelId || item?.status === "ready") return false;
-  return item ? isDrmMediaPackageAsset(channelId) && get(isIngestPlayableAtom) : !get(isPresentingAtom);
+  if (!item) return !get(isPresentingAtom);
+  return isDrmMediaPackageAsset(channelId) && isPlayableWhileIngesting(item.progress);
 });
 
 /** True also for every source that is no channel. */
@@ -36,10 +33,6 @@ export const isSelectedChannelReadyAtom = atom((get) => {
   return isReadyToPresent({
     isMediaPackage: channelId !== undefined,
     localItem: get(selectedItemAtom),
-    segmentsIngested: Math.max(
-      get(mediaPackageIngestProgressAtom).done,
-      get(mediaPackageLargeFileProgressAtom).done,
-    ),
     cloudProbe: get(probeStateAtom),
     isDrm: channelId !== undefined && isDrmMediaPackageAsset(channelId),
   });

@@ -1,6 +1,11 @@
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { removeMediaPackageItem } from "../../ingest/channel/queue/mediaPackageQueue";
+import { getMediaPackageQueue, updateMediaPackageItem } from "../../ingest/channel/queue/mediaPackageState";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
+import { desktopBridge } from "../../platform/desktopBridge";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
+import { isChannelModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
@@ -24,8 +29,8 @@ import {
 export interface ListedEntry extends ListedFile {
   /** The same file, perhaps in another folder or on another drive by now. */
   adopt(picked: PickedFile): void;
-  /** Makes place for another file, which is then chosen if this one was. */
-  replace(): void;
+  /** Makes place for another file, which is then chosen if this one was. Resolves with false if it stays. */
+  replace(): unknown;
 }
 
 /** The entry of this name: one in the queue, else a stored file. */
@@ -108,6 +113,40 @@ function openAtNewPath(fileName: string, filePath: string | undefined): void {
   void streaming.selectSource({ type: "file", filePath });
 }
 
+/** The entry of this name in the list that a new file would get into. */
+export const findListedFile = (fileName: string, isForRealTime: boolean): ListedEntry | undefined =>
+  sharedStore.get(isChannelModeAtom) ? findChannelFile(fileName) : findLocalFile(fileName, isForRealTime);
+
+function findChannelFile(fileName: string): ListedEntry | undefined {
+  const name = normalizeName(fileName);
+  const item = getMediaPackageQueue().find(
+    (one) => one.status !== "removing" && normalizeName(one.name) === name,
+  );
+  if (!item) return undefined;
+  const { id, channelId = id, file, status, useDrm } = item;
+  const isDrm = item.channelId ? isDrmMediaPackageAsset(channelId) : useDrm;
+  return {
+    name,
+    size: file?.size,
+    modifiedAt: file?.lastModified,
+    path: file && localPathOf(file),
+    isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
+    isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
+    adopt: () => updateMediaPackageItem(id, { pressedAt: Date.now() }),
+    async replace() {
+      const isGone = (await removeMediaPackageItem(id)) !== undefined;
+      if (!isGone) showFileNotAdded(item.name);
+      return isGone;
+    },
+  };
+}
+
+export const showFileNotAdded = (name: string) =>
+  toast.error(`Couldn't add "${name}"`, "Check your connection and try again.");
+
+/** Only the desktop app knows it. */
+export const localPathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
+
 export interface PickedFile {
   file: File;
   /** Known to the desktop app. */
@@ -132,8 +171,9 @@ export async function sortPickedFiles(
   });
   const those = (...answers: FileAnswer[]) => answered.filter(({ answer }) => answers.includes(answer));
   const replace = async (ones: typeof answered) => {
-    for (const { entry } of ones) entry?.replace();
-    if (ones.length > 0) await add(ones);
+    const isReplaced = await Promise.all(ones.map(({ entry }) => entry?.replace()));
+    const replacing = ones.filter((_, index) => isReplaced[index] !== false);
+    if (replacing.length > 0) await add(replacing);
   };
   for (const { entry, file, path } of those("known")) entry?.adopt({ file, path });
   for (const { file } of those("onAir")) {
@@ -143,19 +183,31 @@ export async function sortPickedFiles(
   // Dropped from two folders: by now the first one is listed.
   const others = picked.filter((one) => !isFirst(one));
   const unclear = those("unclear");
-  if (others.length > 0) {
-    const isAskedLater = (one: PickedFile) => others.some((other) => nameOf(other) === nameOf(one));
-    return sortPickedFiles([...unclear.filter((one) => !isAskedLater(one)), ...others], find, add);
-  }
-  const [first] = unclear;
-  if (!first) return;
+  if (others.length === 0) return askToReplace(unclear, () => replace(unclear));
+  // The others of its name are compared with what this answer leaves.
+  const isAskedAgain = (one: PickedFile) => others.some((other) => nameOf(other) === nameOf(one));
+  const first = unclear.filter(isAskedAgain);
+  const goOn = () => sortPickedFiles([...unclear.filter((one) => !isAskedAgain(one)), ...others], find, add);
+  if (first.length === 0) return goOn();
+  askToReplace(first, () => replace(first).then(goOn), goOn);
+}
+
+function askToReplace(
+  unclear: readonly PickedFile[],
+  onConfirm: () => Promise<void>,
+  goOn?: () => Promise<void>,
+): void {
+  if (unclear.length === 0) return;
+  const names = unclear.map(({ file }) => file.name).join(", ");
+  const isOne = unclear.length === 1;
+  const body = isOne
+    ? "To keep both, rename one of them."
+    : `${names}. To keep both versions, rename one of each.`;
   dialogs.open(DialogKind.Confirm, {
-    title: `Replace ${unclear.length > 1 ? `${unclear.length} files` : first.file.name}?`,
-    body:
-      unclear.length > 1
-        ? `${unclear.map(({ file }) => file.name).join(", ")}. To keep both versions, rename one of each.`
-        : "To keep both, rename one of them.",
+    title: `Replace ${isOne ? names : `${unclear.length} files`}?`,
+    body: goOn ? `${body} You have picked two of this name: the other one comes next.` : body,
     confirmLabel: "Replace",
-    onConfirm: () => replace(unclear),
+    onConfirm,
+    onCancel: () => void goOn?.(),
   });
 }

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
+import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { userFileBufferModeAtom } from "../../policy/bufferState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { setPublisherRoomId, setStreamingStatus } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
@@ -99,6 +100,38 @@ it("asks about every film, also when two files of one name are picked together",
   expect(question()).toMatchObject({ body: "a.mov, b.mov. To keep both versions, rename one of each." });
   await question()?.onConfirm();
   expect(files().map((file) => file?.lastModified)).toEqual([2, 2]);
+});
+
+it.each([
+  ["both", ["onConfirm", "onConfirm"], 3],
+  ["only the first", ["onConfirm", "onCancel"], 2],
+  ["only the second", ["onCancel", "onConfirm"], 3],
+] as const)(
+  "asks about two versions of a listed film one after the other: %s",
+  async (_which, answers, left) => {
+    await addLocalFiles([film("a.mov")], {});
+    await addLocalFiles([film("a.mov", 2), film("a.mov", 3)], {});
+    for (const answer of answers) {
+      const asked = question();
+      dialogs.close(DialogKind.Confirm);
+      await asked?.[answer]?.();
+      await Promise.resolve();
+    }
+    expect(files().map((file) => file?.lastModified)).toEqual([left]);
+  },
+);
+
+it("takes a new export of a film in a channel in its place, and a known one again for the same", async () => {
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
+  vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `/${name}` });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const listed = () => sharedStore.get(mediaPackageQueueAtom).map(({ file }) => file?.lastModified);
+  await addLocalFiles([film("a.mov")], {});
+  await addLocalFiles([film("A.mov")], {});
+  expect(listed()).toEqual([1]);
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect([listed(), question()]).toEqual([[2], null]);
 });
 
 it("lets an upload go on that a reload has interrupted, when its file is picked again", async () => {

@@ -7,8 +7,7 @@ import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { FileBufferMode } from "../../policy/bufferModes";
-import { fileBufferModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
+import { isChannelModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
 import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
@@ -20,8 +19,13 @@ import { offerSource } from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
-import { toast } from "../../ui/toast";
-import { findLocalFile, type ListedEntry, type PickedFile, sortPickedFiles } from "./pickedFile";
+import {
+  findListedFile,
+  type ListedEntry,
+  localPathOf,
+  type PickedFile,
+  sortPickedFiles,
+} from "./pickedFile";
 
 export interface LocalFileSelectOptions {
   /** Names the picker in analytics. */
@@ -100,26 +104,23 @@ function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
   });
 }
 
-const pathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
-
 /** Lists picked or dropped files. One that is listed already goes on, or takes the place of its former version. */
 export async function addLocalFiles(chosen: readonly File[], options: LocalFileSelectOptions): Promise<void> {
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
   const [first] = files;
   if (!first) return;
-  const { onFilesSelected, findListed = findLocalFile } = options;
-  if (onFilesSelected && !options.findListed) return onFilesSelected(files, pathOf(first));
-  // Nothing may be stored in this mode. The channels' queue shows its own messages.
-  if (!onFilesSelected && sharedStore.get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE)
-    return addMediaPackageFiles(files);
-  const picked = files.map((file) => ({ file, path: pathOf(file) }));
-  const find = (name: string) => findListed(name, isForRealTime(pathOf(first) !== undefined));
+  const { onFilesSelected, findListed = findListedFile } = options;
+  if (onFilesSelected && !options.findListed) return onFilesSelected(files, localPathOf(first));
+  const picked = files.map((file) => ({ file, path: localPathOf(file) }));
+  const find = (name: string) => findListed(name, isForRealTime(localPathOf(first) !== undefined));
   await sortPickedFiles(picked, find, async (added) => {
     const [{ path } = {}] = added;
     const handles = added.map(({ file }) => file);
     if (onFilesSelected) return onFilesSelected(handles, path);
-    await queueFiles(added);
+    // Nothing may be stored in this mode. They are listed at once, and the next question doesn't wait for their channels.
+    if (sharedStore.get(isChannelModeAtom)) void addMediaPackageFiles(handles);
+    else await queueFiles(added);
     options.onFilesAdded?.(handles, path);
   });
 }
@@ -130,9 +131,6 @@ export async function retryUpload({ file, fileName }: UploadQueueItem): Promise<
   if (file instanceof File && (await isReadable(file))) await addLocalFiles([file], { source: "retry" });
   else askToReAddFile(fileName);
 }
-
-export const showFileNotAdded = (name: string) =>
-  toast.error(`Couldn't add "${name}"`, "Check your connection and try again.");
 
 const isForRealTime = (hasLocalPath: boolean) =>
   shouldStreamViaWebRTC({

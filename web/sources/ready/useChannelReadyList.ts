@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import { currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 import {
-  isIngestPlayableAtom,
   mediaPackageRowContextAtom,
   removeChannelFile,
   retryChannelFile,
@@ -21,12 +21,12 @@ export interface InFlightDrm {
   inFlightDrmProbe: CloudProbeState;
 }
 
-const inFlightDrmChannelIdAtom = atom(
-  (get) =>
-    get(mediaPackageQueueAtom).find(
-      ({ status, channelId }) => status === "ingesting" && channelId && isDrmMediaPackageAsset(channelId),
-    )?.channelId,
-);
+const inFlightDrmItemAtom = atom((get) => {
+  const filled = get(mediaPackageQueueAtom).filter(
+    ({ status, channelId }) => status === "ingesting" && channelId && isDrmMediaPackageAsset(channelId),
+  );
+  return filled.find(({ id }) => id === get(currentChannelAtom)) ?? filled[0];
+});
 
 /** Files that are buffered into MediaPackage channels. */
 export function useChannelReadyList(): ReadyList & InFlightDrm {
@@ -34,12 +34,12 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
   useSelectedChannelProbe();
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
-  const inFlightDrmChannelId = useAtomValue(inFlightDrmChannelIdAtom);
-  const inFlightDrmProbe = useCloudPlaybackProbe(inFlightDrmChannelId, useAtomValue(isIngestPlayableAtom));
+  const { channelId: inFlightDrmChannelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
+  const inFlightDrmProbe = useCloudPlaybackProbe(inFlightDrmChannelId, isPlayableWhileIngesting(progress));
   // What was pushed into a protected channel is served later than into another.
-  const isServed = !inFlightDrmChannelId || inFlightDrmProbe !== "pending";
+  const unservedId = inFlightDrmProbe === "pending" ? inFlightDrmChannelId : undefined;
   return useMemo(() => {
-    const rowContext = { ...context, hasEnoughSegments: context.hasEnoughSegments && isServed };
+    const rowContext = { ...context, unservedId };
     return {
       sources: ["mediapackage"],
       items: queue.map((item) => mediaPackageToReadyItem(item, rowContext)),
@@ -49,5 +49,5 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
       inFlightDrmChannelId,
       inFlightDrmProbe,
     };
-  }, [queue, context, isServed, inFlightDrmChannelId, inFlightDrmProbe]);
+  }, [queue, context, unservedId, inFlightDrmChannelId, inFlightDrmProbe]);
 }

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
+import { NO_PROGRESS } from "../../stores/mediaPackageProgress";
 import type { MediaPackageItem } from "../../stores/uploadQueueState";
 import type { ReadyItem } from "./readyItem";
 import { type MediaPackageRowContext, mediaPackageToReadyItem } from "./readyItems";
@@ -12,14 +13,10 @@ const ITEM: MediaPackageItem = {
   channelId: "mp-1",
   directPlaybackUrl: "/out/v1/mp-1/index.m3u8",
 };
-const IDLE: MediaPackageRowContext = {
-  bufferingPercent: 0,
-  pipelinePhase: "idle",
-  convertProgress: { done: 0, total: 0 },
-  convertStageLabel: "transcoding",
-  hasEnoughSegments: false,
-};
-const BUFFERING = { pipelinePhase: "buffering", bufferingPercent: 60 } as const;
+const RUNNING: MediaPackageRowContext = { currentId: "item", isSending: false };
+const buffering = (done: number) => ({
+  progress: { ...NO_PROGRESS, phase: "buffering" as const, pushed: { done, total: 10 } },
+});
 
 test.each<
   [
@@ -32,28 +29,45 @@ test.each<
   ["starts", {}, {}, { status: "starting", selectable: false }],
   [
     "is converted first",
+    {
+      progress: {
+        ...NO_PROGRESS,
+        phase: "converting",
+        conversion: { kind: "transcoding", done: 2, total: 3 },
+      },
+    },
     {},
-    { pipelinePhase: "converting", convertProgress: { done: 2, total: 3 } },
     { status: "buffering", stepPhase: "converting", convertPercent: 67, selectable: false },
   ],
-  ["is then buffered", {}, BUFFERING, { stepPhase: "buffering", bufferingPercent: 60, selectable: false }],
+  [
+    "is then buffered",
+    buffering(4),
+    {},
+    { stepPhase: "buffering", bufferingPercent: 40, selectable: false, facts: undefined },
+  ],
   [
     "can be chosen with enough segments",
+    buffering(6),
     {},
-    { ...BUFFERING, hasEnoughSegments: true },
     { bufferingPercent: 60, hasEnoughSegments: true, selectable: true },
   ],
-  // The progress is another file's.
+  ["can't be chosen before it is served", buffering(6), { unservedId: "mp-1" }, { selectable: false }],
   [
-    "waits meanwhile",
+    "waits for another one, until it is pressed",
     { status: "queued" },
-    { ...BUFFERING, hasEnoughSegments: true },
-    { status: "queued", bufferingPercent: undefined, selectable: false },
+    { currentId: "other" },
+    { status: "queued", facts: ["Queued"], selectable: true },
   ],
   [
-    "waits for the line, until it is pressed",
-    {},
-    { ...BUFFERING, isHeldBack: true },
+    "lets another one go first",
+    buffering(6),
+    { currentId: "other" },
+    { facts: ["Ready", "Waits at 60%"], selectable: true },
+  ],
+  [
+    "waits for the line",
+    buffering(4),
+    { currentId: null, isSending: true },
     { facts: ["Waits while you are live"], selectable: true },
   ],
   [
@@ -75,5 +89,5 @@ test.each<
     { id: "item", isDrm: true },
   ],
 ])("a file %s", (_rule, item, context, expected) =>
-  expect(mediaPackageToReadyItem({ ...ITEM, ...item }, { ...IDLE, ...context })).toMatchObject(expected),
+  expect(mediaPackageToReadyItem({ ...ITEM, ...item }, { ...RUNNING, ...context })).toMatchObject(expected),
 );

@@ -4,8 +4,13 @@ import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { streamNameFromFile } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
-import type { Progress } from "../../stores/mediaPackageProgress";
 import {
+  ingestProgressPercent,
+  isPlayableWhileIngesting,
+  NO_PROGRESS,
+} from "../../stores/mediaPackageProgress";
+import {
+  channelUpload,
   type FileUploadEntry,
   LOCAL_FILE_TTL_MS,
   type MediaPackageItem,
@@ -13,6 +18,7 @@ import {
   type UploadQueueItem,
   type UploadStatus,
 } from "../../stores/uploadQueueState";
+import { uploadTexts } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
 
@@ -29,16 +35,13 @@ export function readyItemLabels({
   };
 }
 
-/** How far the one file has come that is being ingested. */
 export interface MediaPackageRowContext {
-  /** 0 to 100 */
-  bufferingPercent: number;
-  pipelinePhase: "idle" | "converting" | "buffering";
-  convertProgress: Progress;
-  convertStageLabel: string;
-  hasEnoughSegments: boolean;
-  /** The line belongs to the live picture. */
-  isHeldBack?: boolean;
+  /** The item whose film goes into its channel now. */
+  currentId: string | null;
+  /** This page sends a live picture over the same line. */
+  isSending: boolean;
+  /** A protected channel into which enough was pushed, and which isn't served yet. */
+  unservedId?: string;
 }
 
 /** A buffered screenshare's recording has no row of its own. */
@@ -106,16 +109,19 @@ const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
 
 export function mediaPackageToReadyItem(
   item: MediaPackageItem,
-  { pipelinePhase, convertProgress, ...context }: MediaPackageRowContext,
+  { currentId, isSending, unservedId }: MediaPackageRowContext,
 ): ReadyItem {
-  const { id, channelId, status, useDrm } = item;
-  const { done, total } = convertProgress;
+  const { id, channelId, status, useDrm, progress = NO_PROGRESS } = item;
+  const { phase, conversion } = progress;
   const isIngesting = status === "ingesting";
-  const hasEnoughSegments = isIngesting && context.hasEnoughSegments;
-  const stepPhase = isIngesting && !hasEnoughSegments && pipelinePhase !== "idle" ? pipelinePhase : undefined;
-  const isStarting = isIngesting && !stepPhase && context.bufferingPercent === 0 && total === 0;
+  const hasEnoughSegments =
+    isIngesting && isPlayableWhileIngesting(progress) && (!unservedId || channelId !== unservedId);
+  const stepPhase = isIngesting && !hasEnoughSegments && phase !== "idle" ? phase : undefined;
+  const bufferingPercent = ingestProgressPercent(progress);
+  const isStarting = isIngesting && !stepPhase && bufferingPercent === 0 && conversion.total === 0;
   const rowStatus = isStarting ? "starting" : STATUS_OF_CHANNEL[status];
-  const isWaiting = context.isHeldBack === true && (isIngesting || status === "queued");
+  const isWaiting = id !== currentId && !item.isSilent && (isIngesting || status === "queued");
+  const upload = { ...channelUpload(item), status: hasEnoughSegments ? "processing" : "queued" } as const;
   return {
     id: channelId ?? id,
     name: item.name,
@@ -123,17 +129,20 @@ export function mediaPackageToReadyItem(
     durationLabel: readyItemLabels(item).durationLabel,
     status: rowStatus,
     drmWarming: item.drmWarming,
-    bufferingPercent: rowStatus === "buffering" ? context.bufferingPercent : undefined,
+    bufferingPercent: rowStatus === "buffering" ? bufferingPercent : undefined,
     source: "mediapackage",
     // A press lets one that waits go on.
     selectable:
       item.directPlaybackUrl !== undefined && (status === "ready" || hasEnoughSegments || isWaiting),
     hasEnoughSegments,
-    ...(isWaiting && { facts: [...(hasEnoughSegments ? ["Ready"] : []), "Waits while you are live"] }),
+    facts: isWaiting
+      ? uploadTexts(upload, { isSending, isCurrent: false, isDesktop: false, outage: null })
+      : undefined,
     ...(stepPhase && { stepPhase }),
     ...(stepPhase === "converting" && {
-      convertPercent: total > 0 ? Math.min(100, Math.round((done / total) * 100)) : 0,
-      convertStageLabel: context.convertStageLabel,
+      convertPercent:
+        conversion.total > 0 ? Math.min(100, Math.round((conversion.done / conversion.total) * 100)) : 0,
+      convertStageLabel: conversion.kind,
     }),
     isDrm: channelId ? isDrmMediaPackageAsset(channelId) : useDrm,
     error: status === "error" ? item.error : undefined,

@@ -75,8 +75,8 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-test("takes five files, but no duplicate and no sixth, and lists finished ones after a reload", async () => {
-  await add("a", "A", "b", "c", "d", "e", "f");
+test("takes five files, but no sixth, and lists finished ones after a reload", async () => {
+  await add("a", "b", "c", "d", "e", "f");
   const ready = ["a", "b", "c", "d", "e"].map((name) => `${name} ready`);
   await expectState(ready, 5);
   await add("g");
@@ -128,6 +128,29 @@ test("once this page presents in real time, a film waits until its row is presse
   await expect.poll(listed).toEqual(["a ready"]);
   expect(push).toHaveBeenCalledOnce();
   sharedStore.set(pipelineStatesAtom, new Map());
+});
+
+test("a pressed film goes into its channel first, and the one that had begun goes on afterwards", async () => {
+  const pushed: string[] = [];
+  let goOn = () => {};
+  vi.spyOn(mediaPackageApi, "ingestSegmentDirect").mockImplementation(async (channelId) => {
+    pushed.push(channelId);
+    if (pushed.length === 1)
+      await new Promise<void>((resolve) => {
+        goOn = resolve;
+      });
+    return { status: 200, durationMs: 1 };
+  });
+  vi.mocked(processFile).mockImplementation(async (_file, sink) => {
+    for (const name of ["seg0.ts", "seg1.ts"]) await sink.pushSegment(name, new Blob());
+    return { segmentCount: 2, durationMs: 1, mode: "remux", firstSegmentEpochMs: 1 };
+  });
+  await add("a", "b", "c");
+  await expect.poll(() => pushed).toEqual(["mp-a"]);
+  updateMediaPackageItem(idOf("c"), { pressedAt: 1 });
+  goOn();
+  await expect.poll(listed).toEqual(["a ready", "b ready", "c ready"]);
+  expect(pushed).toEqual(["mp-a", "mp-c", "mp-c", "mp-a", "mp-b", "mp-b"]);
 });
 
 test("a failed file and one removed in mid-push each give their slot back once", async () => {
@@ -202,14 +225,12 @@ test("a completion outlasts an outage, and one that keeps being refused gives th
 
 test("a file that slept with its laptop keeps its turn, and one that is stuck loses it", async () => {
   vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
-  await add("slow");
-  await expectState(["slow ingesting"], 1);
+  await add("slow", "a");
   vi.setSystemTime(Date.now() + 3_600_000);
-  await add("a");
+  vi.advanceTimersByTime(10_000);
   await expectState(["slow ingesting", "a queued"], 2);
   vi.advanceTimersByTime(61_000);
-  await add("b");
-  await expectState(["slow ingesting", "a ready", "b ready"], 3);
+  await expectState(["slow ingesting", "a ready"], 2);
   vi.useRealTimers();
   await removeMediaPackageItem(idOf("slow"));
 });

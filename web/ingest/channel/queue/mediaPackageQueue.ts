@@ -13,10 +13,10 @@ import { noteSoundTracks } from "../../../media/soundTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
-import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
+  isSendingAtom,
   MEDIA_PACKAGE_FILE_LIMIT,
   type MediaPackageItem,
   type MediaPackageStatus,
@@ -60,8 +60,7 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
   );
   const free = MEDIA_PACKAGE_FILE_LIMIT - used;
   if (free <= 0) return showMediaPackageLimit();
-  const fresh = withoutDuplicates(files);
-  const surplus = fresh.length - free;
+  const surplus = files.length - free;
   if (surplus > 0) {
     showMediaPackageLimit(
       `Only ${free} more ${free === 1 ? "file fits" : "files fit"} (max ${MEDIA_PACKAGE_FILE_LIMIT}). ${surplus} ${surplus === 1 ? "was" : "were"} not added.`,
@@ -69,7 +68,7 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
   }
 
   // All are listed at once: a second pick, a removal or a change of mode must see those that still wait.
-  const items = fresh.slice(0, free).map((file): PickedItem => {
+  const items = files.slice(0, free).map((file): PickedItem => {
     const id = crypto.randomUUID();
     const useDrm = sharedStore.get(drmActiveAtom);
     return {
@@ -78,12 +77,12 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
       file,
       name: file.name,
       status: "claiming",
-      pressedAt: Date.now(),
+      // What is picked during a presentation is wanted now.
+      pressedAt: sharedStore.get(isSendingAtom) ? Date.now() : undefined,
       useDrm,
       abortController: new AbortController(),
     };
   });
-  if (items.length === 0) return;
   updateMediaPackageQueue((listed) => [...listed, ...items]);
   for (const { id, file } of items) void noteSoundTracks(id, file);
   const posters = items.map(({ file }) => extractPoster(file));
@@ -97,7 +96,6 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
 export function markMediaPackageItemRemoving(id: string): MediaPackageStatus | null {
   const status = findMediaPackageItem(id)?.status;
   if (!status || status === "removing") return null;
-  if (status === "ingesting") resetMediaPackageProgress();
   updateMediaPackageItem(id, { status: "removing", priorStatus: status });
   return status;
 }
@@ -234,21 +232,7 @@ const addressesOf = ({
 
 async function startRunner(): Promise<void> {
   const { processQueue } = await import("./processQueue");
-  void processQueue();
-}
-
-function withoutDuplicates(files: readonly File[]): File[] {
-  const keyOf = ({ name, size, lastModified }: File) => `${name.toLowerCase()}|${size}|${lastModified || 0}`;
-  const taken = new Set(
-    getMediaPackageQueue().map(({ file, status }) => file && status !== "error" && keyOf(file)),
-  );
-  return files.filter((file) => {
-    if (!taken.has(keyOf(file))) return taken.add(keyOf(file));
-    toast.info(`"${file.name}" is already in your file list. Remove the existing entry to re-add it.`, {
-      group: "duplicate-file",
-    });
-    return false;
-  });
+  processQueue();
 }
 
 async function claimFor({ id, file, name, useDrm, abortController }: PickedItem, thumbnailUrl?: string) {

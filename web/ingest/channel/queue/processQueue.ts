@@ -7,20 +7,9 @@ import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedi
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
-import {
-  mediaPackageConversionKindAtom,
-  mediaPackageConversionProgressAtom,
-  mediaPackageIngestPhaseAtom,
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
-  resetMediaPackageProgress,
-} from "../../../stores/mediaPackageProgress";
-import { sharedStore } from "../../../stores/sharedStore";
-import {
-  areChannelsHeldBackAtom,
-  isSendingAtom,
-  type MediaPackageItem,
-} from "../../../stores/uploadQueueState";
+import { type ChannelProgress, NO_PROGRESS } from "../../../stores/mediaPackageProgress";
+import { followAtom, sharedStore } from "../../../stores/sharedStore";
+import { currentChannelAtom, isSendingAtom, type MediaPackageItem } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
@@ -30,14 +19,13 @@ import { readElementDuration } from "../pipeline/readElementDuration";
 import { ChannelSink } from "./ChannelSink";
 import {
   findMediaPackageItem,
-  getMediaPackageQueue,
   releaseItemChannel,
   updateMediaPackageItem,
   updateMediaPackageQueue,
 } from "./mediaPackageState";
 
 const LARGE_FILE_BYTES = 1024 ** 3;
-const RUNNER_STUCK_AFTER_MS = 60_000;
+const STUCK_AFTER_MS = 60_000;
 const HEARTBEAT_MS = 5000;
 const METADATA_TIMEOUT_MS = 1500;
 const TURN_CHECK_MS = 1000;
@@ -50,53 +38,68 @@ const CONVERSION_KINDS = {
 
 type ClaimedItem = MediaPackageItem & { file: File; channelId: string };
 
-/** The runner's last sign of life. */
+/** The last sign of life of any run. */
 const page = globalThis as { __mpProcessingActive?: number };
+/** Of each run, by its item. */
+const signsOfLife = new Map<string, number>();
 
-function touchMpProcessing(): void {
-  // A late sign from a run that has ended must not block the next runner.
-  if (page.__mpProcessingActive !== undefined) page.__mpProcessingActive = Date.now();
+function touchMpProcessing(id: string): void {
+  // A late sign from a run that has ended counts for nothing.
+  if (!signsOfLife.has(id)) return;
+  page.__mpProcessingActive = Date.now();
+  signsOfLife.set(id, Date.now());
+  if (findMediaPackageItem(id)?.isSilent) updateMediaPackageItem(id, { isSilent: false });
 }
-
-const isMpProcessingActive = () =>
-  Date.now() - (page.__mpProcessingActive ?? -Infinity) < RUNNER_STUCK_AFTER_MS;
 
 let lastHeartbeat = 0;
+let heartbeat: ReturnType<typeof setInterval> | undefined;
 
-/** A runner that slept together with its laptop isn't stuck: only time with heartbeats counts as silence. */
-function discountSleep(): void {
+/** Lets the others go on without a run that is stuck. One that slept together with its laptop isn't. */
+function watchRuns(): void {
   const now = Date.now();
-  const missedMs = now - lastHeartbeat - HEARTBEAT_MS;
-  if (missedMs > 0 && page.__mpProcessingActive !== undefined) page.__mpProcessingActive += missedMs;
+  const sleptMs = Math.max(0, now - lastHeartbeat - HEARTBEAT_MS);
   lastHeartbeat = now;
-}
-
-/** Buffers the queued items one after the other, unless a runner is already at it. Never rejects. */
-export async function processQueue(): Promise<void> {
-  discountSleep();
-  if (isMpProcessingActive()) return;
-  const heartbeat = setInterval(discountSleep, HEARTBEAT_MS);
-  const unsubscribe = sharedStore.sub(isSendingAtom, () => {
-    if (!sharedStore.get(isSendingAtom)) return;
-    updateMediaPackageQueue((items) => items.map((item) => ({ ...item, pressedAt: undefined })));
-  });
-  try {
-    for (;;) {
-      const item = getMediaPackageQueue().find(({ status }) => status === "queued");
-      if (!item?.file || !item.channelId) return;
-      page.__mpProcessingActive = Date.now();
-      await ingestMediaPackageItem({ ...item, file: item.file, channelId: item.channelId });
-    }
-  } finally {
-    clearInterval(heartbeat);
-    unsubscribe();
-    page.__mpProcessingActive = undefined;
+  for (const [id, at] of signsOfLife) {
+    signsOfLife.set(id, at + sleptMs);
+    if (now - at - sleptMs >= STUCK_AFTER_MS) updateMediaPackageItem(id, { isSilent: true });
   }
 }
 
-async function untilTurn(signal: AbortSignal): Promise<void> {
-  while (sharedStore.get(areChannelsHeldBackAtom)) {
-    touchMpProcessing();
+function beginWatch(id: string): void {
+  if (signsOfLife.size === 0) {
+    lastHeartbeat = Date.now();
+    heartbeat = setInterval(watchRuns, HEARTBEAT_MS);
+  }
+  signsOfLife.set(id, Date.now());
+}
+
+function endWatch(id: string): void {
+  signsOfLife.delete(id);
+  if (signsOfLife.size > 0) return;
+  clearInterval(heartbeat);
+  page.__mpProcessingActive = undefined;
+}
+
+let isFollowing = false;
+
+/** Buffers each queued item once it is its turn, from the first call on. */
+export function processQueue(): void {
+  if (isFollowing) return;
+  isFollowing = true;
+  sharedStore.sub(isSendingAtom, () => {
+    if (!sharedStore.get(isSendingAtom)) return;
+    updateMediaPackageQueue((items) => items.map((item) => ({ ...item, pressedAt: undefined })));
+  });
+  followAtom(currentChannelAtom, (id) => {
+    const item = findMediaPackageItem(id ?? "");
+    if (item?.status !== "queued" || !item.file || !item.channelId) return;
+    void ingestMediaPackageItem({ ...item, file: item.file, channelId: item.channelId });
+  });
+}
+
+async function untilTurn(id: string, signal: AbortSignal): Promise<void> {
+  while (sharedStore.get(currentChannelAtom) !== id) {
+    touchMpProcessing(id);
     await delay(TURN_CHECK_MS, signal);
   }
 }
@@ -118,15 +121,15 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     signal,
     updateItem,
     onDegraded,
-    untilTurn: () => untilTurn(signal),
-    onActivity: touchMpProcessing,
+    untilTurn: () => untilTurn(id, signal),
+    onActivity: () => touchMpProcessing(id),
   });
-  updateItem({ status: "ingesting" });
+  beginWatch(id);
+  updateItem({ status: "ingesting", progress: undefined });
   try {
     const { durationSec, sourceMedia } = await probeMp4SourceMedia(file);
     const duration = durationSec || (await readElementDuration(file, METADATA_TIMEOUT_MS));
     updateItem({ duration });
-    resetMediaPackageProgress();
     const { firstSegmentEpochMs, mode } = await processFile(
       file,
       sink,
@@ -166,11 +169,11 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     if (!isSourceInUse(isFileWithKey(channelId))) await releaseItemChannel(id);
   } finally {
     sink.close();
-    resetMediaPackageProgress();
+    endWatch(id);
   }
 }
 
-function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: number): PipelineCallbacks {
+function itemCallbacks({ id, channelId }: ClaimedItem, metadataDuration: number): PipelineCallbacks {
   let isSnapshotRunning = false;
   const requestSnapshot = async () => {
     isSnapshotRunning = true;
@@ -179,7 +182,7 @@ function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: n
   };
   return {
     onLog(line) {
-      touchMpProcessing();
+      touchMpProcessing(id);
       console.info(`[MediaPackage] ${line}`);
     },
     onWarning: ({ message }) => updateMediaPackageItem(id, { warning: message }),
@@ -190,8 +193,8 @@ function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: n
       updateMediaPackageItem(id, { thumbCount: images.length, thumbnailUrl });
     },
     onProgress(progress) {
-      touchMpProcessing();
-      showProgress(progress, file.size > LARGE_FILE_BYTES);
+      touchMpProcessing(id);
+      updateMediaPackageItem(id, { progress: nextProgress(findMediaPackageItem(id)?.progress, progress) });
       if (countsSegments(progress) && progress.done > 0 && !isSnapshotRunning) void requestSnapshot();
     },
   };
@@ -199,21 +202,11 @@ function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: n
 
 const countsSegments = ({ stage }: PipelineProgress) => stage === "Ingesting" || stage === "Remuxing";
 
-function showProgress(progress: PipelineProgress, isLarge: boolean): void {
-  const { stage, done, total } = progress;
-  if (stage === "Transcoding" || stage === "Transmuxing" || stage === "Preparing audio") {
-    sharedStore.set(mediaPackageIngestPhaseAtom, (phase) => (phase === "idle" ? "converting" : phase));
-    sharedStore.set(mediaPackageConversionKindAtom, CONVERSION_KINDS[stage]);
-    sharedStore.set(mediaPackageConversionProgressAtom, { done, total });
-  }
-  if (!countsSegments(progress)) return;
-  sharedStore.set(mediaPackageIngestPhaseAtom, stage === "Ingesting" ? "buffering" : "idle");
-  sharedStore.set(
-    isLarge ? mediaPackageLargeFileProgressAtom : mediaPackageIngestProgressAtom,
-    ({ startMs }) => ({
-      done,
-      total,
-      startMs: startMs || Date.now(),
-    }),
-  );
+function nextProgress(former = NO_PROGRESS, report: PipelineProgress): ChannelProgress {
+  const { stage, done, total } = report;
+  if (countsSegments(report))
+    return { ...former, phase: stage === "Ingesting" ? "buffering" : "idle", pushed: { done, total } };
+  if (stage !== "Transcoding" && stage !== "Transmuxing" && stage !== "Preparing audio") return former;
+  const phase = former.phase === "idle" ? "converting" : former.phase;
+  return { ...former, phase, conversion: { kind: CONVERSION_KINDS[stage], done, total } };
 }
