@@ -53,3 +53,17 @@ test("a phone in a meeting client makes nobody a guest whose session turns up", 
   expect([page.textContent, sharedStore.get(currentIdentityAtom)?.id]).toEqual(["the meeting", "ada"]);
   expect(authApi.loginAsGuest).not.toHaveBeenCalled();
 });
+
+test("a page that waits for a sign-in goes on once that was done in another tab", async () => {
+  signedInMark.remove();
+  const page = await open();
+  vi.mocked(authApi.getMe).mockResolvedValue(ADA);
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(page.textContent).toContain("Join as guest");
+  signedInMark.set();
+  await act(async () => {
+    window.dispatchEvent(new StorageEvent("storage", { key: "tessavon-signed-in", newValue: "true" }));
+    await vi.advanceTimersByTimeAsync(3_000);
+  });
+  expect(page.textContent).toBe("the meeting");
+});

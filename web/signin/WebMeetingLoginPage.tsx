@@ -22,7 +22,7 @@ export default function WebMeetingLoginPage() {
       return;
     }
     setIsSubmitting(true);
-    await loginToMeeting(connection, target);
+    setIsSubmitting(await loginToMeeting(connection, target));
   };
 
   return <MeetingRoomLoginView onLogin={login} isSubmitting={isSubmitting} />;

@@ -3,6 +3,8 @@ import { authApi } from "../api/authApi";
 import { desktopBridge } from "../platform/desktopBridge";
 import { isDevHost } from "../platform/devHost";
 import { detectPlatform, Platform } from "../platform/platform";
+import { lossAtom } from "../stores/loss";
+import { sharedStore } from "../stores/sharedStore";
 import { rememberedReturnPath } from "./returnPath";
 
 const SIGN_IN_PATH = "/api/v1/auth/auth0/login";
@@ -74,8 +76,15 @@ export async function loginWithProvider(connection: string): Promise<void> {
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));
 }
 
-/** From a meeting's page in the browser, back to it. */
-export async function loginToMeeting(connection: string, target: string): Promise<void> {
+/**
+ * From a meeting's page in the browser, back to it. Resolves with false if this page stays: its uploads would end with
+ * it, and go on as soon as it finds the session.
+ */
+export async function loginToMeeting(connection: string, target: string): Promise<boolean> {
   await settleUnsentSignOut();
-  window.location.replace(signInPath({ connection, from: "web", redirect_url: target }));
+  const path = signInPath({ connection, from: "web", redirect_url: target });
+  const otherTab = sharedStore.get(lossAtom) && window.open(path, "_blank");
+  if (otherTab) otherTab.opener = null;
+  else window.location.replace(path);
+  return !otherTab;
 }

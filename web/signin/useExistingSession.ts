@@ -10,8 +10,8 @@ import { rememberedReturnPath } from "./returnPath";
 
 /**
  * Takes people on whose session turns up while they look at a sign-in page: a node that has just started doesn't know it
- * at first, and on Windows the sign-in may have ended before this page could hear of it. Returns whether that is still
- * possible.
+ * at first, on Windows the sign-in may have ended before this page could hear of it, and a page that keeps uploads has it
+ * done in another tab. Returns whether that is still possible.
  */
 export function useExistingSession(): boolean {
   const navigate = useNavigate();
@@ -20,6 +20,7 @@ export function useExistingSession(): boolean {
     () => signedInMark.isSet() || getOperatingSystem() === "Windows",
   );
 
+  useEffect(() => signedInMark.onSetElsewhere(() => setIsAwaited(true)), []);
   useEffect(() => {
     if (!isAwaited) return;
     // Some meeting clients' pages move on by themselves.

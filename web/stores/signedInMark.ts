@@ -10,4 +10,12 @@ export const signedInMark = {
   set: (): void => browserStorage.write(KEY, "true"),
   remove: (): void => browserStorage.write(KEY, null),
   isSet: (): boolean => browserStorage.read(KEY) !== null,
+  /** Calls back when somebody signs in in another tab. Returns the unsubscribe function. */
+  onSetElsewhere(listener: () => void): () => void {
+    const onStorage = ({ key, newValue }: StorageEvent) => {
+      if (key === KEY && newValue !== null) listener();
+    };
+    window.addEventListener("storage", onStorage);
+    return () => window.removeEventListener("storage", onStorage);
+  },
 };
