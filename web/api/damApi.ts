@@ -322,8 +322,8 @@ export const damApi = {
     return files;
   },
 
-  async deleteLocalFile({ s3Key }: { s3Key: string }): Promise<unknown> {
-    return (await apiClient.delete("/dam/local-files", { data: { s3Key } })).data;
+  async deleteLocalFile({ s3Key }: { s3Key: string }, keepAlive = false): Promise<unknown> {
+    return (await apiClient.delete("/dam/local-files", { data: { s3Key }, keepalive: keepAlive })).data;
   },
 
   checkFileExists: (fileName: string) =>

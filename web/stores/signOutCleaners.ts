@@ -7,6 +7,7 @@ const ORDER = [
   "meetingRoomStreams",
   "permissions",
   "uploadQueue",
+  "storedFiles",
   "channels",
   "localFiles",
   "protectionChoices",

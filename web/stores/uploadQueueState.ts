@@ -159,8 +159,13 @@ export const spriteUrlsAtom = atom<ReadonlyMap<string, SpriteUrls>>(new Map());
 /** Cancels the running upload; registered by the queue processor. */
 export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({ callback: null });
 
-/** Has the service forget all unfinished uploads, so that their files can be added again; registered by the queue. */
-export const abandonUploadsAtom = atom<{ run: (() => Promise<unknown>) | null }>({ run: null });
+/**
+ * Has the service forget all unfinished uploads and removed films, once `after` has settled; registered by the queue. What
+ * the service doesn't hear of is sent at the next start.
+ */
+export const abandonUploadsAtom = atom<{ run: ((after: Promise<unknown>) => Promise<unknown>) | null }>({
+  run: null,
+});
 
 const itemsWith = (...statuses: UploadStatus[]) =>
   atom((get) => get(uploadQueueAtom).filter(({ status }) => statuses.includes(status)));

@@ -1,14 +1,23 @@
 // @vitest-environment jsdom
 
+import { act, createElement } from "react";
+import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
 import { workAtom } from "../../stores/activityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { LOCAL_FILE_TTL_MS, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { runSignOutCleaners } from "../../stores/signOutCleaners";
+import {
+  abandonUploadsAtom,
+  LOCAL_FILE_TTL_MS,
+  type UploadQueueItem,
+  uploadQueueAtom,
+} from "../../stores/uploadQueueState";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -27,6 +36,11 @@ import {
   sweepExpiredFiles,
 } from "./storedLocalFiles";
 
+function Page() {
+  useUploadCancelOnUnload(true);
+  return null;
+}
+
 let stored: LocalFileRecord[];
 const listed = () => sharedStore.get(readyLocalFilesAtom).map(({ s3Key }) => s3Key);
 const select = (id: string) => setSelectedSource(damSourceOf("local", { id, name: id }));
@@ -40,10 +54,13 @@ beforeEach(async () => {
     { s3Key: "stuck", name: "take 1.mov", uploadedAt: 500, isPrepared: false },
   ];
   vi.spyOn(damApi, "getLocalFiles").mockImplementation(async () => stored);
-  vi.spyOn(damApi, "deleteLocalFile").mockImplementation(async ({ s3Key }) => {
-    if (s3Key === "new") throw new Error("refused");
-    stored = stored.filter((file) => file.s3Key !== s3Key);
-  });
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  vi.spyOn(damApi, "deleteLocalFile")
+    .mockReset()
+    .mockImplementation(async ({ s3Key }) => {
+      if (s3Key === "new") throw new Error("refused");
+      stored = stored.filter((file) => file.s3Key !== s3Key);
+    });
   sharedStore.set(uploadQueueAtom, []);
   setSelectedSource(null);
   await loadLocalFiles();
@@ -147,17 +164,30 @@ it("keeps a replaced film off the list until the service can delete it", async (
 
 it.each([
   ["stays if that is undone", true, ["new", "other"]],
-  ["is deleted once nobody can undo that", false, ["new"]],
+  ["is deleted after 8 s, even if nobody has seen the notice", false, ["new"]],
 ])("a file that is removed leaves the list at once, and %s", async (_then, isUndone, left) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const notice = vi.spyOn(toast, "action").mockReturnValue();
   removeWithUndo({ s3Key: "other", name: "Other.mov" });
   expect([listed(), stored.length]).toEqual([["new"], 4]);
-  const { actions, onClose } = notice.mock.calls[0]?.[1] ?? {};
-  // As the notice does it.
-  onClose?.();
-  if (isUndone) actions?.[0]?.onClick();
-  await vi.waitFor(() => expect(stored).toHaveLength(isUndone ? 4 : 3));
-  expect(listed()).toEqual(left);
+  if (isUndone) notice.mock.calls[0]?.[1].actions[0]?.onClick();
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect([listed(), stored.length]).toEqual([left, isUndone ? 4 : 3]);
+});
+
+it.each([
+  ["the page goes", () => window.dispatchEvent(new Event("pagehide"))],
+  ["the app quits", () => sharedStore.get(abandonUploadsAtom).run?.(Promise.resolve())],
+  ["its person signs out", runSignOutCleaners],
+])("deletes a removed film when %s before the time for Undo is over", async (_event, leave) => {
+  const root = createRoot(document.createElement("div"));
+  await act(async () => root.render(createElement(Page)));
+  onTestFinished(() => act(async () => root.unmount()));
+  removeWithUndo({ s3Key: "other", name: "Other.mov" });
+  await leave();
+  await vi.waitFor(() => expect(stored.map(({ s3Key }) => s3Key)).not.toContain("other"));
+  expect(damApi.deleteLocalFile).toHaveBeenCalledExactlyOnceWith({ s3Key: "other" }, true);
 });
 
 it("deletes a file after its day, and withdraws it from the selection, but no unfinished upload", async () => {

@@ -1,6 +1,12 @@
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { apiErrorStatus } from "../../api/errors";
+import {
+  beginRemoval,
+  endRemoval,
+  isRemovalUnsent,
+  postponeRemoval,
+} from "../../ingest/upload/queue/unsentRemovals";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
@@ -8,6 +14,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 import {
   completedUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -90,7 +97,9 @@ async function fetchLocalFiles(signal: AbortSignal): Listing {
   if (signal.aborted) return null;
   sharedStore.set(isLoadingLocalFilesAtom, false);
   if (!listed) return null;
-  const files = listed.filter(({ s3Key }) => !removing.has(streamNameFromFile(s3Key)));
+  const files = listed.filter(
+    ({ s3Key }) => !removing.has(streamNameFromFile(s3Key)) && !isRemovalUnsent(s3Key),
+  );
   sharedStore.set(localFileRecordsAtom, files);
   mirrorIntoHistory(files);
   dropDeletedUploads(finished, files);
@@ -137,46 +146,72 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
   await deleteFiles(keys, retryInBackground);
 }
 
-export const restoreRemoved = (fileName: string): void =>
-  sharedStore.set(
-    removedNamesAtom,
-    (names) => new Set([...names].filter((name) => name !== normalizeName(fileName))),
-  );
+/** Removed files that "Undo" can bring back, by normalized name. */
+const undoable = new Map<string, { keys: string[]; timer: ReturnType<typeof setTimeout> }>();
+const noticeOf = (name: string) => `removed-file:${name}`;
 
-/** Takes a file off the lists at once, and off the service once "Undo" is gone. If the page goes first, the file stays. */
-export function removeWithUndo(file: Pick<LocalFileRecord, "s3Key" | "name">): void {
+/** From now on the removal can't be undone, or it has been. */
+function endUndo(name: string): string[] {
+  const { keys, timer } = undoable.get(name) ?? { keys: [] };
+  undoable.delete(name);
+  clearTimeout(timer);
+  toast.dismiss(noticeOf(name));
+  return keys;
+}
+
+export function restoreRemoved(fileName: string): void {
+  const name = normalizeName(fileName);
+  for (const key of endUndo(name)) endRemoval(key);
+  sharedStore.set(removedNamesAtom, (names) => new Set([...names].filter((one) => one !== name)));
+}
+
+// By then they are on their way to the service. The next person must not send them again.
+provideSignOutCleaner("storedFiles", () => {
+  for (const name of undoable.keys()) restoreRemoved(name);
+});
+
+/**
+ * Takes a file off the lists at once, and off the service after a moment for "Undo". That has a time of its own, as notices
+ * wait for their reader. If the page goes first, the file goes with it.
+ */
+export function removeWithUndo(file: NamedFile): void {
   const name = normalizeName(file.name);
+  endUndo(name);
   sharedStore.set(removedNamesAtom, (names) => new Set([...names, name]));
   void streaming.callOff(isFileWithKey(file.s3Key));
+  const keys = withCopies(file);
+  for (const s3Key of keys) beginRemoval({ s3Key });
+  const timer = setTimeout(() => {
+    void removeLocalFile(file);
+    restoreRemoved(file.name);
+  }, UNDO_MS);
+  undoable.set(name, { keys, timer });
   toast.action(`${file.name} removed`, {
     actions: [{ label: "Undo", onClick: () => restoreRemoved(file.name) }],
-    autoClose: UNDO_MS,
-    group: `removed-file:${name}`,
-    async onClose() {
-      // A press on "Undo" closes the notice before it counts.
-      await Promise.resolve();
-      if (!sharedStore.get(removedNamesAtom).has(name)) return;
-      void removeLocalFile(file);
-      restoreRemoved(file.name);
-    },
+    autoClose: false,
+    group: noticeOf(name),
   });
+}
+
+type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
+
+/** Its key, and those of all copies of its name. */
+function withCopies({ s3Key, name }: NamedFile): string[] {
+  const copies = sharedStore
+    .get(localFileRecordsAtom)
+    .filter((file) => normalizeName(file.name) === normalizeName(name));
+  return [...new Set([s3Key, ...copies.map((file) => file.s3Key)])];
 }
 
 /**
  * Deletes a file together with every older copy of its name. One whose next version is uploaded already stays off the
  * lists however long that takes: it would hide the new one.
  */
-export async function removeLocalFile(
-  { s3Key, name }: Pick<LocalFileRecord, "s3Key" | "name">,
-  { isReplaced = false } = {},
-): Promise<void> {
-  const copies = sharedStore
-    .get(localFileRecordsAtom)
-    .filter((file) => normalizeName(file.name) === normalizeName(name));
-  streamingStoreActions.removeFilePath(name);
-  const keys = [...new Set([s3Key, ...copies.map((file) => file.s3Key)])];
-  if (await deleteFiles(keys, isReplaced ? retryInBackground : retryPress)) return;
-  toast.error(`Couldn't remove "${name}". Please try again.`);
+export async function removeLocalFile(file: NamedFile, { isReplaced = false } = {}): Promise<void> {
+  endUndo(normalizeName(file.name));
+  streamingStoreActions.removeFilePath(file.name);
+  if (await deleteFiles(withCopies(file), isReplaced ? retryInBackground : retryPress)) return;
+  toast.error(`Couldn't remove "${file.name}". Please try again.`);
   await refreshLocalFiles();
 }
 
@@ -187,6 +222,7 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
   sharedStore.set(localFileRecordsAtom, (files) => files.filter(({ s3Key }) => !isAmong(s3Key)));
   for (const key of keys) {
     removing.add(streamNameFromFile(key));
+    beginRemoval({ s3Key: key });
     const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), key));
     if (item) uploadQueue.removeFromQueue(item.id);
     uploadQueue.removeFileUploadFileByS3Key(key);
@@ -199,7 +235,11 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
       if (apiErrorStatus(error) !== 404) throw error;
     });
   const results = await Promise.allSettled(keys.map(remove));
-  for (const key of keys) removing.delete(streamNameFromFile(key));
+  for (const [index, key] of keys.entries()) {
+    removing.delete(streamNameFromFile(key));
+    if (signal.aborted && results[index]?.status === "rejected") postponeRemoval(key);
+    else endRemoval(key);
+  }
   const failure = results.find((result) => result.status === "rejected");
   if (!failure || signal.aborted) return true;
   console.error(`${TAG} Failed to delete local file:`, failure.reason);

@@ -33,8 +33,9 @@ function isOutageShort(): Promise<boolean> {
 export async function leaveWithTheApp(): Promise<void> {
   endLivePublishes({ endReason: "app-close", unloading: true });
   void desktopBridge()?.streaming.stopJanusPublishing();
-  await ownSeat.release({ isUnloading: true });
-  await sharedStore.get(abandonUploadsAtom).run?.();
+  const released = ownSeat.release({ isUnloading: true });
+  await sharedStore.get(abandonUploadsAtom).run?.(released);
+  await released;
   disconnectWebSocket();
 }
 

@@ -24,6 +24,7 @@ import { ReadGrant } from "../resume/ReadGrant";
 import { outageOf, whyStopped } from "../transport/whyStopped";
 import { followMissingFiles, isBusyElsewhere } from "./missingFiles";
 import { stayAwakeForUploads } from "./stayAwakeForUploads";
+import { followUnsentRemovals } from "./unsentRemovals";
 import { isUnderWay, uploadQueue } from "./uploadQueue";
 
 const FIRST_PAUSE_MS = 1_000;
@@ -69,6 +70,7 @@ export class UploadQueueProcessor {
       followMissingFiles(),
       stayAwakeForUploads(),
       keepUploadRecords(),
+      followUnsentRemovals(),
     ];
     const onOnline = () => {
       noteOutage(null);

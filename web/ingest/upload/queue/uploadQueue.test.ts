@@ -75,7 +75,8 @@ it.each([
   const discarded = Promise.all(queue().map(uploadQueue.discardUpload));
   await vi.advanceTimersByTimeAsync(60_000);
   meanwhile();
-  cancel.mockClear();
+  // A sign-out sends both at once.
+  for (const request of [cancel, remove]) request.mockClear();
   isAway = false;
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await discarded).toEqual([isTakenOff]);
@@ -88,6 +89,6 @@ it("ends the uploads at the service when somebody signs out, or their files coul
   const begun = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "uploading" });
   uploadQueue.addToQueue({ source: "local", fileName: "b.mp4" });
   runSignOutCleaners();
-  expect(cancel.mock.calls).toEqual([[{ s3Key: begun, fileName: "a.mp4" }]]);
+  expect(cancel.mock.calls).toEqual([[{ s3Key: begun, fileName: "a.mp4" }, true]]);
   expect(queue()).toEqual([]);
 });

@@ -28,6 +28,7 @@ import {
 } from "../../../stores/uploadQueueState";
 import { nextUpload, type UploadEvent } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
+import { beginRemoval, endRemoval, sendLastRemovals } from "./unsentRemovals";
 
 const HISTORY_FIELDS = [
   "s3Key",
@@ -148,6 +149,13 @@ export const isUnderWay = ({ status, progress }: UploadQueueItem): boolean =>
 export const isKnownToService = (item: UploadQueueItem): boolean =>
   isUnderWay(item) || sharedStore.get(currentUploadAtom)?.id === item.id;
 
+/** By name alone, the service would also cancel another window's upload of a file that is called the same. */
+export const unfinishedAtService = () =>
+  sharedStore
+    .get(uploadQueueAtom)
+    .filter((item) => item.source === DamType.LOCAL && isKnownToService(item))
+    .map((item) => ({ s3Key: assetIdOf(item), fileName: item.fileName }));
+
 /** Aborted on sign-out, so that no retry runs in the next user's session. */
 let signedIn = new AbortController();
 
@@ -155,10 +163,7 @@ let signedIn = new AbortController();
 provideSignOutCleaner("uploadQueue", () => {
   signedIn.abort();
   signedIn = new AbortController();
-  for (const item of sharedStore.get(uploadQueueAtom)) {
-    if (item.source !== DamType.LOCAL || !isKnownToService(item)) continue;
-    damApi.cancelUpload({ s3Key: assetIdOf(item), fileName: item.fileName }).catch(() => {});
-  }
+  void sendLastRemovals(unfinishedAtService());
   sharedStore.set(uploadQueueAtom, []);
   sharedStore.set(uploadHistoryAtom, []);
   sharedStore.set(spriteUrlsAtom, new Map());
@@ -174,6 +179,7 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   removeItems(hasId(item.id));
   if (item.uploadDeferred) return true;
   const { signal } = signedIn;
+  beginRemoval({ s3Key, fileName: item.fileName });
   try {
     await retryInBackground(() => damApi.cancelUpload({ s3Key, fileName: item.fileName }), signal);
     // A file that was playable is listed at the service, and would come back with the next fetch.
@@ -183,6 +189,7 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
     if (!signal.aborted && !isForbiddenOrNotFound(error))
       console.warn("[UploadQueue] cancelUpload failed:", error);
   }
+  endRemoval(s3Key);
   return !signal.aborted;
 }
 

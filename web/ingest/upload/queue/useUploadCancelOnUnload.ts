@@ -1,14 +1,13 @@
 import { useEffect } from "react";
-import { damApi } from "../../../api/damApi";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { watchPageUnload } from "../../../realtime/pageUnload";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { isLossAcceptedAtom } from "../../../stores/loss";
 import { sharedStore } from "../../../stores/sharedStore";
-import { abandonUploadsAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { DamType } from "../../../stores/vocabulary";
+import { abandonUploadsAtom } from "../../../stores/uploadQueueState";
 import { abandonUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
-import { assetIdOf, isKnownToService } from "./uploadQueue";
+import { sendLastRemovals } from "./unsentRemovals";
+import { unfinishedAtService } from "./uploadQueue";
 
 /**
  * Cancels unfinished uploads when the page really goes, or the desktop app quits. A reload of the app resumes them, but no
@@ -22,10 +21,13 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
       const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
       // Whoever was asked gives them up.
       if (!desktopBridge() || sharedStore.get(isLossAcceptedAtom)) void cancelUploads();
-      else void abandonUnfinishedChannels(presented);
+      else {
+        void abandonUnfinishedChannels(presented);
+        void sendLastRemovals([]);
+      }
     };
     watchPageUnload({ onLeave, signal: mount.signal });
-    sharedStore.set(abandonUploadsAtom, { run: () => cancelUploads() });
+    sharedStore.set(abandonUploadsAtom, { run: cancelUploads });
     return () => {
       mount.abort();
       sharedStore.set(abandonUploadsAtom, { run: null });
@@ -33,13 +35,8 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
   }, [isEnabled]);
 }
 
-function cancelUploads(): Promise<unknown> {
-  const channels = abandonUnfinishedChannels(null);
-  const uploads = sharedStore.get(uploadQueueAtom).flatMap((item) => {
-    // By name alone, the service would also cancel another window's upload of a file that is called the same.
-    const s3Key = assetIdOf(item);
-    if (item.source !== DamType.LOCAL || !isKnownToService(item)) return [];
-    return damApi.cancelUpload({ s3Key, fileName: item.fileName }, true);
-  });
-  return Promise.allSettled([channels, ...uploads]);
+async function cancelUploads(after?: Promise<unknown>): Promise<void> {
+  const removals = sendLastRemovals(unfinishedAtService(), after);
+  if (after) await after;
+  await Promise.allSettled([abandonUnfinishedChannels(null), removals]);
 }
