@@ -84,11 +84,19 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const entries = get(localInProgressQueueAtom).filter((item) => {
     if (isShownRealTimeFile(get, item)) return true;
     if (isForensic && !item.uploadDeferred && !isActive(assetIdOf(item))) return false;
-    return !files.some(({ name }) => isSameName(name, item.fileName));
+    // A stored film hides its own upload, and never that of its next version.
+    return !files.some(({ name, s3Key }) =>
+      item.uploadDeferred ? isSameName(name, item.fileName) : isSameStorageKey(s3Key, assetIdOf(item)),
+    );
   });
+  // Removing an older copy would take the newest one with it.
+  const isNewest = (file: LocalFileRecord) => files.find(({ name }) => isSameName(name, file.name)) === file;
   return [
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
-    ...files.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
+    ...files.map((file) => {
+      const row = storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key));
+      return isNewest(file) ? row : { ...row, remove: undefined };
+    }),
   ];
 });
 

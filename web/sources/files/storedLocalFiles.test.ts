@@ -66,11 +66,31 @@ beforeEach(async () => {
   await loadLocalFiles();
 });
 
-it("lists one file for each name: the newest, or the selected one", () => {
+it("lists the newest file of each name, and beside it an older one that is selected", () => {
   expect(listed()).toEqual(["new", "other"]);
   select("old");
-  expect(listed()).toEqual(["old", "other"]);
+  expect(listed()).toEqual(["new", "other", "old"]);
+  // It would take the newer one with it.
+  const removable = sharedStore.get(localFileRowsAtom).filter(({ remove }) => remove);
+  expect(removable.map(({ item }) => item.id)).toEqual(["new", "other"]);
   expect(findLocalFile("TAKE 1.MOV", false)).toBeDefined();
+});
+
+it("lists a film's next version while that is uploaded, until it is stored itself", () => {
+  const id = uploadQueue.addToQueue({ source: "local", fileName: "Other.mov" });
+  const rows = () => sharedStore.get(localFileRowsAtom).map(({ item }) => item.id);
+  expect(rows()).toEqual([id, "new", "other"]);
+  const complete = { s3Key: `uploads/iris/${id}.mov`, name: "Other.mov", uploadedAt: 4000, isPrepared: true };
+  sharedStore.set(localFileRecordsAtom, (files) => [...files, complete]);
+  expect(rows()).toEqual([complete.s3Key, "new"]);
+});
+
+it("leaves an older copy on air when the newest one is removed", async () => {
+  setPublisherRoomId("1", damSourceOf("local", { id: "old", name: "Take  1.mov" }));
+  onTestFinished(() => setPublisherRoomId(null));
+  vi.spyOn(toast, "error").mockReturnValue(undefined as never);
+  await removeLocalFile({ s3Key: "new", name: "take 1.mov" });
+  expect(stored.map(({ s3Key }) => s3Key)).toContain("old");
 });
 
 it("shows a picture that was made after the service had listed the file", () => {

@@ -12,6 +12,7 @@ import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
@@ -45,22 +46,26 @@ export const selectedLocalAssetIdAtom = atom((get) => {
 /** Normalized names of files that were removed a moment ago: "Undo" lists them again. */
 export const removedNamesAtom = atom<ReadonlySet<string>>(new Set<string>());
 
-/** One file for each name, newest first. The copy that is selected or presented wins over a newer one. */
+/** Newest first: one file for each name, and an older copy if that is selected or presented. */
 export const storedLocalFilesAtom = atom((get) => {
   const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
-  const isCurrent = ({ s3Key }: LocalFileRecord) => current.some((key) => isSameStorageKey(key, s3Key));
-  const prepared = get(localFileRecordsAtom).filter(({ isPrepared }) => isPrepared);
-  const byName = new Map<string, LocalFileRecord>();
-  for (const file of prepared.sort((a, b) => b.uploadedAt - a.uploadedAt)) {
-    const kept = byName.get(normalizeName(file.name));
-    if (!kept || (isCurrent(file) && !isCurrent(kept))) byName.set(normalizeName(file.name), file);
-  }
-  return [...byName.values()];
+  const names = new Set<string>();
+  return get(localFileRecordsAtom)
+    .filter(({ isPrepared }) => isPrepared)
+    .sort((a, b) => b.uploadedAt - a.uploadedAt)
+    .filter(({ name, s3Key }) => {
+      const isNewest = !names.has(normalizeName(name));
+      names.add(normalizeName(name));
+      return isNewest || current.some((key) => isSameStorageKey(key, s3Key));
+    });
 });
 
 export const readyLocalFilesAtom = atom((get) => {
   const removed = get(removedNamesAtom);
-  return get(storedLocalFilesAtom).filter(({ name }) => !removed.has(normalizeName(name)));
+  const onAir = get(activeDamAssetIdAtom);
+  return get(storedLocalFilesAtom).filter(
+    ({ name, s3Key }) => !removed.has(normalizeName(name)) || isSameStorageKey(onAir, s3Key),
+  );
 });
 
 /** Stream names. A fetch that was under way must not bring these back. */
@@ -195,11 +200,12 @@ export function removeWithUndo(file: NamedFile): void {
 
 type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
 
-/** Its key, and those of all copies of its name. */
+/** Its key, and those of all copies of its name but the one on air. */
 function withCopies({ s3Key, name }: NamedFile): string[] {
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
   const copies = sharedStore
     .get(localFileRecordsAtom)
-    .filter((file) => normalizeName(file.name) === normalizeName(name));
+    .filter((file) => normalizeName(file.name) === normalizeName(name) && !isOnAir(file.s3Key));
   return [...new Set([s3Key, ...copies.map((file) => file.s3Key)])];
 }
 
@@ -208,7 +214,8 @@ function withCopies({ s3Key, name }: NamedFile): string[] {
  * lists however long that takes: it would hide the new one.
  */
 export async function removeLocalFile(file: NamedFile, { isReplaced = false } = {}): Promise<void> {
-  endUndo(normalizeName(file.name));
+  // One of them can have gone on air since.
+  for (const key of endUndo(normalizeName(file.name))) endRemoval(key);
   streamingStoreActions.removeFilePath(file.name);
   if (await deleteFiles(withCopies(file), isReplaced ? retryInBackground : retryPress)) return;
   toast.error(`Couldn't remove "${file.name}". Please try again.`);

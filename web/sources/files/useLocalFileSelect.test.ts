@@ -203,7 +203,8 @@ it.each([
   await question()?.onConfirm();
   const [{ id: latestId, file } = {}] = queue();
   expect(file?.lastModified).toBe(isCopyOnAir ? 1 : 2);
-  expect(sharedStore.get(localFileRowsAtom).map(({ item }) => item.id)).toEqual([latestId]);
+  const shown = sharedStore.get(localFileRowsAtom).map(({ item }) => item.id);
+  expect(shown).toEqual(isCopyOnAir ? [latestId, "copy"] : [latestId]);
   expect(sharedStore.get(localFileRecordsAtom)).toEqual(isCopyOnAir ? stored : []);
 });
 
