@@ -9,6 +9,7 @@ import { presentPanel } from "./support/presentPanel";
 import { expectRestingFrame, readStage } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
+import { staysUnderPointer } from "./support/staysUnderPointer";
 
 const MEETING = "review";
 const PRESENTER = "mara@example.com";
@@ -66,7 +67,10 @@ export default scenario("change-of-source", async (harness) => {
   await panel.addFiles(...["one.mp4", "two.mp4", "stored.mp4", "master.mov"].map(pathOf));
   await panel.button("Buffer it").first().waitFor();
   await panel.row("one.mp4").click();
-  await panel.start();
+  await staysUnderPointer(panel.row("two.mp4"), async () => {
+    await panel.button("Start presenting").press("Enter");
+    await panel.isLive();
+  });
   await expectRestingFrame({ viewer }, ONE);
   await viewer.evaluate(noteStage);
   const goesOn = async (frame: number) => assert.equal((await readStage(viewer))?.frame, frame);

@@ -8,6 +8,7 @@ import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
+import { staysUnderPointer } from "./support/staysUnderPointer";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const PRESENTER = "mara@example.com";
@@ -54,7 +55,11 @@ export default scenario("console-files", async (harness) => {
     until(`the room shows ${what}`, () =>
       admin.evaluate((wanted) => document.querySelector("video")?.videoWidth === wanted, width),
     );
-  const nowPlaying = (path: string) => fileRow(path, console.section("Now playing")).waitFor();
+  /** What goes live moves up once the mouse has left the list. */
+  async function nowPlaying(path: string): Promise<void> {
+    await page.mouse.move(0, 0);
+    await fileRow(path, console.section("Now playing")).waitFor();
+  }
   const present = (path: string) => fileRow(path).filter({ hasText: /Ready/ }).click();
   const previewShows = (frame: number) =>
     until(`the preview shows frame ${frame}`, async () => (await readStage(page))?.frame === frame);
@@ -100,7 +105,11 @@ export default scenario("console-files", async (harness) => {
   await screenshot("buffering");
 
   harness.step("the room starts where the preview stood, and an admin seeks into what is not uploaded");
-  await console.start();
+  await staysUnderPointer(fileRow(trailer), async () => {
+    await button("Start presenting").press("Enter");
+    await button("Stop presenting").waitFor();
+  });
+  await nowPlaying(reel);
   await expectRestingFrame({ admin }, sought + 2);
   const firstRoom = await room();
   assert.ok(firstRoom);

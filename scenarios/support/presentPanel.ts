@@ -37,6 +37,8 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
     async addFiles(...paths: string[]) {
       const [chooser] = await Promise.all([page.waitForEvent("filechooser"), button(/video file/).click()]);
       await chooser.setFiles(paths);
+      // What is found out late of a film is told once the mouse has left the list.
+      await panel.getByRole("heading", { name: "Present", exact: true }).first().hover();
     },
     /** Only a row that can be chosen is a button. */
     row: (name: string) => button(new RegExp(`^${name.replaceAll(".", "\\.")}`)),

@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
-import { keepPlaces, type Place, placeOf, useKeptPlaces } from "./keptPlaces";
+import { KeptHeight, keepPlaces, type Place, placeOf, useKeptPlaces } from "./keptPlaces";
 import { usePointedAt } from "./usePointedAt";
 
 const film = (text: string) => {
@@ -69,4 +69,29 @@ it("moves nothing while the mouse is on the list, nor for two seconds after a ta
   expect(host.textContent).toBe("_ a b |");
   act(() => void vi.advanceTimersByTime(1));
   expect(host.textContent).toBe("a b |");
+});
+
+it("what stands below a preview stays when something smaller takes its place", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const layout = vi.spyOn(HTMLElement.prototype, "offsetHeight", "get");
+  layout.mockImplementation(function (this: HTMLElement) {
+    const content = this.style.height === "" ? (this.textContent?.length ?? 0) : 0;
+    return Math.max(content, Number.parseInt(this.style.minHeight || "0", 10));
+  });
+  onTestFinished(() => {
+    act(() => root.unmount());
+    layout.mockRestore();
+    vi.unstubAllGlobals();
+  });
+  const heightWith = (content: string, props: { isHeld: boolean; mayGrow?: boolean }) => {
+    act(() => root.render(<KeptHeight {...props}>{content}</KeptHeight>));
+    return (host.firstElementChild as HTMLElement).offsetHeight;
+  };
+  expect(heightWith("preview", { isHeld: true, mayGrow: true })).toBe(7);
+  expect(heightWith("larger preview", { isHeld: true, mayGrow: true })).toBe(14);
+  expect(heightWith("playing", { isHeld: true })).toBe(14);
+  expect(heightWith("playing, with two switches", { isHeld: true })).toBe(14);
+  expect(heightWith("playing", { isHeld: false })).toBe(7);
 });

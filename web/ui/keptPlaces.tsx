@@ -69,16 +69,15 @@ interface KeptHeightProps {
 /** Keeps its height while `isHeld`, so that what stands below keeps its place. */
 export function KeptHeight({ isHeld, mayGrow = false, children }: KeptHeightProps) {
   const box = useRef<HTMLDivElement>(null);
+  // At each render: what has grown keeps that height, too, when it may not grow any more.
   useLayoutEffect(() => {
     const style = box.current?.style;
-    if (!isHeld || !style) return;
-    const held = {
-      minHeight: `${box.current?.offsetHeight}px`,
-      ...(!mayGrow && { height: "0", overflowY: "clip" }),
-    };
-    Object.assign(style, held);
-    return () => void Object.assign(style, { minHeight: "", height: "", overflowY: "" });
-  }, [isHeld, mayGrow]);
+    if (!style) return;
+    if (!isHeld) style.minHeight = "";
+    else if (mayGrow || !style.minHeight) style.minHeight = `${box.current?.offsetHeight}px`;
+    const isClipped = isHeld && !mayGrow;
+    Object.assign(style, { height: isClipped ? "0" : "", overflowY: isClipped ? "clip" : "" });
+  });
   return (
     <div ref={box} className="flow-root">
       {children}

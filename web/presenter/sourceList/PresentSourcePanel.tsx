@@ -19,7 +19,7 @@ import { deselectSource } from "../../streaming/sources";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
-import { KeptHeight, placeOf, useKeptPlaces } from "../../ui/keptPlaces";
+import { KeptHeight, placeOf, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
 import { usePointedAt } from "../../ui/usePointedAt";
 import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
@@ -80,8 +80,10 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       onRemove={isPresenting ? undefined : () => void removeShown()}
     />
   );
-  const isApart = isPresenting && (isListed || Boolean(selectedRow));
   const { isPointedAt, pointer } = usePointedAt();
+  const hasApart = isPresenting && (isListed || Boolean(selectedRow));
+  // What goes live moves up only when nobody points at the list.
+  const isApart = useKeptFact(hasApart, isPointedAt) && hasApart;
   const { places, added } = useKeptPlaces(
     isApart ? files.filter(({ isCurrent }) => !isCurrent) : files,
     isPointedAt,
@@ -103,9 +105,6 @@ export function PresentSourcePanel(actions: AddSourceActions) {
         </KeptHeight>
         {places.length > 0 ? (
           <SourceSection title="Ready to present" isReady className="mt-2" pointer={pointer}>
-            <div className="px-1.5">
-              <GoesLiveNote />
-            </div>
             <FileList places={places} {...listProps} />
             {addRows}
             {addedRows}
@@ -151,7 +150,7 @@ function LoadingFilesNote({ isChannelMode, hasFiles }: { isChannelMode: boolean;
 
 interface SourceSectionProps {
   title: string;
-  /** Given, the heading gets a status dot and the note on the limit. */
+  /** Given, the heading is that of a list to choose from: with a status dot and the notes on it. */
   isReady?: boolean;
   className?: string;
   pointer?: ReturnType<typeof usePointedAt>["pointer"];
@@ -162,12 +161,16 @@ function SourceSection({ title, isReady, className = "", pointer, children }: So
   const id = useId();
   return (
     <section aria-labelledby={id} className={`-mx-1.5 ${className}`} {...pointer}>
-      <header className="flex h-7 items-center gap-2 px-1.5">
-        {isReady !== undefined && <StatusDot tone={isReady ? "success" : "off"} />}
-        <h2 id={id} className="text-body-sm font-semibold">
-          {title}
-        </h2>
-        {isReady !== undefined && <InfoTooltip {...LIMIT_NOTE} />}
+      {/* With room for the note, which must not move the list. */}
+      <header className={`flex flex-col justify-center px-1.5 ${isReady === undefined ? "h-7" : "h-11"}`}>
+        <div className="flex items-center gap-2">
+          {isReady !== undefined && <StatusDot tone={isReady ? "success" : "off"} />}
+          <h2 id={id} className="text-body-sm font-semibold">
+            {title}
+          </h2>
+          {isReady !== undefined && <InfoTooltip {...LIMIT_NOTE} />}
+        </div>
+        {isReady !== undefined && <GoesLiveNote />}
       </header>
       {children}
     </section>

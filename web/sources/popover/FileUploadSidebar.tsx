@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
-import { isPresentationShownAtom } from "../../stores/presentation";
+import { isPresentationShownAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
@@ -48,6 +48,7 @@ export function FileUploadSidebar() {
 function PresentContent() {
   const videoRef = useRef<HTMLVideoElement>(null);
   const isPresenting = useAtomValue(isPresentationShownAtom);
+  const isUnderWay = useAtomValue(isPresentationUnderWayAtom);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: !isPresenting });
   const items = useReadyToPresentItems();
   const list = usePointedAt();
@@ -71,8 +72,9 @@ function PresentContent() {
         </PopoverClose>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto px-4 [@media(max-height:480px)]:flex-none [@media(max-height:480px)]:overflow-visible">
-        {!isPresenting && <PresentPreview videoRef={videoRef} getFrameSeconds={getFrameIntervalSeconds} />}
-        <KeptHeight isHeld={list.isPointedAt}>
+        {/* A film stands in "Now playing" before its preview goes. */}
+        <KeptHeight isHeld={list.isPointedAt} mayGrow={!isUnderWay}>
+          {!isPresenting && <PresentPreview videoRef={videoRef} getFrameSeconds={getFrameIntervalSeconds} />}
           <NowPlaying file={items.nowPlaying} />
         </KeptHeight>
         <SafariNotice />

@@ -6,7 +6,7 @@ import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
-import { KeptHeight, useKeptPlaces } from "../../ui/keptPlaces";
+import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
 import type { usePointedAt } from "../../ui/usePointedAt";
 import { GoesLiveNote } from "../controls/GoesLiveNote";
@@ -48,6 +48,8 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     items.ready.some(({ disabledReason }) => !disabledReason);
 
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, ROW_IDENTITY);
+  // The next press on a way to add more does no harm while nothing is presented.
+  const isAddedLast = useKeptFact(isPresenting, isPointedAt);
   const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id };
 
   const select = (item: ReadyItem) => {
@@ -83,18 +85,19 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
 
   return (
     <section aria-labelledby={id} className="-mx-1.5" {...pointer}>
-      <header className="flex h-7 items-center gap-2 px-1.5">
-        <StatusDot tone={isReady ? "success" : "off"} />
-        <h3 id={id} className="text-body-sm font-semibold">
-          {isReady ? "Ready to present" : "Present"}
-        </h3>
-        {mode === FileBufferMode.MEDIAPACKAGE && (
-          <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
-        )}
-      </header>
-      <div className="px-1.5">
+      {/* With room for the note, which must not move the list. */}
+      <header className="flex h-11 flex-col justify-center px-1.5">
+        <div className="flex items-center gap-2">
+          <StatusDot tone={isReady ? "success" : "off"} />
+          <h3 id={id} className="text-body-sm font-semibold">
+            {isReady ? "Ready to present" : "Present"}
+          </h3>
+          {mode === FileBufferMode.MEDIAPACKAGE && (
+            <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
+          )}
+        </div>
         <GoesLiveNote />
-      </div>
+      </header>
       {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
       <KeptHeight isHeld={isPointedAt} mayGrow={!isPresenting}>
         {capture && (
@@ -109,13 +112,12 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
       <KeptRows places={places} {...listProps}>
         {renderRow}
       </KeptRows>
-      {/* The next press on a way to add more does no harm while nothing is presented. */}
-      {!isPresenting && addedRows}
+      {!isAddedLast && addedRows}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <Entry key={index} hasContent={hasContent} />
       ))}
-      {isPresenting && addedRows}
+      {isAddedLast && addedRows}
     </section>
   );
 }
