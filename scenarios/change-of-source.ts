@@ -65,6 +65,8 @@ export default scenario("change-of-source", async (harness) => {
   const panel = presentPanel(presenter);
   await panel.open();
   await panel.addFiles(...["one.mp4", "two.mp4", "stored.mp4", "master.mov"].map(pathOf));
+  // While the mouse is on the list, no row unfolds under it.
+  await presenter.mouse.move(100, 300);
   await panel.button("Buffer it").first().waitFor();
   await panel.row("one.mp4").click();
   await staysUnderPointer(panel.row("two.mp4"), async () => {

@@ -89,6 +89,30 @@ it.each<[waits: string, live: SelectionRequest, next: SelectionRequest]>([
   expect([phase(), presented(), selected()]).toMatchObject(["live", live, live]);
 });
 
+it("a film that was being opened when a start went live, and is removed, ends if viewers see it", async () => {
+  let grantSeat = () => {};
+  const seatGranted = new Promise<void>((resolve) => (grantSeat = resolve));
+  const { selectSource, toggleStreaming, withdraw, engine } = createTestStreaming({ seatGranted });
+  await selectSource(WINDOW);
+  const started = toggleStreaming();
+  await settle();
+  let open = () => {};
+  const openFile = engine.selectFileSource;
+  engine.selectFileSource = async (path) => {
+    if (!path) return { success: false };
+    // Too late to be given up.
+    await new Promise<void>((resolve) => (open = resolve));
+    return openFile?.(path) ?? { success: false };
+  };
+  const picked = selectSource({ type: "file", filePath: "/films/a.mp4" });
+  grantSeat();
+  await started;
+  const withdrawn = withdraw(isFileWithKey("/films/a.mp4"));
+  open();
+  await Promise.all([picked, withdrawn]);
+  expect([phase(), presented(), selected()]).toEqual(["idle", null, null]);
+});
+
 it.each<[outcome: string, windowId: number, shown: object | null]>([
   ["goes on with the new source", 8, { type: "window", windowId: 8 }],
   ["ends when the new source is refused", 11, null],

@@ -180,10 +180,9 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     const dropped = deps.dropSelections(isMeant);
     const isOnItsWay = isAwaited(sharedStore.get, isMeant);
     deselectSource(isMeant);
-    if (isOnItsWay) {
-      await actions.takeBack().catch(warnOfTrace);
-      await dropped;
-    }
+    if (isOnItsWay) await actions.takeBack().catch(warnOfTrace);
+    // What is opened during a start goes on air once that is live.
+    await dropped;
     return isOnItsWay;
   }
 
