@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { PlayerRightControls } from "../controls/PlayerRightControls";
@@ -12,6 +13,7 @@ import { useSecurityToggle } from "./panels/SecuritySidePanel";
 export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
   const id = useId();
   const capture = useAtomValue(liveCaptureAtom);
+  const isPresenting = useAtomValue(isPresentationShownAtom);
   const security = useSecurityToggle();
   const item = capture?.row ?? file;
   if (!item) return null;
@@ -21,8 +23,8 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
         <h3 id={id} className="text-body-sm font-semibold">
           Now playing
         </h3>
-        {/* The text watermark can still be set and corrected. */}
-        <PlayerRightControls {...security} volumeSlot={null} showSmoothStreaming={false} />
+        {/* In place of the hidden preview's button: the text watermark can still be set and corrected. */}
+        {isPresenting && <PlayerRightControls {...security} volumeSlot={null} showSmoothStreaming={false} />}
       </header>
       <ReadyToPresentRow
         item={{ ...item, selectable: false }}
