@@ -13,11 +13,11 @@ const folder = mkdtempSync(join(tmpdir(), "start-"));
 function createElectron() {
   const windows: EventEmitter[] = [];
   const sent: unknown[][] = [];
-  const session = { setDisplayMediaRequestHandler: () => {} };
+  const defaultSession = { setDisplayMediaRequestHandler: () => {}, flushStorageData: () => {} };
   class BrowserWindow extends EventEmitter {
     static getAllWindows = () => windows;
     webContents = Object.assign(new EventEmitter(), {
-      session,
+      session: defaultSession,
       setWebRTCIPHandlingPolicy: () => {},
       setWindowOpenHandler: () => {},
       send: (...values: unknown[]) => sent.push(values),
@@ -63,7 +63,18 @@ function createElectron() {
   const Menu = { buildFromTemplate: () => {}, setApplicationMenu: () => {} };
   const autoUpdater = new EventEmitter();
   const dialog = { showMessageBox: vi.fn(async () => ({ response: 1 })) };
-  return { app, autoUpdater, BrowserWindow, dialog, ipcMain, Menu, session: {}, windows, sent, becomeReady };
+  return {
+    app,
+    autoUpdater,
+    BrowserWindow,
+    dialog,
+    ipcMain,
+    Menu,
+    session: { defaultSession },
+    windows,
+    sent,
+    becomeReady,
+  };
 }
 
 /** Loads the application anew; it goes on with `becomeReady`. */

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { app, autoUpdater, BrowserWindow, net, powerMonitor } from "electron";
+import { app, autoUpdater, BrowserWindow, net, powerMonitor, session } from "electron";
 import { bridgeEvents } from "../shared/bridgeRoutes";
 import { initializeConfig } from "./modules/core/config";
 import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/constants";
@@ -106,6 +106,8 @@ app.on("before-quit", async (event) => {
 });
 
 function endApp(): void {
+  // Chromium writes local storage with a delay, and the page has just noted what it couldn't send.
+  session.defaultSession.flushStorageData();
   const windows = BrowserWindow.getAllWindows();
   if (isUpdating && process.platform === "darwin" && windows.length > 0) {
     // The updater of macOS restarts the app only once all windows are closed; an exit here would be the end.

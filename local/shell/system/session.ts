@@ -43,6 +43,8 @@ async function getCookies({ url, name }: CookiesGetFilter): Promise<Cookie[]> {
 export const defaultSession = {
   cookies: { get: getCookies },
   getUserAgent: (): string => shellUserAgent(browser.currentUserAgent),
+  /** The browser writes its storage as it closes. */
+  flushStorageData(): void {},
   setDisplayMediaRequestHandler(handler: DisplayHandler | null): void {
     displayHandler = handler;
   },
