@@ -1,4 +1,4 @@
-import { readFile, rename, writeFile } from "node:fs/promises";
+import { readFile, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { copyFilm, H264, PRORES, type TestFilmOptions, VP9, writeTestFilm } from "../local/media/testFilm";
 import type { PlaybackRecord } from "../web/realtime/events/playback";
@@ -15,6 +15,8 @@ const PRESENTER = "mara@example.com";
 /** On a busy machine a press takes a while to arrive. */
 const SECONDS = 120;
 const START_FRAME = 4;
+/** Any whole second. */
+const EXPORTED = 1_700_000_000;
 /** The page converts the file while it sends another one. */
 const SLOW_UPLOAD_MS = 120_000;
 
@@ -106,6 +108,8 @@ export default scenario(
 
     for (const [name, { rate, isExact }] of Object.entries(FILMS)) {
       const tolerance = isExact ? 0 : 1;
+      const setDate = (seconds: number) => utimes(pathOf(name), seconds, seconds);
+      await setDate(EXPORTED);
       harness.step(`${name}: the room starts on the frame at which the preview stood`);
       await panel.open();
       await panel.addFiles(pathOf(name));
@@ -117,6 +121,8 @@ export default scenario(
       await panel.start();
       roomId = await until("there is a room", async () => (await control.listSeats())[0]?.roomId);
       await restOn(START_FRAME, tolerance);
+      // The next export of a shot overwrites it while it is presented.
+      await setDate(EXPORTED + 60);
 
       harness.step("  an admin pauses under the press, steps each way and seeks");
       const playedAtMs = Date.now();
@@ -139,6 +145,7 @@ export default scenario(
       await restOn(await bar.holdPause(), tolerance);
       await bar.setLoop(false);
       await panel.stop();
+      await setDate(EXPORTED);
     }
 
     harness.step("while live: a tab in place of the file, and a file in place of the tab");

@@ -10,6 +10,7 @@ import { readFrameRate } from "../../playback/sync/readFrameRate";
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
 import { type AacHeaderInfo, normalizeAacChannelLayout } from "./aacChannelLayout";
 import { CanvasFramePath } from "./canvasFramePath";
+import { copyInMemory } from "./copyInMemory";
 import type { ProbedSourceMedia } from "./decoder/workerMessages";
 import {
   type DrawnTime,
@@ -76,10 +77,10 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     const { file, video } = this;
     const { signal } = this.lifetime;
     const repair = isWebKitNotChrome() ? await normalizeAacChannelLayout(file) : null;
-    const seekable = await seekableFile(file);
+    const played = await copyInMemory(repair?.file ?? (await seekableFile(file)));
     signal.throwIfAborted();
     this.audioHeader = repair?.info ?? null;
-    this.objectUrl = URL.createObjectURL(repair?.file ?? seekable);
+    this.objectUrl = URL.createObjectURL(played);
     mountOffscreenToPreventSuspend(video);
     await this.loadElement();
     if (!video.videoWidth || !video.videoHeight) {
@@ -93,7 +94,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
       onUnreadable();
     });
     const [frameSource, fileFps] = await Promise.all([
-      WebCodecsFrameSource.create(seekable, video, { targetFps: TARGET_FPS, onSourceMedia, onUnreadable }),
+      WebCodecsFrameSource.create(played, video, { targetFps: TARGET_FPS, onSourceMedia, onUnreadable }),
       readFrameRate(file),
     ]);
     if (signal.aborted) frameSource?.dispose();

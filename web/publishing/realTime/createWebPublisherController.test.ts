@@ -311,10 +311,11 @@ test.each<[file: string, text: string, read: () => Promise<ArrayBuffer>]>([
   expect(player.dispose).toHaveBeenCalled();
 });
 
-test("a film that can't be read any more ends, and one notice says so", async () => {
+test("a film that was changed while it is presented ends, and one notice says so", async () => {
   const heard: Record<string, () => void> = {};
+  const arrayBuffer = (): Promise<ArrayBuffer> => Promise.reject(new DOMException("", "NotReadableError"));
   const player = {
-    file: new File([], "film.mp4"),
+    file: Object.assign(new File([], "film.mp4"), { slice: () => ({ arrayBuffer }) as Blob }),
     on: (name: string, hear: () => void) => Object.assign(heard, { [name]: hear }),
     load: async () => {},
     buildStream: capture,
@@ -331,7 +332,7 @@ test("a film that can't be read any more ends, and one notice says so", async ()
   await vi.advanceTimersByTimeAsync(SEAT_LAPSE_MS);
   expect(state()).toEqual(ENDED);
   expect(client.unpublish).toHaveBeenCalled();
-  expect(tellFileUnreadable).toHaveBeenCalledOnce();
+  expect(tellFileUnreadable.mock.calls).toEqual([[false]]);
   expect(filePositions.get(player.file), "the next start goes on there").toBe(12);
 });
 

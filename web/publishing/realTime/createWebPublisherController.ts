@@ -2,6 +2,7 @@ import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
+import { isReadable } from "../../media/container/sourceFile";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
@@ -65,8 +66,8 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   tellConnectionLost: () => void;
   /** The presentation has ended with the window, tab or screen that it showed. */
   tellCaptureEnded: () => void;
-  /** The presentation has ended with its file. */
-  tellFileUnreadable: () => void;
+  /** The presentation has ended with its file; `isReadable` if another part of that can still be read. */
+  tellFileUnreadable: (isReadable: boolean) => void;
 }
 
 const IDLE = { status: "idle" } as const;
@@ -209,7 +210,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       onUnreadable() {
         if (own.isAborted) return;
         if (own !== attempt) return callOff(own);
-        deps.tellFileUnreadable();
+        if (source.kind === "file") void isReadable(source.file).then(deps.tellFileUnreadable);
         void stop("error");
       },
       onReplaced: () => makeWay(own),

@@ -52,11 +52,12 @@ export const showPresentedCaptureEnded = () =>
 
 export const showPresentedFileRemoved = () =>
   toast.warning("Stream stopped", "This file has been removed. Add it again to present it.", INTERRUPTION);
-/** The drive may be gone, or the file damaged: a browser reports both alike. */
-export const showPresentedFileUnreadable = () =>
+export const showPresentedFileUnreadable = (isReadable: boolean) =>
   toast.warning(
     "Stream stopped",
-    "The rest of this file couldn't be played. Pick it again, or export it again if it stops at the same place.",
+    isReadable
+      ? "The rest of this file couldn't be played. Pick it again, or export it again if it stops at the same place."
+      : "This file was changed, moved or disconnected while you presented it. Pick it again.",
     INTERRUPTION,
   );
 

@@ -165,3 +165,17 @@ test("plays on when the file's drive is back soon, and gives the file up when it
   await pass(31_000);
   expect(onUnreadable).toHaveBeenCalled();
 });
+
+test("gives a file up soon that was changed: the browser never reads it again", async () => {
+  let isChanged = false;
+  const { engine, onUnreadable } = await setUp(0, async () => {
+    if (isChanged) throw new DOMException("", "NotReadableError");
+    return new Uint8Array(1);
+  });
+  isChanged = true;
+  engine.seek(0, anchorAt(50));
+  await pass(4_000);
+  expect(onUnreadable).not.toHaveBeenCalled();
+  await pass(2_000);
+  expect(onUnreadable).toHaveBeenCalled();
+});

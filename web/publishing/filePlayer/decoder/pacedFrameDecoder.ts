@@ -15,6 +15,8 @@ const RECOVERY_WINDOW_MS = 5_000;
 const RECOVERY_GEN = -1;
 /** Chromium's media element tries as long to read a drive that is away. */
 const READ_PATIENCE_MS = 30_000;
+/** A file that was changed stays refused. The same error can come from a network drive, for a moment. */
+const REFUSAL_PATIENCE_MS = 5_000;
 
 /** The media element's clock at one moment. */
 export interface ClockAnchor {
@@ -258,7 +260,9 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
     } catch (error) {
       const nowMs = this.deps.now();
       this.unreadableSinceMs = Math.min(this.unreadableSinceMs, nowMs);
-      if (nowMs - this.unreadableSinceMs >= READ_PATIENCE_MS) this.deps.onUnreadable();
+      const isRefused = error instanceof DOMException && error.name === "NotReadableError";
+      const patienceMs = isRefused ? REFUSAL_PATIENCE_MS : READ_PATIENCE_MS;
+      if (nowMs - this.unreadableSinceMs >= patienceMs) this.deps.onUnreadable();
       throw error;
     }
   }
