@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 /** Vitest keeps what Node has by itself, and newer versions have a `localStorage` in place of the page's. */
 const withoutOwnStorage = process.allowedNodeEnvironmentFlags.has("--webstorage") ? ["--no-webstorage"] : [];
 
-/** With newer versions, a file in a shared process gets React twice. */
+/** With newer versions, a file in a shared process gets some packages twice, in one run and not in the next. */
 const canShareProcesses = process.versions.node.startsWith("20.");
 
 export default defineConfig({

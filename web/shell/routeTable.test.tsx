@@ -17,7 +17,7 @@ test("a page opens although the network fails while it is loaded", async () => {
   const host = document.createElement("div");
   const root = createRoot(host);
   root.render(<Suspense>{page(load)}</Suspense>);
-  await vi.waitFor(() => expect(host.textContent).toBe("here"), 5_000);
+  await vi.waitFor(() => expect(host.textContent).toBe("here"));
   root.unmount();
 });
 

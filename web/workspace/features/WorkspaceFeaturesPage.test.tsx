@@ -12,6 +12,8 @@ import WorkspaceFeaturesPage from "./WorkspaceFeaturesPage";
 
 function open() {
   stubResizeObserver();
+  // What another test has loaded would be shown, and then loaded anew.
+  queryClient.clear();
   vi.spyOn(workspacesApi, "getFeatureDefaults").mockResolvedValue({ forensicWatermarkDefault: "on" });
   vi.spyOn(workspacesApi, "getByoS3Config").mockResolvedValue({ status: "not_configured" });
   const page = document.body.appendChild(document.createElement("div"));
