@@ -210,6 +210,17 @@ it.each([
   expect(damApi.deleteLocalFile).toHaveBeenCalledExactlyOnceWith({ s3Key: "other" }, true);
 });
 
+it("a file that is removed while it waits for its seat doesn't go live", () => {
+  vi.spyOn(toast, "action").mockReturnValue();
+  const start = { id: Symbol("start"), phase: "starting" } as const;
+  select("other");
+  sharedStore.set(workAtom, [start]);
+  removeWithUndo({ s3Key: "new", name: "take 1.mov" });
+  expect(sharedStore.get(workAtom)).toEqual([start]);
+  removeWithUndo({ s3Key: "other", name: "Other.mov" });
+  expect(sharedStore.get(workAtom)).toEqual([]);
+});
+
 it("deletes a file after its day, and withdraws it from the selection, but no unfinished upload", async () => {
   select("old");
   await sweepExpiredFiles(1999 + LOCAL_FILE_TTL_MS);
