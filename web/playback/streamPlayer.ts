@@ -27,7 +27,7 @@ import { trackNativePlayback } from "./player/qos/trackNativePlayback";
 import { reloadFilledGaps } from "./player/reloadFilledGaps";
 import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
 import { waitFirstFragment } from "./player/waitFirstFragment";
-import { watchLoadingPace } from "./player/watchLoadingPace";
+import { watchElementPace, watchLoadingPace } from "./player/watchLoadingPace";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
 import { announceSourceGone, type DAMClient } from "./sync/damClient";
 import { elapsedSeconds } from "./sync/extrapolation";
@@ -292,6 +292,7 @@ export class StreamPlayer {
       video.load();
     });
     video.addEventListener("error", () => void this.recoverDirect(url, signal), { signal });
+    watchElementPace(video, (isTooSlow) => this.deps.onChange({ isTooSlow }), signal);
     void ensurePlaybackCookie({ targetUrl: url }).then(() => {
       if (signal.aborted) return;
       video.src = withViewerParams(url);

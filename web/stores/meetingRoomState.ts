@@ -116,8 +116,9 @@ export const viewerStatsAtom = atom<{
   stats: ViewerStats;
   issues: ("rtt" | "loss")[];
 } | null>(null);
-/** What a notice in place of the video asks of the viewer. */
-export type StageNoticeKind = "sign-in" | "other-browser" | "other-device" | "try-again";
+/** What the stage tells the viewer in place of the video, or over it. */
+export type StageNoticeKind =
+  "sign-in" | "other-browser" | "other-device" | "try-again" | "check-connection" | "slow-connection";
 export const stageStateAtom = atom<{ roomId: string; state: StageState; notice?: StageNoticeKind } | null>(
   null,
 );

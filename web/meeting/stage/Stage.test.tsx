@@ -1,35 +1,36 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
+import { stageStateAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
 import { Stage } from "./Stage";
 import type { StageSource } from "./stageSource";
 import { WatchSession } from "./watchSession";
 
-test.each([
-  ["asks for the tap that some videos need", true],
-  ["waits for a 3D scene, which no tap starts", false],
-])("on an iPhone, a stage that loads %s", async (_rule, hasVideo) => {
+const LOADING = {
+  view: null,
+  sourceKey: "7",
+  hasPicture: false,
+  hasFailed: false,
+  buffering: null,
+  isPaused: false,
+  watched: null,
+};
+
+/** Shows this source until the test ends. */
+async function show(source: Partial<StageSource>): Promise<HTMLElement> {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.stubGlobal("fetch", () => new Promise(() => {}));
-  vi.spyOn(navigator, "userAgent", "get").mockReturnValue("iPhone");
-  const loading = {
-    hasVideo,
-    view: null,
-    sourceKey: "7",
-    hasPicture: false,
-    hasFailed: false,
-    buffering: null,
-  };
   const page = document.createElement("div");
   const root = createRoot(page);
   await act(async () =>
     root.render(
       <Stage
         ref={null}
-        source={{ ...loading, isPaused: false, watched: null } as StageSource}
+        source={{ ...LOADING, ...source }}
         meetingId="m"
         client={null}
         videoRef={{ current: null }}
@@ -44,8 +45,24 @@ test.each([
       />,
     ),
   );
+  onTestFinished(async () => {
+    await act(async () => root.unmount());
+    vi.useRealTimers();
+  });
+  return page;
+}
+
+test.each([
+  ["asks for the tap that some videos need", true],
+  ["waits for a 3D scene, which no tap starts", false],
+])("on an iPhone, a stage that loads %s", async (_rule, hasVideo) => {
+  vi.spyOn(navigator, "userAgent", "get").mockReturnValue("iPhone");
+  const page = await show({ hasVideo });
   await act(() => vi.advanceTimersByTimeAsync(4_000));
   expect(page.textContent?.includes("Tap to play")).toBe(hasVideo);
-  await act(async () => root.unmount());
-  vi.useRealTimers();
+});
+
+test("the page's reports tell presenters of a connection that is too slow for the film", async () => {
+  await show({ hasPicture: true, buffering: { isTooSlow: true } });
+  expect(sharedStore.get(stageStateAtom)).toMatchObject({ state: "stalled", notice: "slow-connection" });
 });

@@ -1,7 +1,12 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
-import { meetingPermissionsAtom, type StageNoticeKind, watchBlockAtom } from "../../stores/meetingRoomState";
+import {
+  isStageUnreachableAtom,
+  meetingPermissionsAtom,
+  type StageNoticeKind,
+  watchBlockAtom,
+} from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import type { WatchBlockReason } from "../../stores/streamRefusals";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
@@ -100,9 +105,15 @@ export function Stage({
     tellStage({ type: "reachable" });
   }, [hasPicture, roomId]);
 
-  const notice = block ? NOTICE_KINDS[block.reason] : source.blockedBy;
-  const state = decideStageState({ ...source, isBlocked: notice !== undefined });
-  useStageState(roomId, state, notice);
+  const blockedBy = block ? NOTICE_KINDS[block.reason] : source.blockedBy;
+  const state = decideStageState({ ...source, isBlocked: blockedBy !== undefined });
+  const isTooSlow = hasPicture && !hasFailed && buffering?.isTooSlow === true && !buffering.isIngesting;
+  const isUnreachable = useAtomValue(isStageUnreachableAtom);
+  useStageState(
+    roomId,
+    state,
+    blockedBy ?? (isUnreachable ? "check-connection" : isTooSlow ? "slow-connection" : undefined),
+  );
   useWatchSession(session, source.watched, hasPicture);
   const { needsTap, playOnTap } = useIOSTapToPlay({
     videoRef,
@@ -197,11 +208,7 @@ export function Stage({
       )}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
-          text={
-            buffering.isTooSlow && !buffering.isIngesting
-              ? "Your connection is too slow for this film."
-              : "Buffering, please wait…"
-          }
+          text={isTooSlow ? "Your connection is too slow for this film." : "Buffering, please wait…"}
           isTransparent={!buffering.isIngesting}
           isLong={buffering.isIngesting}
           delayMs={buffering.delayMs ?? coverDelayMs}

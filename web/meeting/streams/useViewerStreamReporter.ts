@@ -33,7 +33,7 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
     ...(network && { issues: network.issues, stats: network.stats }),
     ...(media && { media }),
     // The presenter reads it beside the name.
-    ...(state === "blocked" && notice && { issues: [notice] }),
+    ...(state !== "playing" && notice && { issues: [notice] }),
   };
 }
 

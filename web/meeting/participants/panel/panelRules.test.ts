@@ -55,6 +55,8 @@ it.each([
   ["blocked", ["sign-in"], "Is asked to sign in to watch"],
   ["blocked", undefined, "Reads a notice in place of the video"],
   ["stalled", ["loss"], undefined],
+  ["stalled", ["slow-connection"], "Connection too slow for this film"],
+  ["playing", ["slow-connection"], undefined],
 ])("tells of a viewer who is %s by %j: %s", (state, issues, text) => {
   expect(noticeText({ state, issues })).toBe(text);
 });

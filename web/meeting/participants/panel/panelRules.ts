@@ -85,13 +85,16 @@ const NOTICE_TEXTS: Record<StageNoticeKind, string> = {
   "other-browser": "Is asked to watch in another browser",
   "other-device": "Is asked to watch on another device",
   "try-again": "Is asked to try again",
+  "check-connection": "Is asked to check the connection",
+  "slow-connection": "Connection too slow for this film",
 };
 
-/** What somebody reads in place of the video. Nothing is wrong with their connection then. */
+/** What somebody reads in place of the video. */
 export function noticeText({ state, issues }: Pick<ViewerEntry, "state" | "issues">): string | undefined {
-  if (state !== "blocked") return undefined;
+  if (state === "playing") return undefined;
   const kind = issues?.find((issue): issue is StageNoticeKind => Object.hasOwn(NOTICE_TEXTS, issue));
-  return kind ? NOTICE_TEXTS[kind] : "Reads a notice in place of the video";
+  if (kind) return NOTICE_TEXTS[kind];
+  return state === "blocked" ? "Reads a notice in place of the video" : undefined;
 }
 
 interface ViewerFacts {
