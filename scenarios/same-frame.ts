@@ -9,6 +9,7 @@ import {
   expectRestingFrame,
   frameOfRecord,
   frameOnScreen,
+  restingFrame,
   untilPlaying,
   type Viewer,
 } from "./support/restingFrame";
@@ -162,11 +163,48 @@ export default scenario("same-frame", async (harness) => {
   harness.step("a viewer's controls are read-only, and a guest has no buttons");
   await expectReadOnly(ahead, guest);
 
-  harness.step("the last frames of a shot of three seconds can be sought");
+  harness.step("two who steer search the last frames of a shot of three seconds, and loop it");
+  await control.setPermissions(MEETING, "iris@example.com", { permissionRole: "admin" });
+  const promotion = ahead.getByRole("dialog", { name: "You are now an admin" });
+  await promotion.getByRole("button", { name: "OK" }).click();
+  await promotion.waitFor({ state: "detached" });
+  const secondBar = playbackBar(ahead);
+  const shot = SAMPLE_VIDEOS["24"];
   await control.presentSample(MEETING, "24");
   await expectRestingFrame(everybody, 0);
   await bar.seek(2.8);
-  await expectRestingFrame(everybody, Math.floor(2.8 * SAMPLE_VIDEOS["24"].fps));
+  await expectRestingFrame(everybody, Math.floor(2.8 * shot.fps));
+  await secondBar.step("forward", 10);
+  await expectRestingFrame(everybody, shot.frameCount - 1);
+  await secondBar.step("backward", 2);
+  await expectRestingFrame(everybody, shot.frameCount - 3);
+  await secondBar.setLoop(true);
+  const rounds = await Promise.all([admin, ahead].map((page) => page.evaluateHandle(watchRounds)));
+  await bar.play();
+  for (const watched of rounds) {
+    await until("it has gone round four times", async () => (await watched.jsonValue()).starts >= 4);
+    const { skips } = await watched.jsonValue();
+    assert.deepEqual(skips, [], "everybody sees all of it in each round");
+  }
+  const heldFrame = await secondBar.holdPause();
+  await expectRestingFrame(everybody, heldFrame);
+
+  harness.step("in a browser that can't decrypt the film, one of them steers it without a picture");
+  await control.patchWatchAnswers({ drmConfig: { hardwareDrm: true } });
+  await ahead.reload();
+  await ahead.getByText("To view this protected presentation").waitFor();
+  const { ahead: _blind, ...others } = everybody;
+  await secondBar.seek(1);
+  await expectRestingFrame(others, shot.fps);
+  await secondBar.step("forward", 5);
+  await expectRestingFrame(others, shot.fps + 5);
+  await secondBar.step("backward");
+  await expectRestingFrame(others, shot.fps + 4);
+  await secondBar.play();
+  await untilPlaying(others);
+  await secondBar.pause();
+  await restingFrame(admin);
+  await harness.screenshot(ahead, "without-picture");
 
   harness.step("the presenter stops");
   await control.stopSample();
@@ -179,4 +217,20 @@ async function expectReadOnly(viewer: Page, guest: Page): Promise<void> {
   assert.ok(await viewersBar.button("Play").isDisabled());
   await guest.getByText("/ 01:00").waitFor({ state: "attached" });
   assert.equal(await playbackBar(guest).button("Play").count(), 0);
+}
+
+/** Counts how often the stage's video starts over, and notes what moves it ahead or changes its speed. */
+function watchRounds() {
+  const video = document.querySelector("video");
+  const rounds = { starts: 0, skips: [] as string[] };
+  let position = video?.currentTime ?? 0;
+  video?.addEventListener("timeupdate", () => {
+    position = video.currentTime;
+  });
+  video?.addEventListener("seeking", () => {
+    if (video.currentTime === 0) rounds.starts += 1;
+    else if (video.currentTime > position + 0.1) rounds.skips.push(`${position} to ${video.currentTime}`);
+  });
+  video?.addEventListener("ratechange", () => rounds.skips.push(`${video.playbackRate} times the speed`));
+  return rounds;
 }

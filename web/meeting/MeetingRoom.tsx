@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
+import { stageStateAtom } from "../stores/meetingRoomState";
 import { atom, useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
 import { mergeClassNames } from "../ui/mergeClassNames";
@@ -8,6 +8,7 @@ import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
+import { lacksPlaybackControlAtom, mustAskForPlaybackControlAtom } from "./controlRequests/playbackRights";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import type { MeetingVisit } from "./meetingVisit";
@@ -65,13 +66,12 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
   const isAdmin = useMeetingRole().role === "admin";
-  const isOwnRoom = useAtomValue(ownPresentingRoomIdAtom) === activeStream?.roomId;
-  const canAskForPlaybackControl = !isAdmin && !isOwnRoom;
+  const canAskForPlaybackControl = useAtomValue(mustAskForPlaybackControlAtom);
+  const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const { requestState, requestControl, decide } = usePlaybackControlRequests(
     meetingId,
     activeStream?.roomId,
   );
-  const lacksPlaybackControl = canAskForPlaybackControl && requestState !== "granted";
   const drawing = useDrawingControls(meetingId, activeClient !== null);
   const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);

@@ -146,6 +146,8 @@ export interface WatchBlock {
   reason: WatchBlockReason;
   /** In place of the notice's usual text. */
   message?: string;
+  /** Can't be shown here, but can be steered. A protected screenshare can't. */
+  file?: { damType?: string | null; manifestUrl?: string };
 }
 
 export const watchBlockAtom = atom<WatchBlock | null>(null);

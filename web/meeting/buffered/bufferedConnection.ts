@@ -117,7 +117,7 @@ export class BufferedConnection {
         // A blocked room has no client yet that could follow.
         const isCurrent = follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined) ?? true;
         if (!isCurrent) return;
-        updateHardwareBlock(roomId, damStats.drmConfig);
+        updateHardwareBlock(roomId, damStats.drmConfig, damStats);
         // The response that waits for the check describes the previous file.
         if (this.setup?.roomId === roomId && this.setup === this.checkedSetup) {
           this.setup = undefined;

@@ -1,7 +1,14 @@
-import type { RefObject } from "react";
+import { type RefObject, useEffect, useState } from "react";
 import { roundTo } from "../../lib/numbers";
+import { meetingIdOfPage } from "../../playback/protected/meetingIdOfPage";
 import type { DAMClient } from "../../playback/sync/damClient";
-import { DEFAULT_FRAME_DURATION, frameStepDuration, readFrameDurations } from "../../playback/sync/frameMath";
+import {
+  DEFAULT_FRAME_DURATION,
+  frameCenterFromTime,
+  frameDurationFromFps,
+  frameStepDuration,
+  readFrameDurations,
+} from "../../playback/sync/frameMath";
 import {
   damPlaybackControlsAtom,
   damPlaybackStateAtom,
@@ -14,10 +21,13 @@ import {
   webrtcFileControlsAtom,
   webrtcFilePlaybackStateAtom,
 } from "../../playback/sync/playbackState";
+import { readPlaylistFrameRate } from "../../playback/sync/readPlaylistFrameRate";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { usePlaybackClientKind } from "../stage/playbackClientKind";
 import type { StageHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
+import { unseenFileAtom } from "../stage/unseenFile";
+import { useUnseenFile } from "../stage/useUnseenFile";
 import type { StepDirection, Steppable } from "./frameStepper";
 
 /** The playback bar's view of a file, whether it is buffered or arrives in real time. */
@@ -48,7 +58,8 @@ export function useTransport(client: RoomClient | null, videoPlayerRef: PlayerRe
   const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
   const buffered = useBufferedTransport(fileClient, videoPlayerRef);
   const realTime = useRealTimeTransport(webrtcFileState, videoPlayerRef);
-  return buffered ?? realTime;
+  const unseen = useUnseenTransport();
+  return buffered ?? realTime ?? unseen;
 }
 
 const stepSender = (controls: PlaybackControls, direction: StepDirection) => (target: number) =>
@@ -131,6 +142,49 @@ function useRealTimeTransport(
     },
     readTime: () => roundedTime({ position: roomPlaybackTime(roomId, state?.record), duration }),
   };
+}
+
+/** For a film that this browser can't show. */
+function useUnseenTransport(): Transport | null {
+  const file = useUnseenFile();
+  const fps = useDeclaredFrameRate();
+  if (!file) return null;
+  const { record, readPosition, controls } = file;
+  const readPlayhead = () => ({ position: readPosition(), duration: record.duration ?? 0 });
+  return {
+    fileKey: `${record.roomId} ${record.epoch}`,
+    isPlaying: record.state === "playing",
+    isLooping: record.loop,
+    isStalled: record.state === "stalled",
+    play: () => controls.play(),
+    pause: () => controls.pause(),
+    loop: (on) => controls.loop(on),
+    hold: () => undefined,
+    beginStep: (direction) => ({
+      ...readPlayhead(),
+      frameDuration: () => frameDurationFromFps(fps),
+      send: (target) => stepSender(controls, direction)(frameCenterFromTime(target, fps) ?? target),
+    }),
+    readTime: () => roundedTime(readPlayhead()),
+  };
+}
+
+/** Returns 0 while it is unknown. */
+function useDeclaredFrameRate(): number {
+  const { roomId, file } = useAtomValue(unseenFileAtom) ?? {};
+  const manifestUrl = file?.manifestUrl;
+  const [fps, setFps] = useState(0);
+  useEffect(() => {
+    if (!roomId || !manifestUrl) return;
+    const reading = new AbortController();
+    const scope = { kind: "viewer", roomId, meetingId: meetingIdOfPage() } as const;
+    readPlaylistFrameRate(manifestUrl, scope, reading.signal).then(setFps, () => {});
+    return () => {
+      reading.abort();
+      setFps(0);
+    };
+  }, [roomId, manifestUrl]);
+  return fps;
 }
 
 /** Browsers cut times to microseconds: a minute of video can last 59.999999 s. */

@@ -9,6 +9,7 @@ import {
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import type { WatchBlockReason } from "../../stores/streamRefusals";
+import { onDemand } from "../../ui/onDemand";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
 import { showInterruptedText } from "../annotations/showInterruptedText";
@@ -25,6 +26,7 @@ import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { PausedFrameControls, StageSource, StageSourceInput } from "./stageSource";
 import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
+import { unseenFileAtom } from "./unseenFile";
 import { useIOSTapToPlay } from "./useIOSTapToPlay";
 import { useStageState } from "./useStageState";
 import { useWatchSession } from "./useWatchSession";
@@ -58,6 +60,8 @@ const NOTICE_KINDS: Record<WatchBlockReason, StageNoticeKind> = {
   drm_check_failed: "try-again",
   hardware_drm_unsupported: "other-browser",
 };
+
+const UnseenFileBar = onDemand(() => import("./UnseenFileBar"));
 
 /** For sources that are not a live picture of a file. */
 const NOTHING_TO_FREEZE: PausedFrameControls = {
@@ -97,6 +101,7 @@ export function Stage({
   const { hasPicture, hasFailed, buffering, sourceKey, coverDelayMs, playhead, annotatedFile } = source;
 
   const { canPinStream } = useAtomValue(meetingPermissionsAtom);
+  const isFileUnseen = useAtomValue(unseenFileAtom) !== null;
   const watchBlock = useAtomValue(watchBlockAtom);
   const block = watchBlock?.roomId === roomId ? watchBlock : null;
   useEffect(() => {
@@ -167,7 +172,14 @@ export function Stage({
     [videoRef, getFrameIntervalSeconds, clearDrawings, playhead, pausedFrame],
   );
 
-  if (block) return <BlockScreen block={block} />;
+  if (block) {
+    return (
+      <>
+        <BlockScreen block={block} />
+        {isFileUnseen && <UnseenFileBar isHidden={!showOverlay} />}
+      </>
+    );
+  }
   if (source.notice) return source.notice;
   return (
     <>

@@ -5,6 +5,7 @@ import { atom, useAtomValue } from "../../stores/sharedStore";
 import { DamType, SourceType, StreamMode } from "../../stores/vocabulary";
 import { streamListAtom } from "../streams/streamsState";
 import type { RoomClient } from "./stageSource";
+import { isFileUndecryptableAtom, unseenFileAtom } from "./unseenFile";
 
 const CAPTURED: readonly unknown[] = [SourceType.Screen, SourceType.Window];
 
@@ -24,8 +25,10 @@ export function usePlaybackClientKind(client: RoomClient | null) {
   const { videoRooms } = useAtomValue(streamListAtom);
   const sourceType = reported?.sourceType ?? videoRooms.find(({ id }) => id === roomId)?.sourceType;
   // A buffered screenshare is live: it has no timeline.
+  // The client of the film before may still be there, without a player.
+  const isUndecryptable = useAtomValue(isFileUndecryptableAtom);
   const isBufferedFile =
-    client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX;
+    client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX && !isUndecryptable;
   return {
     fileClient: isBufferedFile ? client : null,
     /** A real-time file, as its presenter last reported it. */
@@ -35,5 +38,9 @@ export function usePlaybackClientKind(client: RoomClient | null) {
 
 export function usePlaybackControlVisibility(client: RoomClient | null) {
   const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
-  return { showVolume: client !== null, showSeekBar: fileClient !== null || webrtcFileState !== null };
+  const isUnseen = useAtomValue(unseenFileAtom) !== null;
+  return {
+    showVolume: client !== null,
+    showSeekBar: fileClient !== null || webrtcFileState !== null || isUnseen,
+  };
 }

@@ -1,5 +1,6 @@
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { clearRoomPlayback, publishPlaybackState } from "../../playback/sync/playbackState";
+import type { DamMetadata } from "../../realtime/events/files";
 import type { RoomWatermark, WatchAnswer } from "../../realtime/events/streams";
 import { activeRoomIdAtom, type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -26,13 +27,22 @@ function block(next: WatchBlock): void {
 }
 
 /** Blocks a room whose source this device can't decrypt, and lifts that once the room has another source. */
-export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmConfig"]): void {
+export function updateHardwareBlock(
+  roomId: string,
+  drmConfig: WatchAnswer["drmConfig"],
+  file?: DamMetadata | null,
+): void {
   const reason = "hardware_drm_unsupported";
   if (drmConfig?.hardwareDrm) {
     checkedConfigs.set(roomId, drmConfig);
     void detectHardwareDrm().then((isSupported) => {
       const isCurrent = checkedConfigs.get(roomId) === drmConfig;
-      if (!isSupported && isCurrent) block({ roomId, reason });
+      if (isSupported || !isCurrent) return;
+      block({
+        roomId,
+        reason,
+        ...(file && { file: { damType: file.damType, manifestUrl: file.manifestUrls?.high } }),
+      });
     });
   } else {
     checkedConfigs.delete(roomId);
@@ -63,7 +73,7 @@ export function takeWatermark(roomId: string, watermark: RoomWatermark): void {
 /** Runs for every response, also for an abandoned request. */
 export function takeWatchAnswer(answer: WatchAnswer): void {
   const { roomId, streamType, watermark, webrtcPlaybackState } = answer;
-  updateHardwareBlock(roomId, drmConfigOf(answer));
+  updateHardwareBlock(roomId, drmConfigOf(answer), answer.damMetadata);
   if (webrtcPlaybackState) publishPlaybackState({ ...webrtcPlaybackState, roomId });
   // The presenter may have gone from a file to a window while the event channel was down.
   else if (streamType === StreamMode.WebRTC && !changedPlayback.has(roomId)) clearRoomPlayback(roomId);

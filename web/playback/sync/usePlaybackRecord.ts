@@ -2,10 +2,7 @@ import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { getPlaybackRecordChannel, type RecordSocket } from "./playbackRecordChannel";
 import { serverNow } from "./serverClock";
 
-/**
- * Follows a room's playback record while mounted.
- * @public
- */
+/** Follows a room's playback record while mounted. */
 export function usePlaybackRecord(roomId: string | null, socket: RecordSocket | null) {
   const channel = socket && getPlaybackRecordChannel(socket);
   const store = channel && roomId ? channel.store(roomId) : null;
