@@ -47,9 +47,8 @@ interface RoomAtPress {
 }
 
 /**
- * Live video can show this time at the press. It trails the room by more than its latency when the presenter's player has
- * stalled, as it does at the end of a loop on a busy computer. What the room hasn't played since it last jumped is from
- * before a seek.
+ * Live video can show this time at the press. It trails the room by more than its latency when the presenter's computer is
+ * too busy to play the film at its speed. What the room hasn't played since it last jumped is from before a seek.
  */
 function isShownAt({ record, serverMs }: RoomAtPress, time: number): boolean {
   const { loop, duration, state, rate, anchorServerMs } = record;
