@@ -1,3 +1,4 @@
+import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
@@ -18,6 +19,7 @@ const LAST_FRAME = Math.round(SECONDS * FPS) - 1;
 const START_FRAME = 4;
 /** Longer than every timeout that watches live video. The other steps use most of it up. */
 const LONG_PAUSE_MS = 15_000;
+const NEW_SIZE = { width: 608, height: 342 };
 /** Without a graphics card, the size of the windows decides how long this takes. */
 const viewport = { width: 800, height: 500 };
 
@@ -30,16 +32,13 @@ const DELIVERIES = [
 export default scenario("present-file", async (harness) => {
   const { control } = harness;
   const folder = await harness.temporaryFolder();
-  const film = (name: string) =>
-    writeTestFilm(join(folder, `${name}.mp4`), {
-      seconds: SECONDS,
-      fps: "30000/1001",
-      size: { width: 640, height: 360 },
-    });
+  const film = (name: string, size = { width: 640, height: 360 }) =>
+    writeTestFilm(join(folder, `${name}.mp4`), { seconds: SECONDS, fps: "30000/1001", size });
   // The first to join is the admin.
-  const [admin, desktop, ...films] = await Promise.all([
+  const [admin, desktop, newExport, ...films] = await Promise.all([
     openMeeting(harness, "noel@example.com", MEETING, { viewport }),
     harness.desktop({ headless: true }),
+    film("export", NEW_SIZE),
     film("live"),
     film("stored"),
   ]);
@@ -158,6 +157,18 @@ export default scenario("present-file", async (harness) => {
       await control.setPlaybackFault(PRESENTER, {});
       await warning.waitFor({ state: "detached" });
       await untilPlaying(both, (frame) => frame !== viewersFrame);
+
+      harness.step("  the film is exported again: after a press, viewers see the new one on the same frame");
+      const resting = await viewerBar.holdPause();
+      const placed = (await records()).at(-1);
+      await rename(newExport, path);
+      await console.fileRow(path).filter({ hasText: "There is a newer export." }).click();
+      for (const page of Object.values(both))
+        await until("the new film is there", () =>
+          page.evaluate((width) => document.querySelector("video")?.videoWidth === width, NEW_SIZE.width),
+        );
+      await expectRestingFrame(both, resting);
+      assert.equal((await records()).at(-1)?.anchorPos, placed?.anchorPos, "the room has not moved");
     }
 
     harness.step("  after Stop the seat is free");

@@ -105,7 +105,8 @@ test("a file's frames carry their time to the viewer, and a screen's carry none"
   await vi.waitFor(() => expect(seen()).toBe(0), soon);
 
   engine.seekTo(1.5);
-  expect(playback()?.currentTime).toBeCloseTo(1.5, 3);
+  expect(playback()?.currentTime).toBe(0);
+  await vi.waitFor(() => expect(playback()?.currentTime).toBeCloseTo(1.5, 3), soon);
   await vi.waitFor(() => expect(seen()).toBe(45), soon);
   engine.stepForward();
   await vi.waitFor(() => expect(seen()).toBe(46), soon);

@@ -1,6 +1,6 @@
 import type { EngineCandidate, NativeEngine } from "../../src/main/modules/native/nativeEngine";
 import type { BlockedProcessState } from "../../src/shared/desktopApi";
-import type { ConnectionStatus, StreamingStatus } from "../../src/shared/streamingStatus";
+import type { ConnectionStatus, EnginePlayback, StreamingStatus } from "../../src/shared/streamingStatus";
 import {
   CAPTURE_FPS,
   type ChosenSource,
@@ -22,6 +22,8 @@ import { watchSwitches } from "./switches";
 /** The playbar follows the position; four times a second looks steady and costs little. */
 const PLAYING_REPORT_MS = 250;
 const PUBLISHING_REPORT_MS = 1_000;
+/** After a command, the real engine's status goes on reporting the former place for a moment. */
+const PLAYBACK_LAG_MS = 100;
 /** After the first screen, and before anybody can have picked a source and started. */
 const WARM_UP_AFTER_MS = 500;
 /** Encoding larger frames in software takes several cores; `ENGINE_MAX_HEIGHT` sets another limit. */
@@ -37,6 +39,7 @@ export function createEngine(): Omit<
   let isStreaming = false;
   let isPreviewEnabled = true;
   let source = NO_SOURCE;
+  let lagging: { playback: EnginePlayback; of: ChosenSource } | undefined;
   let connectionState = "closed";
   let lastStats: OutboundVideo | undefined;
   let stats: StreamingStatus["publisherStats"];
@@ -106,10 +109,11 @@ export function createEngine(): Omit<
   }
 
   function getStatus(): StreamingStatus {
-    const { video, audio, playback } = source;
+    const { video, audio } = source;
+    const playback = lagging?.of === source ? lagging.playback : source.playback?.();
     return {
       initialized: isInitialized,
-      source: { video: playback ? { ...video, playback: playback() } : video, audio },
+      source: { video: playback ? { ...video, playback } : video, audio },
       output: {
         video: { ...output, ...sentSize(), hardwareAccelerated: false },
         audio: { enabled: feed.isAudioEnabled, codec: "opus" },
@@ -179,7 +183,21 @@ export function createEngine(): Omit<
   function play(work: (clock: PlaybackClock) => void): true {
     if (!source.clock) throw new Error("No active video source");
     work(source.clock);
+    lagging = undefined;
     changed();
+    return true;
+  }
+
+  function playLate(work: (clock: PlaybackClock) => void): true {
+    const playback = getStatus().source?.video?.playback;
+    play(work);
+    const lag = playback && { playback, of: source };
+    lagging = lag;
+    setTimeout(() => {
+      if (lagging !== lag) return;
+      lagging = undefined;
+      changed();
+    }, PLAYBACK_LAG_MS);
     return true;
   }
 
@@ -230,9 +248,9 @@ export function createEngine(): Omit<
     checkPremiereSource: () => switches.premiere(),
     clearSource: () => present(NO_SOURCE),
 
-    pausePlayback: () => play((it) => it.pause()),
-    resumePlayback: () => play((it) => it.play()),
-    seekTo: (seconds) => play((it) => it.seekTo(seconds)),
+    pausePlayback: () => playLate((it) => it.pause()),
+    resumePlayback: () => playLate((it) => it.play()),
+    seekTo: (seconds) => playLate((it) => it.seekTo(seconds)),
     setLoop: (loop) =>
       play((it) => {
         it.loops = loop;

@@ -13,6 +13,7 @@ import { atom, sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
 import { setSelectedSource } from "./store/presentationSetters";
 import { getStoredBufferedSource } from "./store/publisherRecords";
+import { playbackStateAtom, reopeningsAtom } from "./store/streamingState";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const selection = () => sharedStore.get(selectedSourceAtom);
@@ -297,6 +298,18 @@ it("opens a file anew at each start, where the preview stands: it may have been 
   await engine.setLoop?.(true);
   await toggleStreaming();
   expect([openings(), engineSource().playback]).toMatchObject([2, { currentTime: 12, isLooping: true }]);
+});
+
+it("opens the file on air again in its room, at its place, and announces that first", async () => {
+  const { selectSource, engine, openings, log } = await presenting(FILE);
+  await engine.seekTo?.(12);
+  const before = [openings(), sharedStore.get(reopeningsAtom)] as const;
+  const seen: unknown[] = [];
+  const look = () =>
+    seen.push([sharedStore.get(playbackStateAtom)?.currentTime, sharedStore.get(reopeningsAtom) - before[1]]);
+  onTestFinished(sharedStore.sub(playbackStateAtom, look));
+  expect(await selectSource({ ...FILE, isNewExport: true })).toEqual({ success: true });
+  expect([openings() - before[0], seen[0], log]).toEqual([1, [12, 1], []]);
 });
 
 it("keeps a missing file selected while the engine goes on reporting the window from before", async () => {

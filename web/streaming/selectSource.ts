@@ -23,6 +23,8 @@ import type { SwitchModeDeps } from "./switchMode";
 export type SelectionRequest = SelectedSource & {
   /** Counts only where the source's type allows it. */
   mode?: StreamMode;
+  /** The file on air was exported again, and is to be opened once more. */
+  isNewExport?: boolean;
 };
 
 const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
@@ -52,7 +54,11 @@ export function createSourceSelection(
     return () => choice === choices;
   }
 
-  async function select({ mode, ...request }: SelectionRequest): Promise<SelectionResult> {
+  async function select({
+    mode,
+    isNewExport = false,
+    ...request
+  }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
     if (request.type === "file" && !isVideoFileName(fileName)) {
       showUnsupportedFile(fileName);
@@ -77,7 +83,8 @@ export function createSourceSelection(
       return { success: false, isExplained: true };
     };
     const onAirSource = sharedStore.get(presentedSourceAtom);
-    if (source.type === "file" && wasLive === pipeline && onAirSource && isSameSource(onAirSource, source)) {
+    const isOnAir = wasLive === pipeline && onAirSource && isSameSource(onAirSource, source);
+    if (source.type === "file" && isOnAir && !isNewExport) {
       // The presenter has taken another pick back. Opened anew, the film would begin from its start.
       setSelectedSource(onAirSource);
       return { success: true };
@@ -112,6 +119,7 @@ export function createSourceSelection(
       const result = await prepare({
         isLive: wasLive === pipeline,
         isStarting: starting === pipeline,
+        isNewExport: isNewExport && Boolean(isOnAir),
         signal,
       });
       // A start that is under way would go live with the source that it began with.

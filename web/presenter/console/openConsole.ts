@@ -2,6 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
 import { followMissedRules } from "../../policy/missedRules";
+import { watchExports } from "../../sources/files/newerExport";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { watchScreenPermission } from "./watchScreenPermission";
 import { watchSession } from "./watchSession";
@@ -16,6 +17,7 @@ export function openConsole(): () => void {
     watchScreenPermission(),
     watchSession(),
     withdrawExpiredFiles(),
+    watchExports(),
     warnOfSeveralMeetings(),
     releaseServerClock,
   ];

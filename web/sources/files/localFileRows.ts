@@ -27,6 +27,7 @@ import { readyItemLabels } from "../rows/readyItems";
 import { uploadRow } from "../rows/uploadRow";
 import { confirmRemoval } from "./confirmRemoval";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
+import { hasNewerExportAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
 import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
@@ -107,6 +108,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
   const isLive = isCurrent && get(isPresentingAtom);
   const presented = get(presentedSourceAtom);
   const isPresented = isActive || (presented !== null && isRealTimeFileOf(presented, entry));
+  const hasNewerExport = isRealTime && isPresented && get(hasNewerExportAtom);
   const isDrmOn = get(drmActiveAtom);
   const reason = isRealTime
     ? drmBlockReason(isDrmOn, get(drmEnforcedAtom))
@@ -120,6 +122,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         status: "ready",
         source: "webrtc",
         selectable: true,
+        facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
     : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
   return {
@@ -132,6 +135,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
     select() {
       if (entry.status === "failed") return void retryUpload(entry);
       if (!isRealTime && !pressUpload(entry.id)) return;
+      if (hasNewerExport) return void showNewerExport();
       if (isCurrent && keepOnAir() && !(isRealTime && isUnopened(name))) return;
       if (!isRealTime)
         return selectStoredFile({

@@ -14,6 +14,7 @@ import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { setModeSwitchInProgress } from "../store/streamingGuards";
+import { playbackStateAtom, reopeningsAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import type { SelectionContext, SelectionResult } from "./pipeline";
 
@@ -31,19 +32,20 @@ export interface EngineSelectDeps {
 export async function selectInEngine(
   deps: EngineSelectDeps,
   source: SelectedSource,
-  { previous, isLive, signal }: SelectionContext,
+  { previous, isLive, isNewExport = false, signal }: SelectionContext,
 ): Promise<SelectionResult> {
   const engine = deps.engine();
   if (!engine) return { success: false };
   // While it changes the kind of source, the engine has none for a moment.
   const changesKind = previous?.type !== source.type;
-  if (changesKind) setModeSwitchInProgress(true);
+  if (changesKind || isNewExport) setModeSwitchInProgress(true);
   if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
   const giveUp = () => void engine.selectFileSource("");
   if (source.type === "file") signal?.addEventListener("abort", giveUp);
-  const answer = await callEngine(engine, source).finally(() => {
+  const opening = isNewExport ? reopen(deps, engine, source) : callEngine(engine, source);
+  const answer = await opening.finally(() => {
     signal?.removeEventListener("abort", giveUp);
-    if (changesKind) setModeSwitchInProgress(false);
+    if (changesKind || isNewExport) setModeSwitchInProgress(false);
   });
   if (!answer.success) {
     if (signal?.aborted) return { success: false, isExplained: true };
@@ -78,6 +80,25 @@ export function startEnginePublishRecord(
   startLivePublish("webrtc", nativePublishAnalyticsProps(status, context), {
     refresh: makeNativePublishPropsRefresher(context),
   });
+}
+
+/**
+ * Opens the film on air once more. Viewers get it from about the same place on; what follows the room then finds the exact
+ * one, and only after that does the room hear of it.
+ */
+async function reopen(
+  { takeStatus }: EngineSelectDeps,
+  engine: Engine,
+  source: SelectedSource,
+): Promise<SelectWindowResult> {
+  const answer = await callEngine(engine, source);
+  if (!answer.success) return answer;
+  await engine.seekTo(sharedStore.get(playbackStateAtom)?.currentTime ?? 0);
+  const status = await engine.getStatus();
+  setModeSwitchInProgress(false);
+  sharedStore.set(reopeningsAtom, (count) => count + 1);
+  takeStatus(status);
+  return answer;
 }
 
 async function callEngine(engine: Engine, source: SelectedSource): Promise<SelectWindowResult> {

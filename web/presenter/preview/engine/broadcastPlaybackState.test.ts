@@ -3,14 +3,19 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
+import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
+import { serverNow } from "../../../playback/sync/serverClock";
+import type { PlaybackRecord } from "../../../realtime/events/playback";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
 import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
+import { sharedStore } from "../../../stores/sharedStore";
 import {
   setPublisherRoomId,
   setSelectedSource,
   setStreamingStatus,
 } from "../../../streaming/store/presentationSetters";
+import { reopeningsAtom } from "../../../streaming/store/streamingState";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
 
 vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
@@ -66,6 +71,26 @@ it("goes on with the file that is live while another one is being opened", () =>
   report("/a.mp4", { isPlaying: true });
   setPublisherRoomId(null);
   expect(sent.slice(1)).toMatchObject([{ isPlaying: true, fileId: fileIdentity("/a.mp4") }]);
+});
+
+it("doesn't tell the room of the beginning of a film that is opened again, until it is back at its place", () => {
+  const record = { v: 1, roomId: "1", epoch: 1, version: 1, kind: "file", pipe: "webrtc", state: "playing" };
+  const place = {
+    anchorPos: 30,
+    anchorServerMs: serverNow(),
+    rate: 1,
+    loop: false,
+    duration: 60,
+    sealed: true,
+  };
+  getPlaybackRecordChannel(getSocket() as never).adopt("1", { ...record, ...place } as PlaybackRecord);
+  report("/a.mp4", { isPlaying: true, currentTime: 30 });
+  sent.length = 0;
+  sharedStore.set(reopeningsAtom, (count) => count + 1);
+  report("/a.mp4", { currentTime: 0, duration: 64 });
+  report("/a.mp4", { currentTime: 0, duration: 64, isPlaying: true });
+  report("/a.mp4", { currentTime: 30.1, duration: 64, isPlaying: true });
+  expect(sent).toMatchObject([{ currentTime: 30.1, duration: 64, isPlaying: true }]);
 });
 
 it("marks the resend after a reconnect as a repetition, unless the position has moved", () => {

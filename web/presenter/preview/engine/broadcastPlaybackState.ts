@@ -1,4 +1,6 @@
+import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
+import { getPlaybackRecordChannel, type RecordSocket } from "../../../playback/sync/playbackRecordChannel";
 import { playbackRegistry } from "../../../playback/sync/playbackRegistry";
 import {
   clearPlaybackState,
@@ -8,14 +10,20 @@ import {
   playbackStateMessage,
   publishedPlaybackOf,
 } from "../../../playback/sync/playbackStateMessage";
+import { diffRecordAgainstPlayer } from "../../../playback/sync/reconcilePlaybackRecord";
+import { serverNow } from "../../../playback/sync/serverClock";
 import type { EventSender } from "../../../realtime/serviceSocket";
 import { onEachConnection } from "../../../realtime/socket";
 import { shownSourceAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
-import { playbackStateAtom, streamingFilePathAtom } from "../../../streaming/store/streamingState";
+import {
+  playbackStateAtom,
+  reopeningsAtom,
+  streamingFilePathAtom,
+} from "../../../streaming/store/streamingState";
 
-/** The longest wait for the engine to report the file that was selected. */
+/** The longest wait for the engine to report the file that was selected, and the place where the room stands. */
 const NATIVE_PATH_SETTLE_MS = 3000;
 
 /** How the room knows the real-time file that is live. What is picked meanwhile is selected before viewers see it. */
@@ -25,14 +33,36 @@ export const desktopFileIdAtom = atom((get) => {
 });
 
 /** Mirrors the engine's playback to a room whenever it changes in a way that viewers cannot work out. */
-export function broadcastPlaybackState(socket: EventSender, roomId: string, signal: AbortSignal): void {
+export function broadcastPlaybackState(
+  socket: EventSender & RecordSocket,
+  roomId: string,
+  signal: AbortSignal,
+): void {
   let last: { change: string; frameKey: string } | undefined;
   let settling: { timer: ReturnType<typeof setTimeout>; isOver: boolean } | undefined;
+  /** The film on air was opened once more, and the engine hasn't been seen at the room's place since. */
+  let isReturning = false;
 
-  /** The state of the former file must not go out under the new one's identity: it would set the room's position. */
-  function isEngineBehind(): boolean {
+  function isInPlace({
+    currentTime = 0,
+    isPlaying = false,
+    isLooping: loop = false,
+  }: EnginePlayback): boolean {
+    const record = getPlaybackRecordChannel(socket).get(roomId);
+    if (!record) return true;
+    const { action } = diffRecordAgainstPlayer(record, { currentTime, isPlaying, loop }, serverNow());
+    return action === null;
+  }
+
+  /**
+   * The state of the former file must not go out under the new one's identity: it would set the room's position. Nor
+   * must the beginning of one that was opened again.
+   */
+  function isEngineBehind(playback: EnginePlayback): boolean {
     const enginePath = sharedStore.get(streamingFilePathAtom);
-    if (!enginePath || enginePath === sharedStore.get(shownSourceAtom)?.filePath) {
+    const isFormerFile = Boolean(enginePath) && enginePath !== sharedStore.get(shownSourceAtom)?.filePath;
+    isReturning &&= !isInPlace(playback);
+    if (!isFormerFile && !isReturning) {
       clearTimeout(settling?.timer);
       settling = undefined;
       return false;
@@ -51,8 +81,8 @@ export function broadcastPlaybackState(socket: EventSender, roomId: string, sign
     const playback = sharedStore.get(playbackStateAtom);
     const state = publishedPlaybackOf(roomId, playback);
     const fileId = sharedStore.get(desktopFileIdAtom);
-    if (!playback || !state || !fileId || !socket.connected || isModeSwitchInProgress() || isEngineBehind())
-      return;
+    if (!playback || !state || !fileId || !socket.connected || isModeSwitchInProgress()) return;
+    if (isEngineBehind(playback)) return;
     const frames = exactFrameDurations(playback);
     const hasFrame = !state.isPlaying && (frames.next !== null || frames.prev !== null);
     const frameKey = hasFrame ? [state.currentTime, frames.next, frames.prev].join("|") : "";
@@ -73,6 +103,11 @@ export function broadcastPlaybackState(socket: EventSender, roomId: string, sign
 
   const subscriptions = [playbackStateAtom, desktopFileIdAtom, streamingFilePathAtom].map((changing) =>
     sharedStore.sub(changing, () => send()),
+  );
+  subscriptions.push(
+    sharedStore.sub(reopeningsAtom, () => {
+      isReturning = true;
+    }),
   );
   playbackRegistry.desktopRoomId = roomId;
   const stopResending = onEachConnection(() => send(true));

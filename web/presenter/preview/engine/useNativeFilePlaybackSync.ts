@@ -13,7 +13,7 @@ import {
   streamingStatusAtom,
 } from "../../../stores/activityState";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
-import { playbackStateAtom } from "../../../streaming/store/streamingState";
+import { playbackStateAtom, reopeningsAtom } from "../../../streaming/store/streamingState";
 import { broadcastPlaybackState, desktopFileIdAtom } from "./broadcastPlaybackState";
 import { createDesktopNativeController } from "./desktopNativeController";
 
@@ -27,7 +27,12 @@ export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): 
   const socket = useCurrentSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const fileId = useAtomValue(desktopFileIdAtom);
-  const player = useMemo(() => (isActive ? createNativeFilePlayer(fileId) : null), [isActive, fileId]);
+  const reopenings = useAtomValue(reopeningsAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another player starts from the room's current record.
+  const player = useMemo(
+    () => (isActive ? createNativeFilePlayer(fileId) : null),
+    [isActive, fileId, reopenings],
+  );
   const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
 
   useEffect(() => sharedStore.sub(isPlayingAtom, ackNow), [ackNow]);
