@@ -100,6 +100,12 @@ describe("a picked file", () => {
     ["is asked about if nobody knows the listed one's date", {}, { modifiedAt: undefined }, "unclear"],
     ["is known if it is older than what is stored", {}, { modifiedAt: undefined, storedAt: 60_006 }, "known"],
     ["is asked about if it may be newer", {}, { modifiedAt: undefined, storedAt: 60_005 }, "unclear"],
+    [
+      "is asked about if it may be an older version from another folder",
+      { path: "/old/take.mov" },
+      { path: "/new/take.mov", modifiedAt: undefined, storedAt: 60_006 },
+      "unclear",
+    ],
     ["replaces nothing that is on air", { size: 8 }, { isOnAir: true }, "onAir"],
   ])("%s", (_rule, picked, entry, answer) =>
     expect(whichFile({ ...take, ...picked }, entry && { ...listed, ...entry })).toBe(answer),

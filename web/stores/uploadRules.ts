@@ -122,9 +122,10 @@ export function isSameContent(one: FileFacts, other: FileFacts): boolean | undef
   if (areSizesKnown && one.size !== other.size) return false;
   if (one.modifiedAt === undefined) return undefined;
   if (other.modifiedAt !== undefined) return one.modifiedAt === other.modifiedAt;
-  const isUnchanged =
-    areSizesKnown && other.storedAt !== undefined && one.modifiedAt + DRIVE_CLOCK_ERROR_MS < other.storedAt;
-  return isUnchanged || undefined;
+  if (!areSizesKnown || other.storedAt === undefined) return undefined;
+  // A file that lies elsewhere can be an older version.
+  const isElsewhere = one.path !== undefined && other.path !== undefined && one.path !== other.path;
+  return (!isElsewhere && one.modifiedAt + DRIVE_CLOCK_ERROR_MS < other.storedAt) || undefined;
 }
 
 export interface ListedFile extends FileFacts {
