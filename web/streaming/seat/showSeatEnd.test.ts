@@ -33,3 +33,11 @@ it.each([
   expect(warning).not.toHaveBeenCalled();
   expect(info).toHaveBeenCalledTimes(given.notices);
 });
+
+it("doesn't ask to start again a share that its presenter has stopped from another window", () => {
+  const warning = vi.spyOn(toast, "warning").mockReturnValue();
+  const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue();
+  showSeatEnd({ record: recordOf("screenshare"), how: "released" });
+  expect(warning).not.toHaveBeenCalled();
+  expect(dismiss, "of its lost connection").toHaveBeenCalledOnce();
+});

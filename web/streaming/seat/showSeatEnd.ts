@@ -1,6 +1,7 @@
 import { desktopBridge } from "../../platform/desktopBridge";
 import {
   CONNECTION_LAPSED_TEXT,
+  dismissInterruption,
   showNotAllowed,
   showPresentingRevoked,
   showStartRefused,
@@ -30,6 +31,9 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
       if (reason === "present-revoked") {
         // A meeting's page tells its participant of every change of their permissions.
         if (desktopBridge()) showPresentingRevoked();
+      } else if (!reason) {
+        // The presenter has stopped it from another window. The connection can have been closed before, and taken for lost.
+        dismissInterruption();
       } else if (isShare) {
         showStreamLost("Your presenter seat was released. Start Presenting again to share.");
       }
