@@ -2,7 +2,7 @@ import { withReadablePcm } from "../container/isoPcm";
 import { parseMoov } from "../container/parseMoov";
 import type { MovTrack, ParsedMovie } from "../container/sampleTable";
 import { readMoov, type TopLevelAtom } from "../container/scanTopLevelAtoms";
-import { noVideoTrack } from "../container/sourceAnalysisError";
+import { FILE_CHANGED_TEXT, noVideoTrack, SourceAnalysisError } from "../container/sourceAnalysisError";
 import { type Bytes, readRange, type SourceFile } from "../container/sourceFile";
 import { findFaultyX264Build } from "./faultyX264Build";
 
@@ -39,13 +39,13 @@ export async function openChunkSource(
 }
 
 /**
- * To be called after each read: Firefox goes on reading a file that was changed after it was picked. Rejects as other
- * browsers do then.
+ * To be called after each read: Firefox goes on reading a file that was changed after it was picked. Doesn't reject as
+ * other browsers do then: a file that can't be read is awaited, and this one would be found readable at once.
  */
 export async function checkVersion({ file, version: { offset, bytes } }: ChunkSource): Promise<void> {
   const current = await readRange(file, offset, offset + bytes.length);
   if (current.length !== bytes.length || current.some((byte, at) => byte !== bytes[at]))
-    throw new DOMException("The file was changed after it was picked", "NotReadableError");
+    throw new SourceAnalysisError(FILE_CHANGED_TEXT);
 }
 
 export function requireVideoTrack({ videoTrack }: ParsedMovie): MovTrack {

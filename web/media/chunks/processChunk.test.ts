@@ -52,7 +52,7 @@ test("a film that is exported anew while it is cut is refused, also where the br
   const cut = () => processChunk(source, chunks[0] as ChunkPlanEntry, { mode });
   await cut();
   onDisk = await testFilmFile("a.mov", { seconds: 5 });
-  await expect(cut()).rejects.toMatchObject({ name: "NotReadableError" });
+  await expect(cut()).rejects.toMatchObject({ name: "SourceAnalysisError" });
 });
 
 test.each<[name: string, film: TestFilmOptions, encodedFps?: number]>([

@@ -1,6 +1,7 @@
 import { damApi } from "../../../api/damApi";
 import { backoffMs } from "../../../lib/backoff";
 import { mayPass } from "../../../lib/retry";
+import { FILE_CHANGED_TEXT } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
@@ -12,7 +13,6 @@ import { uploadQueue } from "./uploadQueue";
 
 const FIRST_PAUSE_MS = 1_000;
 const MAX_PAUSE_MS = 30_000;
-const CHANGED_TEXT = "This file was changed. Pick it again.";
 
 const missingAtom = atom((get) =>
   get(uploadsAtom).filter(({ waitsFor }) => waitsFor === "file" || waitsFor === "page"),
@@ -71,7 +71,7 @@ async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promi
   const files = desktopBridge()?.files;
   const found = known && (await files?.stat(known.path).catch(() => null));
   if (found && !isSameGrantedFile(known, found))
-    return uploadQueue.tell(id, { type: "stopped", why: "refused", error: CHANGED_TEXT });
+    return uploadQueue.tell(id, { type: "stopped", why: "refused", error: FILE_CHANGED_TEXT });
   if (!(await isReadable(file))) {
     if (!found || !files) return;
     // The drive is back, but the browser doesn't take its file for the same one.
