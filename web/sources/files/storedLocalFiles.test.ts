@@ -196,6 +196,19 @@ it.each([
   expect([listed(), stored.length]).toEqual([left, isUndone ? 4 : 3]);
 });
 
+it("keeps a removed film that another page of the presenter has put on air meanwhile", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(toast, "action").mockReturnValue();
+  onTestFinished(() => {
+    vi.useRealTimers();
+    sharedStore.set(ownPresentationAtom, null);
+  });
+  removeWithUndo({ s3Key: "other", name: "Other.mov" });
+  sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "other" });
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect([listed(), stored.length]).toEqual([["new", "other"], 4]);
+});
+
 it.each([
   ["the page goes", () => window.dispatchEvent(new Event("pagehide"))],
   ["the app quits", () => sharedStore.get(abandonUploadsAtom).run?.(Promise.resolve())],

@@ -187,7 +187,8 @@ export function removeWithUndo(file: NamedFile): void {
   const keys = withCopies(file);
   for (const s3Key of keys) beginRemoval({ s3Key });
   const timer = setTimeout(() => {
-    void removeLocalFile(file);
+    // Another page of the presenter can have put it on air since.
+    if (!sharedStore.get(isFileOnAirAtom)(file.s3Key)) void removeLocalFile(file);
     restoreRemoved(file.name);
   }, UNDO_MS);
   undoable.set(name, { keys, timer });
