@@ -444,7 +444,7 @@ test.each([
 });
 
 test.each([
-  ["when that is lost", "seat-lost", 1],
+  ["when that is lost and until it is back", "seat-lost", 1],
   ["but not when they stop it there", "seat-released", 0],
 ])(
   "the presenter is told of the end of a file that another tab presents, %s",
@@ -457,6 +457,9 @@ test.each([
     streams.takeStopped("5", "me", undefined, reason);
     expect(warning).toHaveBeenCalledTimes(notices);
     expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+    const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue();
+    await streams.takeStarted({ ...film, roomId: "6" });
+    expect(dismiss).toHaveBeenCalledOnce();
   },
 );
 

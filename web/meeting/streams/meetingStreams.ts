@@ -7,11 +7,18 @@ import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { activeRoomIdAtom, endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import {
+  activeRoomIdAtom,
+  endedScreenshareRoomIdAtom,
+  ownPresentingRoomIdAtom,
+  stageRoomAtom,
+} from "../../stores/meetingRoomState";
 import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
+import { ownSeat } from "../../streaming/seat/ownSeat";
+import { dismissInterruption } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
@@ -118,6 +125,12 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     }
   };
   const stopPolling = sharedStore.sub(stageRoomAtom, pollWhileUnreachable);
+
+  const stopFollowingOwn = sharedStore.sub(ownPresentingRoomIdAtom, () => {
+    const roomId = sharedStore.get(ownPresentingRoomIdAtom);
+    // Another page of the participant presents again: nobody needs to be asked for that any more.
+    if (roomId && !ownSeat.isOwnRoom(roomId)) dismissInterruption();
+  });
 
   /** Viewers keep the last frame until the presenter's next video: told before the list changes, and with it the stage. */
   const keepLastFrame = (roomId: string, presenterId: string, isInDoubt?: boolean) => {
@@ -374,6 +387,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     close() {
       isClosed = true;
       stopPolling();
+      stopFollowingOwn();
       clearInterval(poll);
       for (const request of requests.values()) clearTimeout(request);
       changeStreamList(() => NO_STREAMS, { type: "meetingLeft" });
