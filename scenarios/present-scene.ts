@@ -161,7 +161,7 @@ export default scenario(
     assert.equal(await keyStatus(admin), 200);
     await stranger.context().close();
 
-    harness.step("a switch to another scene, then to a window, without a stop");
+    harness.step("a switch to another scene without a stop");
     await openMiris();
     await page.getByText("goes live in the meeting").waitFor();
     await choose("Torus knot");
@@ -172,6 +172,16 @@ export default scenario(
       return metadata?.mirisMetadata?.assetId === "torus-knot";
     });
     await admin.getByTestId("miris-scene-viewer").waitFor();
+
+    harness.step("the same scene is chosen again, gets the same room, and is loaded anew");
+    await control.reuseRooms(true);
+    const loadedAnew = admin.waitForRequest("**/viewer-key");
+    await openMiris();
+    await choose("Torus knot");
+    await loadedAnew;
+    await control.reuseRooms(false);
+
+    harness.step("a window takes its place without a stop");
     display.openWindow("Storyboard", "gold");
     await presenter.pick("Storyboard");
     await admin.locator("video").waitFor();

@@ -29,6 +29,10 @@ export function useMirisWatch(
       rooms.clear();
       watchScenes();
     });
+    // The next presentation can get the same room before this page has rendered without it.
+    onRoomEvent("janus-room-liveness", mounted.signal, ({ closedRoomId }) => {
+      if (closedRoomId) rooms.delete(closedRoomId);
+    });
     return () => mounted.abort();
   }, [streams, watchStream]);
 }

@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useReducer, useRef, useState } from "react";
 import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
+import { onRoomEvent } from "../../streams/roomEvents";
 import type { StageProps } from "../Stage";
 import type { StageSource } from "../stageSource";
 import type { WatchedPicture } from "../watchSession";
@@ -24,8 +25,17 @@ export function useSceneSource({
     if (current.roomId === roomId && current.assetId !== assetId) removeRoomThumbnail(roomId);
     former.current = { roomId, assetId };
   }, [roomId, assetId]);
+  // The next presentation can have the same room and scene, which its maker may have updated.
+  const [presentation, countNext] = useReducer((count: number) => count + 1, 1);
+  useEffect(() => {
+    const mounted = new AbortController();
+    onRoomEvent("janus-room-liveness", mounted.signal, ({ closedRoomId }) => {
+      if (closedRoomId === roomId) countNext();
+    });
+    return () => mounted.abort();
+  }, [roomId]);
   // Another scene has another key, also in the same room.
-  const sceneKey = `${roomId} ${assetId}`;
+  const sceneKey = `${roomId} ${assetId} ${presentation}`;
   const [reported, setReported] = useState<{ sceneKey: string; status: SceneStatus } | null>(null);
   const report = useCallback((status: SceneStatus) => setReported({ sceneKey, status }), [sceneKey]);
   // Back on a scene that was shown before, it loads again.
