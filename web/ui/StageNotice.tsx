@@ -25,7 +25,8 @@ export function StageNotice({ icon, title, body, action, role, children, classNa
       )}
     >
       <div className="flex max-w-[480px] flex-col items-center gap-2 text-center text-balance">
-        {icon && <div className="mb-2 text-ink-muted">{icon}</div>}
+        {/* On a phone held sideways, the strip of presentations would cover it. */}
+        {icon && <div className="mb-2 text-ink-muted [@media(max-height:480px)]:hidden">{icon}</div>}
         {title && <h1 className="text-h3">{title}</h1>}
         {body && <p className={title ? "text-ink-muted" : undefined}>{body}</p>}
         {children}
