@@ -41,7 +41,7 @@ export default scenario("long-upload", async (harness) => {
 
   await console.setBuffering("Buffer with S3");
 
-  harness.step("a long film on a slow line goes live after its first segments");
+  harness.step("a long film on a slow connection goes live after its first segments");
   await control.setUplink(SLOW_LINE);
   await console.addFiles(long);
   await fileRow(long).filter({ hasText: isPlayable }).waitFor();

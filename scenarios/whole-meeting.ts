@@ -121,7 +121,7 @@ export default scenario(
     await console.addFiles(take);
     await console.setBuffering("Buffer with S3");
     await console.addFiles(reel);
-    // Complete: a live picture needs the line, and would ask before it cancels the upload.
+    // Complete: live video needs the bandwidth, and would ask before it cancels the upload.
     await fileRow(reel).filter({ hasText: /until/ }).waitFor();
     await console.pick("Storyboard");
     await console.start();

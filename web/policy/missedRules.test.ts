@@ -10,7 +10,7 @@ import { forensicDefaultOnAtom, protectionSyncedAtom } from "./securityState";
 
 vi.mock("socket.io-client", () => import("../realtime/testSocket"));
 
-test("a start waits for rules that may have changed while the line was down", async () => {
+test("a start waits for rules that may have changed while the connection was down", async () => {
   let answer = (_rules: FeatureDefaults) => {};
   vi.spyOn(workspacesApi, "getEffectiveFeatureDefaults").mockReturnValue(
     new Promise((resolve) => {

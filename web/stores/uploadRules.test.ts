@@ -56,7 +56,7 @@ describe("an upload", () => {
   );
 });
 
-describe("the line belongs to", () => {
+describe("the bandwidth belongs to", () => {
   const film = upload({ id: "film", status: "processing" });
   const clip = upload({ id: "clip" });
   it.each<[rule: string, uploads: Upload[], page: Partial<PageFacts>, id?: string]>([

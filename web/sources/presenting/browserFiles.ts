@@ -1,12 +1,12 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
+import { noteAudioTracks } from "../../media/audioTracks";
 import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
-import { noteSoundTracks } from "../../media/soundTracks";
 import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
 import { filePositions } from "../../publishing/filePlayer/filePositions";
-import { isSoundDecodable } from "../../publishing/filePlayer/isSoundDecodable";
+import { isAudioDecodable } from "../../publishing/filePlayer/isAudioDecodable";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
@@ -39,7 +39,7 @@ async function describeFile({ id, file }: BrowserFile): Promise<void> {
   if (gap !== null) browserFileList.setKeyframeGap(id, gap);
   const poster = await extractPoster(file);
   if (poster) browserFileList.setThumbnail(id, poster.dataUrl);
-  if ((await noteSoundTracks(id, file)) > 0 && !(await isSoundDecodable(file)))
+  if ((await noteAudioTracks(id, file)) > 0 && !(await isAudioDecodable(file)))
     noteViewerLoss(id, { isUndecodable: true });
 }
 

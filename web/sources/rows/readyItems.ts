@@ -38,7 +38,7 @@ export function readyItemLabels({
 export interface MediaPackageRowContext {
   /** The item whose film goes into its channel now. */
   currentId: string | null;
-  /** This page sends a live picture over the same line. */
+  /** This page sends live video over the same connection. */
   isSending: boolean;
   /** A protected channel into which enough was pushed, and which isn't served yet. */
   unservedId?: string;

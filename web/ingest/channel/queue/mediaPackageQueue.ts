@@ -8,8 +8,8 @@ import {
 } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { retryPress } from "../../../lib/retry";
+import { noteAudioTracks } from "../../../media/audioTracks";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
-import { noteSoundTracks } from "../../../media/soundTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
@@ -84,7 +84,7 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
     };
   });
   updateMediaPackageQueue((listed) => [...listed, ...items]);
-  for (const { id, file } of items) void noteSoundTracks(id, file);
+  for (const { id, file } of items) void noteAudioTracks(id, file);
   const posters = items.map(({ file }) => extractPoster(file));
   for (const [index, item] of items.entries()) {
     await claimFor(item, (await posters[index])?.dataUrl);

@@ -157,7 +157,7 @@ it("uploads what is pressed, and goes on with the other film afterwards", async 
   expect(find(long).status).toBe("processing");
 });
 
-it("leaves the line to a live picture, but for what is pressed meanwhile", async () => {
+it("leaves the bandwidth to live video, but for what is pressed meanwhile", async () => {
   uploadQueue.press(await add("a.mp4"));
   const wanted = await add("b.mp4");
   setPublisherRoomId("1", { type: "window" });

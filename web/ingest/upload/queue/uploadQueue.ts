@@ -3,7 +3,7 @@ import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { retryInBackground } from "../../../lib/retry";
-import { noteSoundTracks } from "../../../media/soundTracks";
+import { noteAudioTracks } from "../../../media/audioTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
@@ -125,7 +125,7 @@ function addFilesToQueue(
       ...(isDeferred && { uploadDeferred: true }),
     });
     void addPoster(id, file);
-    void noteSoundTracks(id, file);
+    void noteAudioTracks(id, file);
     return { id, file };
   });
 }

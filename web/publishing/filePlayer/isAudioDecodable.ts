@@ -16,7 +16,7 @@ const POLL_MS = 100;
  * Whether this browser decodes the audio of a file that has some. Browsers play a film without it, and report nothing.
  * True if that can't be told.
  */
-export async function isSoundDecodable(file: File): Promise<boolean> {
+export async function isAudioDecodable(file: File): Promise<boolean> {
   if (isWebKitNotChrome()) return (await normalizeAacChannelLayout(file)).info.safariDecodes;
   const video: TellingVideo = document.createElement("video");
   Object.assign(video, { muted: true, preload: "auto" });

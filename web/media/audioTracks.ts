@@ -5,7 +5,7 @@ import { readMoov, scanTopLevelAtoms } from "./container/scanTopLevelAtoms";
 import type { ByteSource } from "./container/sourceFile";
 
 /** Reads no sample tables, which are large in long films. */
-export async function countSoundTracks(file: ByteSource): Promise<number> {
+export async function countAudioTracks(file: ByteSource): Promise<number> {
   const inMatroska = await countMatroskaAudio(file);
   if (inMatroska !== undefined) return inMatroska;
   const { moov: atom } = await scanTopLevelAtoms(file);
@@ -16,8 +16,8 @@ export async function countSoundTracks(file: ByteSource): Promise<number> {
 }
 
 /** Every way to the viewers sends the first track alone. Returns how many there are. Never rejects. */
-export async function noteSoundTracks(id: string, file: ByteSource): Promise<number> {
-  const trackCount = await countSoundTracks(file).catch(() => 0);
+export async function noteAudioTracks(id: string, file: ByteSource): Promise<number> {
+  const trackCount = await countAudioTracks(file).catch(() => 0);
   if (trackCount > 1) noteViewerLoss(id, { trackCount });
   return trackCount;
 }

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { FILM_TEST_TIMEOUT_MS, testFilmFile } from "../../local/media/testFilm";
 import { sharedStore } from "../stores/sharedStore";
 import { viewerLossOfAtom } from "../stores/viewerLosses";
-import { noteSoundTracks } from "./soundTracks";
+import { noteAudioTracks } from "./audioTracks";
 
 test.each([
   ["a.mov", "-map 0 -map 1 -map 1 -map 1 -c:a pcm_s16le", 3],
@@ -13,7 +13,7 @@ test.each([
 ] as const)(
   "%s: a stored copy is known to lack all sound tracks but one",
   async (name, audio, trackCount) => {
-    await noteSoundTracks(name, await testFilmFile(name, { seconds: 0.2, audio }));
+    await noteAudioTracks(name, await testFilmFile(name, { seconds: 0.2, audio }));
     expect(sharedStore.get(viewerLossOfAtom)(`uploads/iris/${name}`)).toEqual(
       trackCount ? { trackCount } : {},
     );
