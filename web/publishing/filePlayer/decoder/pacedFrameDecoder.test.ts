@@ -174,8 +174,9 @@ test("gives a file up soon that was changed: the browser never reads it again", 
   });
   isChanged = true;
   engine.seek(0, anchorAt(50));
-  await pass(4_000);
+  // A network drive can be away for as long.
+  await pass(10_000);
   expect(onUnreadable).not.toHaveBeenCalled();
-  await pass(2_000);
+  await pass(6_000);
   expect(onUnreadable).toHaveBeenCalled();
 });

@@ -15,8 +15,8 @@ const RECOVERY_WINDOW_MS = 5_000;
 const RECOVERY_GEN = -1;
 /** Chromium's media element tries as long to read a drive that is away. */
 const READ_PATIENCE_MS = 30_000;
-/** A file that was changed stays refused. The same error can come from a network drive, for a moment. */
-const REFUSAL_PATIENCE_MS = 5_000;
+/** A file that was changed stays refused. A network drive that is away for some seconds can give the same error. */
+const REFUSAL_PATIENCE_MS = 15_000;
 
 /** The media element's clock at one moment. */
 export interface ClockAnchor {
