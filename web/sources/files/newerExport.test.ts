@@ -12,8 +12,10 @@ import { watchExports } from "./newerExport";
 it("offers a film on air again once its next export is whole", async () => {
   vi.useFakeTimers();
   let size = 1;
-  const grantRead = async () => ({ path: "/a.mov", size, mtimeMs: size });
-  vi.stubGlobal("desktopAPI", { files: { grantRead } } as unknown as DesktopApi);
+  const stat = async () => ({ path: "/a.mov", size, mtimeMs: size });
+  // The desktop process logs each one that fails.
+  const grantRead = vi.fn(stat);
+  vi.stubGlobal("desktopAPI", { files: { grantRead, stat } } as unknown as DesktopApi);
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   streamingStoreActions.setFilePath("a.mov", "/a.mov");
   uploadQueue.addToQueue({
@@ -40,6 +42,7 @@ it("offers a film on air again once its next export is whole", async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(select).toHaveBeenCalledWith({ ...source, isNewExport: true });
   expect(row()?.item.facts).toBeUndefined();
+  expect(grantRead).toHaveBeenCalledOnce();
   stop();
   vi.useRealTimers();
   vi.unstubAllGlobals();

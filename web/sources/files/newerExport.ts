@@ -45,22 +45,20 @@ export function watchExports(): () => void {
 
 /** One look after the other: on a drive that doesn't answer they would use up what the desktop process reads files with. */
 async function lookAt(file: UploadFile & File, signal: AbortSignal): Promise<void> {
-  let former: GrantedFile | undefined;
+  const files = desktopBridge()?.files;
+  let former = await files?.grantRead(file);
+  signal.throwIfAborted();
+  if (!files || !former) return;
+  sharedStore.set(exportsAtom, { opened: former, written: former });
   for (;;) {
-    const found = await desktopBridge()
-      ?.files?.grantRead(file)
-      .catch(() => null);
-    signal.throwIfAborted();
-    if (found) {
-      // While it is being rendered, it grows.
-      const isWhole = former !== undefined && isSameGrantedFile(former, found);
-      former = found;
-      sharedStore.set(exportsAtom, (known) => {
-        if (!known) return { opened: found, written: found };
-        return isWhole ? { ...known, written: found } : known;
-      });
-    }
     await delay(LOOK_MS, signal);
+    const written: GrantedFile | null = await files.stat(former.path).catch(() => null);
+    signal.throwIfAborted();
+    if (!written) continue;
+    // While it is being rendered, it grows.
+    if (isSameGrantedFile(former, written))
+      sharedStore.set(exportsAtom, (known) => known && { ...known, written });
+    former = written;
   }
 }
 
