@@ -13,6 +13,7 @@ import {
   updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { normalizeName } from "../../lib/fileNames";
+import { FILE_CHANGED_TEXT } from "../../media/container/sourceAnalysisError";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -92,7 +93,8 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   const item =
     findChannelItem(row.id) ??
     getMediaPackageQueue().find(({ name }) => normalizeName(name) === normalizeName(row.name));
-  if (!item?.file) {
+  // Firefox goes on reading a file that was changed since.
+  if (!item?.file || item.error === FILE_CHANGED_TEXT) {
     askToReAddFile(row.name);
     return;
   }
