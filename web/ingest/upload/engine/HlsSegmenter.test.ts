@@ -59,12 +59,13 @@ beforeEach(() => {
   respond = () => 200;
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   vi.stubGlobal("document", new EventTarget());
-  vi.stubGlobal("fetch", async (url: string, { body, signal }: RequestInit) => {
+  const send = async (url: string, { body, signal }: RequestInit) => {
     const status = await respond(url);
     if (status === "never") return new Promise((_, reject) => signal?.addEventListener("abort", reject));
     if (body) stored.set(url, body as Blob);
     return new Response(null, { status });
-  });
+  };
+  vi.stubGlobal("fetch", vi.fn(send));
   vi.spyOn(mixpanelService, "track").mockImplementation(() => {});
   vi.spyOn(damApi, "batchHLSPresignedUrls").mockImplementation(async (_type, _asset, names) =>
     Object.fromEntries(names.map((name) => [name, { uploadUrl: name, fileUrl: name }])),
@@ -136,6 +137,7 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
   expect(await segmenter.handleSeek("a", 20)).toEqual({ localPosition: 0 });
   expect(await segmenter.handleSeek("a", 13)).toEqual({ localPosition: 13 });
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalledWith("clear/segment_9.m4s", expect.anything()));
   const slice = vi
     .spyOn(film, "slice")
     .mockReturnValue({ arrayBuffer: () => new Promise(() => {}) } as never);
