@@ -201,8 +201,13 @@ export const currentChannelAtom = atom((get) => {
   const items = get(mediaPackageQueueAtom).filter(({ isSilent }) => !isSilent);
   const isFull = items.filter(({ status }) => status === "ingesting").length >= MAX_CHANNEL_RUNS;
   const candidates = items.filter(({ status }) => status === "ingesting" || (status === "queued" && !isFull));
-  const page = { onAir: get(activeDamAssetIdAtom), isSending: get(isSendingAtom) };
-  const current = uploadNow(candidates.map(channelUpload), page);
+  const uploads = candidates.map(channelUpload);
+  // The one that is nearest to its end makes room for a pressed one, also beside a live picture.
+  const isRoomWanted =
+    isFull && items.some(({ status, pressedAt }) => status === "queued" && pressedAt !== undefined);
+  if (isRoomWanted) uploads.sort((a, b) => b.progress - a.progress);
+  const isSending = get(isSendingAtom) && !isRoomWanted;
+  const current = uploadNow(uploads, { onAir: get(activeDamAssetIdAtom), isSending });
   return candidates.find(({ channelId, id }) => (channelId ?? id) === current?.id)?.id ?? null;
 });
 /** Why the current upload rests. */

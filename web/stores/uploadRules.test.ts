@@ -123,6 +123,7 @@ describe("a row", () => {
     ["Queued", {}, { isCurrent: false }],
     ["Ready | Waits at 60%", { ...playable, duration: 3_600, pace: 0.25 }, { isCurrent: false }],
     ["Ready | Waits while you are live", playable, { isCurrent: false, isSending: true }],
+    ["Queued", { pressedAt: 1 }, { isCurrent: false, isSending: true }],
     ["Ready | Waiting for the network", playable, { outage: "network" }],
     ["Sign in to go on", {}, { outage: "session" }],
     ["The file can't be reached", { waitsFor: "file" }, { isCurrent: false }],

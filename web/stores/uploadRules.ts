@@ -191,13 +191,13 @@ export function uploadTexts(upload: Upload & { duration?: number }, page: RowFac
   return [readiness, buffering];
 }
 
-function activityOf({ waitsFor, progress }: Upload, page: RowFacts): string | undefined {
+function activityOf({ waitsFor, progress, pressedAt }: Upload, page: RowFacts): string | undefined {
   if (waitsFor === "file")
     return page.isDesktop ? "The file can't be reached" : "This file can't be read. Pick it again.";
   if (waitsFor === "page") return "Being uploaded on another page or computer";
   if (waitsFor === "press") return "Upload failed. Click to try again.";
   if (!page.isCurrent) {
-    if (page.isSending) return "Waits while you are live";
+    if (page.isSending && pressedAt === undefined) return "Waits while you are live";
     return progress > 0 ? `Waits at ${progress}%` : "Queued";
   }
   if (page.outage) return page.outage === "session" ? "Sign in to go on" : "Waiting for the network";

@@ -153,6 +153,34 @@ test("a pressed film goes into its channel first, and the one that had begun goe
   expect(pushed).toEqual(["mp-a", "mp-c", "mp-c", "mp-a", "mp-b", "mp-b"]);
 });
 
+test("a film that is pressed during a real-time presentation gets the place of one of two that have begun", async () => {
+  const pushed = new Set<string>();
+  vi.spyOn(mediaPackageApi, "ingestSegmentDirect").mockImplementation(async (channelId) => {
+    if (!pushed.has(channelId)) {
+      pushed.add(channelId);
+      if (channelId === "mp-b")
+        sharedStore.set(pipelineStatesAtom, new Map([["engine", atom<PipelineState>("live")]]));
+      if (channelId === "mp-a") {
+        await vi.waitFor(() => expect(listed()).toEqual(["a ingesting", "b queued", "c queued"]));
+        updateMediaPackageItem(idOf("b"), { pressedAt: 1 });
+      }
+    }
+    return { status: 200, durationMs: 1 };
+  });
+  vi.mocked(processFile).mockImplementation(async ({ name }, sink, callbacks) => {
+    callbacks?.onProgress?.({ stage: "Ingesting", done: name === "b" ? 8 : 1, total: 10 });
+    for (const segment of ["seg0.ts", "seg1.ts"]) await sink.pushSegment(segment, new Blob());
+    return { segmentCount: 2, durationMs: 1, mode: "remux", firstSegmentEpochMs: 1 };
+  });
+  await add("a", "b", "c");
+  await expect.poll(() => pushed.size).toBe(2);
+  updateMediaPackageItem(idOf("c"), { pressedAt: 1 });
+  // The one that was nearly whole.
+  await expect.poll(listed).toEqual(["a ingesting", "b ready", "c ready"]);
+  sharedStore.set(pipelineStatesAtom, new Map());
+  await expect.poll(listed).toEqual(["a ready", "b ready", "c ready"]);
+});
+
 test("a failed file and one removed in mid-push each give their slot back once", async () => {
   await add("a", "bad", "slow", "b");
   await expectState(["a ready", "bad error", "slow ingesting", "b queued"], 3);
