@@ -7,6 +7,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
+import { selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -171,8 +172,13 @@ export async function sortPickedFiles(
   });
   const those = (...answers: FileAnswer[]) => answered.filter(({ answer }) => answers.includes(answer));
   const replace = async (ones: typeof answered) => {
+    const chosen =
+      sharedStore.get(selectedBrowserFileAtom)?.name ?? fileNameOf(sharedStore.get(selectedSourceAtom));
+    const isChosen = (one: PickedFile) => chosen !== null && nameOf(one) === normalizeName(chosen);
     const isReplaced = await Promise.all(ones.map(({ entry }) => entry?.replace()));
     const replacing = ones.filter((_, index) => isReplaced[index] !== false);
+    // The first of those that are added is chosen.
+    replacing.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)));
     if (replacing.length > 0) await add(replacing);
   };
   for (const { entry, file, path } of those("known")) entry?.adopt({ file, path });

@@ -5,7 +5,7 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
-import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
+import { browserFileList, localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -13,6 +13,7 @@ import { DamType } from "../../stores/vocabulary";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { dialogRegistryAtom } from "../../ui/dialogs";
+import { addLocalFiles } from "../files/useLocalFileSelect";
 import { addBrowserFiles, bufferBrowserFile, findBrowserFile, selectBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
@@ -70,6 +71,25 @@ it("a listed file that is picked again while a window is presented doesn't go on
   );
   expect(replace).not.toHaveBeenCalled();
   setPublisherRoomId(null);
+  browserFileList.clear();
+});
+
+it("keeps what waits for Start when the shots are picked again, also in a new version", async () => {
+  const pick = (...versions: [name: string, lastModified: number][]) =>
+    addLocalFiles(
+      versions.map(([name, lastModified]) => new File([], name, { lastModified })),
+      { onFilesSelected: addBrowserFiles, findListed: findBrowserFile },
+    );
+  const selected = () => {
+    const { name, lastModified } = sharedStore.get(selectedBrowserFileAtom) ?? {};
+    return [name, lastModified];
+  };
+  await pick(["a.mov", 1], ["b.mov", 1], ["c.mov", 1]);
+  selectBrowserFile(sharedStore.get(localFileListAtom).files[1]?.id ?? "");
+  await pick(["a.mov", 2], ["b.mov", 2], ["c.mov", 1]);
+  expect(selected()).toEqual(["b.mov", 1]);
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect(selected()).toEqual(["b.mov", 2]);
   browserFileList.clear();
 });
 

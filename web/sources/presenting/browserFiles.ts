@@ -25,12 +25,13 @@ import { cancelCapture, isSomethingChosenAtom, presentInstead } from "./presenti
 
 const findFile = (id: string) => sharedStore.get(localFileListAtom).files.find((one) => one.id === id);
 
+const isNothingChosen = () => !sharedStore.get(isSomethingChosenAtom) && !sharedStore.get(drmActiveAtom);
+
 /** The first file goes into the preview when nothing else is chosen. */
 export function addBrowserFiles(files: readonly File[]): void {
   const added = browserFileList.addFiles(files);
   const [first] = added;
-  if (first && !sharedStore.get(isSomethingChosenAtom) && !sharedStore.get(drmActiveAtom))
-    selectBrowserFile(first.id);
+  if (first && isNothingChosen()) selectBrowserFile(first.id);
   for (const entry of added) void describeFile(entry);
 }
 
@@ -82,7 +83,9 @@ export function findBrowserFile(fileName: string): ListedEntry | undefined {
       filePositions.set(picked.file, filePositions.get(file) ?? 0);
       browserFileList.setFile(id, picked.file);
       // In the middle of a presentation it would go on air.
-      if (!sharedStore.get(isPresentationUnderWayAtom)) selectBrowserFile(id);
+      const isWaiting =
+        id === sharedStore.get(localFileListAtom).selectedId && !sharedStore.get(isPresentationUnderWayAtom);
+      if (isWaiting || isNothingChosen()) selectBrowserFile(id);
     },
     replace: () => removeBrowserFile(id),
   };
