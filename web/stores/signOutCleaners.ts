@@ -4,10 +4,11 @@ const ORDER = [
   "pluginState",
   "participants",
   "awaitingParticipants",
-  "meetingRoomStreams",
   "permissions",
+  // Keeps a removed film that another page presents, so it comes before the list of streams.
   "uploadQueue",
   "storedFiles",
+  "meetingRoomStreams",
   "channels",
   "localFiles",
   "protectionChoices",

@@ -196,7 +196,10 @@ it.each([
   expect([listed(), stored.length]).toEqual([left, isUndone ? 4 : 3]);
 });
 
-it("keeps a removed film that another page of the presenter has put on air meanwhile", async () => {
+it.each([
+  ["until the time for Undo is over", () => {}],
+  ["also when they sign out here", runSignOutCleaners],
+])("keeps a removed film that another page of the presenter has put on air, %s", async (_when, leave) => {
   vi.useFakeTimers();
   vi.spyOn(toast, "action").mockReturnValue();
   onTestFinished(() => {
@@ -205,6 +208,7 @@ it("keeps a removed film that another page of the presenter has put on air meanw
   });
   removeWithUndo({ s3Key: "other", name: "Other.mov" });
   sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "other" });
+  leave();
   await vi.advanceTimersByTimeAsync(8_000);
   expect([listed(), stored.length]).toEqual([["new", "other"], 4]);
 });

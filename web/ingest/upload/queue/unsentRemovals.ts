@@ -4,7 +4,8 @@ import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { mayPass, retryInBackground } from "../../../lib/retry";
 import { browserStorage } from "../../../platform/browserStorage";
-import { followAtom } from "../../../stores/sharedStore";
+import { isFileOnAirAtom } from "../../../stores/presentation";
+import { followAtom, sharedStore } from "../../../stores/sharedStore";
 import { uploadOwnerAtom } from "../resume/resumeRecord";
 
 /** Survives a sign-out. */
@@ -81,9 +82,12 @@ export function isRemovalUnsent(s3Key: string): boolean {
  * confirm is sent again once the same person is back.
  */
 export async function sendLastRemovals(unfinished: readonly Film[], after?: Promise<unknown>): Promise<void> {
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
+  // Another page of the presenter can have put a removed film on air since.
+  const removed = [...open.values()].filter(({ s3Key }) => !isOnAir(s3Key));
   const removals = [
     ...unfinished.map((film) => ({ ...film, owner, isRemoved: false })),
-    ...[...open.values()].map((film) => ({ ...film, isRemoved: true })),
+    ...removed.map((film) => ({ ...film, isRemoved: true })),
   ];
   open.clear();
   const unsent = removals.flatMap(({ owner: by, s3Key, isRemoved }) =>
