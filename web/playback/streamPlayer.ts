@@ -382,6 +382,7 @@ export class StreamPlayer {
     });
     // The runtime wires itself to the element anew for each generation.
     deps.onChange({ generation: this.port.reattach({ forensic: false }) });
+    watchElementPace(video, (isTooSlow) => deps.onChange({ isTooSlow }), signal);
     void playNativeFairplay(video, url, signal, {
       fairplay,
       client: this.client,

@@ -16,11 +16,12 @@ test("a connection is too slow once three segments in a row load more slowly tha
 });
 
 test.each([
-  ["too slow while less arrives than it plays", 0.5, true],
-  ["fast enough while more does", 1.5, false],
-])("an element that loads its film itself is %s", async (_rule, secondsPerSecond, isTooSlow) => {
+  ["too slow while less arrives than it plays", 0.5, 60, [true]],
+  ["fast enough while more does", 1.5, 60, [false]],
+  ["not blamed for a film that is still being uploaded", 0.5, Number.POSITIVE_INFINITY, []],
+])("an element that loads its film itself is %s", async (_rule, secondsPerSecond, duration, expected) => {
   vi.useFakeTimers();
-  const video = Object.assign(new SimulatedVideo(), { ranges: [[0, 1]] });
+  const video = Object.assign(new SimulatedVideo(), { ranges: [[0, 1]], duration });
   const paces: boolean[] = [];
   const watch = new AbortController();
   watchElementPace(video.element, (pace) => paces.push(pace), watch.signal);
@@ -30,6 +31,6 @@ test.each([
     video.ranges = [[0, 1 + seconds * secondsPerSecond]];
     video.fire("progress");
   }
-  expect(new Set(paces)).toEqual(new Set([isTooSlow]));
+  expect([...new Set(paces)]).toEqual(expected);
   vi.useRealTimers();
 });

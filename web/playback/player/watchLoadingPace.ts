@@ -31,7 +31,10 @@ export function watchElementPace(
   function measure(): void {
     const ahead = bufferedAhead(video);
     const end = video.currentTime + ahead;
-    if (video.paused || video.seeking || ahead > HUNGRY_SECONDS || end > video.duration - AT_END_SECONDS) {
+    // A playlist that grows: what is missing may not be uploaded yet.
+    const isGrowing = video.duration === Number.POSITIVE_INFINITY;
+    const isAtEnd = end > video.duration - AT_END_SECONDS;
+    if (video.paused || video.seeking || isGrowing || isAtEnd || ahead > HUNGRY_SECONDS) {
       first = undefined;
       if (ahead > HUNGRY_SECONDS) onPace(false);
       return;
