@@ -22,6 +22,7 @@ import { needsOwnPresentation } from "../../streaming/protectionBlock";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { startProtectionRecord } from "../../streaming/store/publisherRecords";
+import { showStreamLapsed, showStreamSuperseded } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishersAtom } from "../participants/participantsState";
@@ -444,7 +445,7 @@ test.each([
 });
 
 test.each([
-  ["when that is lost and until it is back", "seat-lost", 1],
+  ["when that is lost", "seat-lost", 1],
   ["but not when they stop it there", "seat-released", 0],
 ])(
   "the presenter is told of the end of a file that another tab presents, %s",
@@ -457,11 +458,25 @@ test.each([
     streams.takeStopped("5", "me", undefined, reason);
     expect(warning).toHaveBeenCalledTimes(notices);
     expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
-    const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue();
-    await streams.takeStarted({ ...film, roomId: "6" });
-    expect(dismiss).toHaveBeenCalledOnce();
   },
 );
+
+test.each([
+  ["the loss of what another page of theirs presented", 0, () => showStreamLapsed()],
+  ["why this page's own presentation gave way to it", 1, () => showStreamSuperseded(undefined)],
+])("once another page presents, the presenter isn't told any more of %s: %i", async (_what, left, tell) => {
+  const open = new Set<string | undefined>();
+  const show = (_title: string, ...[, options]: unknown[]) => {
+    open.add((options as { group: string }).group);
+  };
+  vi.spyOn(toast, "warning").mockImplementation(show);
+  vi.spyOn(toast, "dismiss").mockImplementation((group) => void open.delete(group));
+  tell();
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeStarted({ ...film, roomId: "6" });
+  expect(open.size).toBe(left);
+});
 
 test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);

@@ -18,7 +18,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { dismissInterruption } from "../../streaming/store/streamNotices";
+import { dismissLapse } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
@@ -129,7 +129,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const stopFollowingOwn = sharedStore.sub(ownPresentingRoomIdAtom, () => {
     const roomId = sharedStore.get(ownPresentingRoomIdAtom);
     // Another page of the participant presents again: nobody needs to be asked for that any more.
-    if (roomId && !ownSeat.isOwnRoom(roomId)) dismissInterruption();
+    if (roomId && !ownSeat.isOwnRoom(roomId)) dismissLapse();
   });
 
   /** Viewers keep the last frame until the presenter's next video: told before the list changes, and with it the stage. */

@@ -10,11 +10,7 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { onForeignClaim } from "../../streaming/seat/seatClaims";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import {
-  CONNECTION_LAPSED_TEXT,
-  showPresentedCaptureEnded,
-  showStreamLost,
-} from "../../streaming/store/streamNotices";
+import { showPresentedCaptureEnded, showStreamLapsed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
@@ -53,7 +49,7 @@ export const screensharePublisher = createScreensharePublisher({
   warn: (title, body) => toast.warning(title, body),
   // The console knows what it was.
   tellCaptureEnded: () => void (desktopBridge() || showPresentedCaptureEnded()),
-  tellLost: () => showStreamLost(CONNECTION_LAPSED_TEXT),
+  tellLost: showStreamLapsed,
 });
 
 streaming.addPipeline(createScreensharePipeline(screensharePublisher));

@@ -14,7 +14,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { tellWatermarkGone } from "../../streaming/setWatermark";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
-import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../../streaming/store/streamNotices";
+import { showStreamLapsed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
@@ -104,7 +104,7 @@ function follow(): () => void {
     endGrace();
     // Not for a file that another device presents.
     if (sharedStore.get(activeDamAssetIdAtom) && ownSeat.record()) {
-      showStreamLost(CONNECTION_LAPSED_TEXT);
+      showStreamLapsed();
       void end();
     }
     tell((handlers) => handlers.onSocketDisconnect?.());

@@ -2,7 +2,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
-import { CONNECTION_LAPSED_TEXT, showStreamLost } from "../store/streamNotices";
+import { showStreamLapsed } from "../store/streamNotices";
 import { ownSeat } from "./ownSeat";
 import type { SeatRecord } from "./seatRecord";
 
@@ -38,7 +38,7 @@ export const noteFinished = (roomId: string): void =>
  */
 export function leaveJoinedRoom(roomId: string, isLost = false): void {
   if (ownSeat.record()) return;
-  if (isLost && sharedStore.get(heldRoomAtom)?.roomId === roomId) showStreamLost(CONNECTION_LAPSED_TEXT);
+  if (isLost && sharedStore.get(heldRoomAtom)?.roomId === roomId) showStreamLapsed();
   forgetRoom(roomId);
 }
 

@@ -39,5 +39,5 @@ it("doesn't ask to start again a share that its presenter has stopped from anoth
   const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue();
   showSeatEnd({ record: recordOf("screenshare"), how: "released" });
   expect(warning).not.toHaveBeenCalled();
-  expect(dismiss, "of its lost connection").toHaveBeenCalledOnce();
+  expect(dismiss, "of its lost connection").toHaveBeenCalled();
 });

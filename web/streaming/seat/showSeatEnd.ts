@@ -1,10 +1,10 @@
 import { desktopBridge } from "../../platform/desktopBridge";
 import {
-  CONNECTION_LAPSED_TEXT,
   dismissInterruption,
   showNotAllowed,
   showPresentingRevoked,
   showStartRefused,
+  showStreamLapsed,
   showStreamLost,
   showStreamSuperseded,
 } from "../store/streamNotices";
@@ -19,7 +19,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
   switch (how) {
     case "refused":
       if (reason === "not_allowed") showNotAllowed();
-      else if (reason === "seat_lost") showStreamLost(CONNECTION_LAPSED_TEXT);
+      else if (reason === "seat_lost") showStreamLapsed();
       else showStartRefused(reason === "no_video_room" ? NO_ROOM_TEXT : UNKNOWN_REFUSAL_TEXT);
       return;
     case "superseded":

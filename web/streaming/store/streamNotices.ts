@@ -6,9 +6,6 @@ import { toast } from "../../ui/toast";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 
-export const CONNECTION_LAPSED_TEXT =
-  "The connection to the server lapsed. Start Presenting again to restore it.";
-
 /**
  * Whoever presents another program's window doesn't look at this page: the latest notice stays until the presentation
  * is back, or the next one starts.
@@ -18,13 +15,24 @@ export const INTERRUPTION = { group: "stream-connection", autoClose: false } as 
 export const START_AGAIN_TEXT = "Press Start presenting to try again.";
 export const START_FAILED_TITLE = "Couldn’t start presenting";
 
-export const dismissInterruption = () => toast.dismiss(INTERRUPTION.group);
+/** Of its own, as it is void once another page of the presenter presents again. */
+const LAPSE_GROUP = "stream-lapsed";
+
+export const dismissLapse = () => toast.dismiss(LAPSE_GROUP);
+export function dismissInterruption(): void {
+  toast.dismiss(INTERRUPTION.group);
+  dismissLapse();
+}
 export const showStreamDisconnected = (why: string) =>
   toast.error(`Stream disconnected: ${why}`, INTERRUPTION);
 export const showStreamReconnected = () =>
   toast.info("Stream reconnected successfully", { group: INTERRUPTION.group });
-export const showStreamLost = (body: string) =>
-  toast.warning("Your stream stopped reaching the meeting", body, INTERRUPTION);
+export const showStreamLost = (body: string, group: string = INTERRUPTION.group) =>
+  toast.warning("Your stream stopped reaching the meeting", body, { ...INTERRUPTION, group });
+export function showStreamLapsed(): void {
+  toast.dismiss(INTERRUPTION.group);
+  showStreamLost("The connection to the server lapsed. Start Presenting again to restore it.", LAPSE_GROUP);
+}
 
 /** The page's process has ended, and the desktop app has loaded the page anew. */
 export const showPageCrashed = () => showStreamLost("The app had to start anew. Start presenting again.");
