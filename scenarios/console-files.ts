@@ -1,4 +1,4 @@
-import { copyFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, rm, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { chooseVolume } from "./support/chooseVolume";
@@ -221,6 +221,14 @@ export default scenario("console-files", async (harness) => {
   await page.reload();
   await present(reel);
   assert.equal(await fileRow(trailer).count(), 0);
+
+  harness.step("an older version of the same name and size isn't taken for the stored one");
+  const olderReel = join(await harness.temporaryFolder(), basename(reel));
+  await copyFile(reel, olderReel);
+  await utimes(olderReel, 0, 0);
+  await console.addFiles(olderReel);
+  const question = page.getByRole("dialog", { name: `Replace ${basename(reel)}?` });
+  await question.getByRole("button", { name: "Cancel" }).click();
 
   harness.step("a file that has outlived its day ends its presentation");
   await console.start();

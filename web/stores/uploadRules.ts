@@ -109,7 +109,7 @@ export interface FileFacts {
   modifiedAt?: number;
   /** Known to the desktop app. */
   path?: string;
-  /** When its upload was whole, by this computer's clock. The service doesn't know the file's own date. */
+  /** When its upload was whole, by this computer's clock. Counts for a film whose own date isn't known here. */
   storedAt?: number;
 }
 

@@ -12,12 +12,14 @@ import { workAtom } from "../../stores/activityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { runSignOutCleaners } from "../../stores/signOutCleaners";
+import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import {
   abandonUploadsAtom,
   LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
+import { whichFile } from "../../stores/uploadRules";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -259,6 +261,15 @@ it.each([
   void refreshLocalFiles();
   await isLoaded;
   expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe(selected);
+});
+
+it("tells a stored film from an older version of its name and size", () => {
+  noteUploadedVersion("other", { modifiedAt: 9 });
+  sharedStore.set(localFileRecordsAtom, (files) => files.map((file) => ({ ...file, size: 5 })));
+  const answers = [9, 1].map((modifiedAt) =>
+    whichFile({ name: "Other.mov", size: 5, modifiedAt }, findLocalFile("Other.mov", false)),
+  );
+  expect(answers).toEqual(["known", "unclear"]);
 });
 
 it("knows a film as on air that another page of the same person presents", () => {

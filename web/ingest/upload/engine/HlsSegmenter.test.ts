@@ -6,6 +6,7 @@ import { testRefusal } from "../../../api/testRefusal";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
+import { uploadedVersionOfAtom } from "../../../stores/uploadedVersions";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { viewerLossOfAtom } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
@@ -93,11 +94,12 @@ it("is playable only when three segments are stored and the service knows it", a
   const refused = new Set(["clear/segment_1.m4s"]);
   respond = (name) => (refused.delete(name) ? 404 : 200);
   vi.mocked(damApi.completeHLSUpload).mockRejectedValueOnce(new Error("down"));
-  const first = start();
+  const first = start({ ...film, lastModified: 7 });
   expect(await start()).toBeNull();
   expect(await first).toMatchObject({ totalSegments: 10 });
   expect(confirmed()).toEqual([0, 2, 3, 4, 5, 6, 7, 8, 9, 1]);
   expect(log.indexOf("playable")).toBeGreaterThan(3);
+  expect(sharedStore.get(uploadedVersionOfAtom)("a").modifiedAt).toBe(7);
 });
 
 it.each([

@@ -9,6 +9,7 @@ import { isReadable } from "../../../media/container/sourceFile";
 import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import { announceUploadComplete } from "../../../stores/uploadComplete";
+import { noteUploadedVersion } from "../../../stores/uploadedVersions";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
@@ -106,6 +107,7 @@ export class HlsSegmenter {
       announceUploadComplete(assetId);
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
+      noteUploadedVersion(assetId, { modifiedAt: file.lastModified });
       // Last, because it starts the next file.
       uploadQueue.tell(assetId, { type: "completed" });
       return session;
