@@ -89,6 +89,7 @@ describe("the bandwidth belongs to", () => {
 describe("a picked file", () => {
   const take = { name: "take.mov", size: 9, modifiedAt: 5 };
   const listed = { ...take, isOnAir: false, isUseless: false };
+  const playing = { path: "/a", isOnAir: true, isReopenable: true };
   it.each<[rule: string, picked: object, entry: object | undefined, answer: FileAnswer]>([
     ["is new", {}, undefined, "new"],
     ["is known by its content", {}, {}, "known"],
@@ -107,6 +108,14 @@ describe("a picked file", () => {
       "unclear",
     ],
     ["replaces nothing that is on air", { size: 8 }, { isOnAir: true }, "onAir"],
+    [
+      "is shown if it is a new export of the real-time film on air",
+      { path: "/a", size: 8 },
+      playing,
+      "newExport",
+    ],
+    ["isn't shown if it lies in another folder", { path: "/b", size: 8 }, playing, "onAir"],
+    ["isn't shown again to be uploaded", { path: "/a" }, { ...playing, isUseless: true }, "onAir"],
   ])("%s", (_rule, picked, entry, answer) =>
     expect(whichFile({ ...take, ...picked }, entry && { ...listed, ...entry })).toBe(answer),
   );

@@ -132,17 +132,22 @@ export interface ListedFile extends FileFacts {
   isOnAir: boolean;
   /** It has failed, or lacks the protection that is on now. */
   isUseless: boolean;
+  /** The desktop app plays it from its path, where it can be opened again while it is on air. */
+  isReopenable?: boolean;
 }
 
-/** "known": press its row. "newer": it takes the entry's place. "unclear": the same after a question. */
-export type FileAnswer = "new" | "known" | "newer" | "unclear" | "onAir";
+/**
+ * "known": press its row. "newer": it takes the entry's place. "unclear": the same after a question. "newExport": viewers
+ * see it at once, in place of the former one.
+ */
+export type FileAnswer = "new" | "known" | "newer" | "unclear" | "newExport" | "onAir";
 
 export function whichFile(picked: FileFacts, listed: ListedFile | undefined): FileAnswer {
   if (!listed) return "new";
   const isSame = isSameContent(picked, listed);
   if (isSame && !listed.isUseless) return "known";
-  if (listed.isOnAir) return "onAir";
   const isSamePath = picked.path !== undefined && picked.path === listed.path;
+  if (listed.isOnAir) return listed.isReopenable && isSamePath && !isSame ? "newExport" : "onAir";
   return isSame || isSamePath ? "newer" : "unclear";
 }
 

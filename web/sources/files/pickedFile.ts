@@ -20,6 +20,7 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
+import { showNewerExport } from "./newerExport";
 import {
   localFileRecordsAtom,
   removeLocalFile,
@@ -62,6 +63,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         ? live?.type === "file" && normalizeName(fileNameOf(live) ?? "") === name
         : isOnAir(assetIdOf(item)),
       isUseless: status === "failed" || (isDrmOn && useDrm === false) || (uploadDeferred && !isForRealTime),
+      isReopenable: uploadDeferred && !isDrmOn,
       adopt(picked) {
         // The former one may be of a drive that was away.
         uploadQueue.updateItem(id, { file: picked.file, localFilePath: picked.path });
@@ -184,8 +186,11 @@ export async function sortPickedFiles(
     if (replacing.length > 0) await add(replacing);
   };
   for (const { entry, file, path } of those("known")) entry?.adopt({ file, path });
+  for (const { entry, file, path } of those("newExport"))
+    void showNewerExport().then((isShown) => isShown && entry?.adopt({ file, path }));
   for (const { file } of those("onAir")) {
-    toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });
+    const title = `${file.name} is on air. Stop presenting to replace it.`;
+    toast.info(title, "Or rename the new version, and add it again.", { group: "duplicate-file" });
   }
   await replace(those("new", "newer"));
   // Dropped from two folders: by now the first one is listed.

@@ -176,6 +176,26 @@ it("puts no new export on air in place of a cloud file of its name", async () =>
   vi.unstubAllGlobals();
 });
 
+it("shows a new export of the real-time film on air, once", async () => {
+  const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
+  const hears = vi.spyOn(toast, "info").mockClear().mockReturnValue();
+  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  sharedStore.set(userFileBufferModeAtom, "manual");
+  await addLocalFiles([film("a.mov")], {});
+  const [{ id = "" } = {}] = queue();
+  const source = { type: "file", filePath: "/a.mov" } as const;
+  sharedStore.set(selectedSourceAtom, source);
+  setPublisherRoomId("1", source);
+  select.mockClear();
+  const exported = film("a.mov", 2);
+  await addLocalFiles([exported], {});
+  await vi.waitFor(() => expect(queue()).toMatchObject([{ id, file: exported }]));
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect(select.mock.calls).toEqual([[{ ...source, isNewExport: true }]]);
+  expect(hears).not.toHaveBeenCalled();
+});
+
 it("leaves alone what is on air", async () => {
   const hears = vi.spyOn(toast, "info").mockReturnValue();
   const stored = { s3Key: "a", name: "a.mov", size: 1, uploadedAt: 1, isPrepared: true };
