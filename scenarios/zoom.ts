@@ -125,6 +125,17 @@ export default scenario(
       return file?.isPrepared;
     });
 
+    harness.step("what is presented also ends if the app is closed while its user changes rooms");
+    await colleague.start();
+    await robin.press("Close app");
+    await robin.press("Join breakout room");
+    await robin.press("Open app");
+    await robin.isInMeeting();
+    assert.deepEqual(await control.listSeats(), []);
+    await robin.press("Leave breakout room");
+    await until("the app is back in the main meeting", async () => (await meetingOf(robin)) === MEETING);
+    await robin.isInMeeting();
+
     harness.step("the end of collaborate mode returns both to the waiting room");
     await noel.press("End collaborate mode");
     await noel.button("Get started").waitFor();

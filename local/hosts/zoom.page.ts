@@ -64,6 +64,11 @@ async function openApp(): Promise<void> {
   fitApp();
 }
 
+function closeApp(): void {
+  app?.remove();
+  app = undefined;
+}
+
 async function authorize({ state, codeChallenge }: { state: string; codeChallenge: string }): Promise<void> {
   const result = await ask("Let Tessavon Quorvane read your Zoom profile?", "Allow", "Decline");
   const grant = result ? await callService<{ code: string }>("authorization", { codeChallenge }) : {};
@@ -143,6 +148,7 @@ addEventListener("message", async ({ data, source }) => {
 });
 
 addButton("Open app", openApp);
+addButton("Close app", closeApp);
 const change = addButton("Join breakout room", changeRoom);
 const end = addButton("End collaborate mode", () => callService("stage", { path: null }));
 

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
+import { meetingApi } from "../../api/meetingApi";
 import type { ZoomEvents } from "../../platform/zoomSdk";
+import { queryClient } from "../../stores/queryClient";
 import { runZoomSession } from "./zoomSession";
 
 type CollaborateChange = ZoomEvents["onCollaborateChange"];
@@ -25,7 +27,9 @@ vi.mock("../../platform/zoomSdk", () => ({
     if (name === "onCollaborateChange") client.raise = handler;
   },
 }));
-vi.mock("../../api/authApi", () => ({ authApi: { getZoomMeetingInfo: async () => ({}) } }));
+vi.mock("../../api/authApi", () => ({
+  authApi: { getZoomMeetingInfo: async () => ({}), getMe: async () => ({ id: "noel" }) },
+}));
 
 test("ends the wait when somebody else joins, but doesn't interrupt a sign-in", async () => {
   const navigate = vi.fn();
@@ -61,4 +65,29 @@ test.each([
   await runZoomSession(navigate, new AbortController().signal);
   expect(navigate).toHaveBeenCalledExactlyOnceWith(path);
   vi.unstubAllGlobals();
+});
+
+const SISTER = { meetingUUID: "sister", parentUUID: "a/b" };
+const PARENT = { meetingUUID: "a/b" };
+
+test.each([
+  ["from a breakout room back to the main meeting", ROOM, PARENT, 1],
+  ["to a breakout room", PARENT, ROOM, 1],
+  ["from one breakout room to another", ROOM, SISTER, 1],
+  ["nowhere", ROOM, ROOM, 0],
+  ["to another meeting, which they may present to on purpose", ROOM, MAIN, 0],
+])("ends what was presented while the app was closed and its user went %s", async (_way, from, to, ends) => {
+  let isEntered = false;
+  const disconnect = vi.spyOn(meetingApi, "disconnect").mockImplementation(async () => {
+    expect(isEntered).toBe(false);
+  });
+  for (const meeting of [from, to]) {
+    disconnect.mockClear();
+    isEntered = false;
+    Object.assign(client, { context: "inMeeting", meeting });
+    queryClient.clear();
+    window.history.replaceState(null, "", "/zoom");
+    await runZoomSession(() => (isEntered = true), new AbortController().signal);
+  }
+  expect(disconnect).toHaveBeenCalledTimes(ends);
 });

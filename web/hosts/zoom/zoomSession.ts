@@ -1,3 +1,4 @@
+import { checkSessionBriefly } from "../../account/checkSession";
 import { signInIntent } from "../../account/signInIntent";
 import { hasJustSignedOut } from "../../account/signOutDestination";
 import { authActions } from "../../account/useAuthActions";
@@ -5,7 +6,7 @@ import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { retryInBackground } from "../../lib/retry";
-import { tabStorage } from "../../platform/browserStorage";
+import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import { isHandheld } from "../../platform/platform";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import {
@@ -34,6 +35,8 @@ import {
 } from "./zoomState";
 
 const EXCHANGED_CONTEXT_KEY = "zoom-exchanged-ctx";
+/** The meeting that a page of this browser was in last, then the main meeting that it belongs to. */
+const LAST_ROOM_KEY = "zoom-last-room";
 const RETRIES = 3;
 
 type GoTo = (path: string) => unknown;
@@ -68,7 +71,22 @@ async function exchangePendingSignIn(): Promise<void> {
   tabStorage.write(EXCHANGED_CONTEXT_KEY, context);
 }
 
-async function routeByCollaboration(goTo: GoTo): Promise<void> {
+/**
+ * Other people watch in the other room, so what the person presents ends first: the service would bring it along. Zoom
+ * tells a page of the change, but not one that was closed meanwhile.
+ */
+async function leaveFormerRoom(room: string, main: string, signal: AbortSignal): Promise<void> {
+  const [formerRoom, formerMain] = browserStorage.read(LAST_ROOM_KEY)?.split(" ") ?? [];
+  if (formerMain === main && formerRoom !== room && (await checkSessionBriefly(signal).catch(() => null))) {
+    await endPresentation(signal);
+  }
+  if (!signal.aborted) browserStorage.write(LAST_ROOM_KEY, `${room} ${main}`);
+}
+
+const endPresentation = (signal: AbortSignal) =>
+  retryInBackground(() => meetingApi.disconnect(), signal).catch(logZoomFailure);
+
+async function routeByCollaboration(goTo: GoTo, signal: AbortSignal): Promise<void> {
   const meeting = await queryClient.fetchQuery({
     queryKey: ["checkCollaborationMode"],
     retry: RETRIES,
@@ -78,20 +96,20 @@ async function routeByCollaboration(goTo: GoTo): Promise<void> {
       return { ...running, ...ids };
     },
   });
+  const { meetingUUID, parentUUID = meetingUUID } = meeting;
+  await leaveFormerRoom(meetingUUID, parentUUID, signal);
   setZoomMeeting(meeting);
   const path = hostMeetingPath("zoom", meeting.meetingUUID);
   if (meeting.context !== "inCollaborate" && needsCollaborateMode()) await goTo(AppRoute.ZOOM_WAITING_ROOM);
   else if (window.location.pathname !== path) await goTo(path);
 }
 
-/** Other people watch in the other room, so what the person presents ends first: the service would bring it along. */
 async function changeRoom(goTo: GoTo, signal: AbortSignal): Promise<void> {
-  if (sharedStore.get(userAtom)) {
-    await retryInBackground(() => meetingApi.disconnect(), signal).catch(logZoomFailure);
-  }
+  if (sharedStore.get(userAtom)) await endPresentation(signal);
   if (signal.aborted) return;
+  browserStorage.write(LAST_ROOM_KEY, null);
   // A new page enters without a trace of the former meeting, but would cancel this one's uploads.
-  if (sharedStore.get(lossAtom)?.uploads.length) await routeByCollaboration(goTo);
+  if (sharedStore.get(lossAtom)?.uploads.length) await routeByCollaboration(goTo, signal);
   else window.location.replace(AppRoute.ZOOM);
 }
 
@@ -131,7 +149,7 @@ export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promi
       const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isHandheld());
       return mayHaveSignedIn ? exchangePendingSignIn() : undefined;
     }),
-    routeByCollaboration(goTo),
+    routeByCollaboration(goTo, signal),
   ];
   await Promise.all(steps.map((step) => step.catch(logZoomFailure)));
 }
