@@ -33,7 +33,7 @@ test("who signs in on the page of an expired session finds nothing of the former
   const { userCell } = await import("./identityState");
   const { queryClient } = await import("./queryClient");
   const { browserFileList, localFileListAtom } = await import("./browserFileList");
-  await import("./formerUser");
+  const { noteUploadedVersion } = await import("./uploadedVersions");
   const signIn = (id: string) => {
     sharedStore.set(userCell, null);
     sharedStore.set(userCell, { id, email: "" });
@@ -44,5 +44,8 @@ test("who signs in on the page of an expired session finds nothing of the former
   queryClient.setQueryDefaults(["marks"], { gcTime: 60_000 });
   queryClient.setQueryData(["marks"], "of Iris");
   expect(signIn("iris")).toEqual([1, "of Iris"]);
+  noteUploadedVersion("reel", { path: "/acme/reel.mov" });
   expect(signIn("noel")).toEqual([0, undefined]);
+  noteUploadedVersion("cut", { path: "/bolt/cut.mov" });
+  expect(JSON.stringify({ ...localStorage })).not.toContain("acme/");
 });

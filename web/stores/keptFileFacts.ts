@@ -14,6 +14,10 @@ export function keepFileFacts<Facts extends object>(storageKey: string) {
     }
   }
   const factsAtom = atom(read());
+  function write(facts: ReturnType<typeof read>): void {
+    sharedStore.set(factsAtom, facts);
+    browserStorage.write(storageKey, JSON.stringify(facts));
+  }
   return {
     ofFileAtom: atom((get) => {
       const facts = get(factsAtom);
@@ -22,11 +26,13 @@ export function keepFileFacts<Facts extends object>(storageKey: string) {
     note(id: string, given: Partial<Facts>): void {
       const key = streamNameFromFile(id);
       const { [key]: known, ...others } = sharedStore.get(factsAtom);
-      const facts = Object.fromEntries(
-        [...Object.entries(others), [key, { ...known, ...given }]].slice(-MAX_FILES),
-      );
-      sharedStore.set(factsAtom, facts);
-      browserStorage.write(storageKey, JSON.stringify(facts));
+      const latest = [...Object.entries(others), [key, { ...known, ...given }]].slice(-MAX_FILES);
+      write(Object.fromEntries(latest));
     },
+    forget(id: string): void {
+      const { [streamNameFromFile(id)]: _, ...others } = sharedStore.get(factsAtom);
+      write(others);
+    },
+    forgetAll: () => write({}),
   };
 }

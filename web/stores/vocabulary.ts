@@ -98,6 +98,7 @@ export const DAM_NAV_STATE_PREFIX = "dam-nav-state-";
 export const FILE_BUFFER_MODE_KEY = "tessavon-buffer-mode";
 export const NOTES_TO_TOOL_KEY = "annotation-writeback-enabled";
 /** Where the browser keeps the names of a person's workspaces. */
+export const UPLOADED_VERSIONS_KEY = "tessavon-uploaded-versions";
 export const ORGANIZATION_IDS_KEY = "tessavon-organization-ids";
 
 /** The review tools: providers that keep timed comments on a file. */

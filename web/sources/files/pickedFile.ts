@@ -11,7 +11,7 @@ import { selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
+import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { type FileAnswer, type ListedFile, whichFile } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
@@ -94,12 +94,14 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   return {
     name,
     size: stored.size,
-    modifiedAt: sharedStore.get(uploadedVersionOfAtom)(stored.s3Key).modifiedAt,
+    ...sharedStore.get(uploadedVersionOfAtom)(stored.s3Key),
     storedAt: isServerClockSynced() ? stored.uploadedAt + Date.now() - serverNow() : undefined,
-    path: stored.localFilePath ?? undefined,
     isOnAir: isOnAir(stored.s3Key),
     isUseless: isDrmOn && stored.drmProtected === false,
-    adopt: () => restoreRemoved(stored.name),
+    adopt({ file, path }) {
+      noteUploadedVersion(stored.s3Key, { modifiedAt: file.lastModified, path });
+      restoreRemoved(stored.name);
+    },
     replace() {
       deselectSource(isFileWithKey(stored.s3Key));
       void removeLocalFile(stored, { isReplaced: true });

@@ -263,13 +263,15 @@ it.each([
   expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe(selected);
 });
 
-it("tells a stored film from an older version of its name and size", () => {
-  noteUploadedVersion("other", { modifiedAt: 9 });
+it.each([
+  ["itself, moved to another folder", 9, "/v3/Other.mov", "known"],
+  ["an older version of its name and size", 1, "/v3/Other.mov", "unclear"],
+  ["its next export", 12, "/v4/Other.mov", "newer"],
+])("tells a stored film from %s", (_other, modifiedAt, path, answer) => {
+  noteUploadedVersion("other", { modifiedAt: 9, path: "/v4/Other.mov" });
   sharedStore.set(localFileRecordsAtom, (files) => files.map((file) => ({ ...file, size: 5 })));
-  const answers = [9, 1].map((modifiedAt) =>
-    whichFile({ name: "Other.mov", size: 5, modifiedAt }, findLocalFile("Other.mov", false)),
-  );
-  expect(answers).toEqual(["known", "unclear"]);
+  const picked = { name: "Other.mov", size: 5, modifiedAt, path };
+  expect(whichFile(picked, findLocalFile("Other.mov", false))).toBe(answer);
 });
 
 it("knows a film as on air that another page of the same person presents", () => {

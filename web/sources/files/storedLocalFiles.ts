@@ -16,6 +16,7 @@ import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
+import { forgetUploadedVersion } from "../../stores/uploadedVersions";
 import {
   completedUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -245,6 +246,7 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
   const results = await Promise.allSettled(keys.map(remove));
   for (const [index, key] of keys.entries()) {
     removing.delete(streamNameFromFile(key));
+    if (results[index]?.status === "fulfilled") forgetUploadedVersion(key);
     if (signal.aborted && results[index]?.status === "rejected") postponeRemoval(key);
     else endRemoval(key);
   }

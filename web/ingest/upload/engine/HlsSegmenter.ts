@@ -107,7 +107,8 @@ export class HlsSegmenter {
       announceUploadComplete(assetId);
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
-      noteUploadedVersion(assetId, { modifiedAt: file.lastModified });
+      const path = uploadQueue.getItemById(assetId)?.localFilePath;
+      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path });
       // Last, because it starts the next file.
       uploadQueue.tell(assetId, { type: "completed" });
       return session;
