@@ -159,8 +159,10 @@ export default scenario("present-file", async (harness) => {
       await untilPlaying(both, (frame) => frame !== viewersFrame);
 
       harness.step("  the film is exported again: after a press, viewers see the new one on the same frame");
-      const resting = await viewerBar.holdPause();
-      const placed = (await records()).at(-1);
+      let resting = 0;
+      const placed = await recordAfter(async () => {
+        resting = await viewerBar.holdPause();
+      }, "paused");
       await rename(newExport, path);
       await console.fileRow(path).filter({ hasText: "There is a newer export." }).click();
       for (const page of Object.values(both))
@@ -168,7 +170,7 @@ export default scenario("present-file", async (harness) => {
           page.evaluate((width) => document.querySelector("video")?.videoWidth === width, NEW_SIZE.width),
         );
       await expectRestingFrame(both, resting);
-      assert.equal((await records()).at(-1)?.anchorPos, placed?.anchorPos, "the room has not moved");
+      assert.equal((await records()).at(-1)?.anchorPos, placed.anchorPos, "the room has not moved");
     }
 
     harness.step("  after Stop the seat is free");

@@ -137,8 +137,8 @@ export interface ListedFile extends FileFacts {
 }
 
 /**
- * "known": press its row. "newer": it takes the entry's place. "unclear": the same after a question. "newExport": viewers
- * see it at once, in place of the former one.
+ * "known": press its row. "newer": it takes the entry's place. "unclear": the same after a question. "newExport": its
+ * row shows it to viewers without a stop.
  */
 export type FileAnswer = "new" | "known" | "newer" | "unclear" | "newExport" | "onAir";
 

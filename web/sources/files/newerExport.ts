@@ -62,11 +62,10 @@ async function lookAt(file: UploadFile & File, signal: AbortSignal): Promise<voi
   }
 }
 
-/** Viewers stay in their room, at their frame. Resolves with false if they still see the former export. */
-export async function showNewerExport(): Promise<boolean> {
+/** Viewers stay in their room, at their frame. */
+export async function showNewerExport(): Promise<void> {
   const filePath = sharedStore.get(presentedSourceAtom)?.filePath;
   const opened = sharedStore.get(exportsAtom)?.written;
   const { success } = await streaming.selectSource({ type: "file", filePath, isNewExport: true });
   if (success && opened) sharedStore.set(exportsAtom, (known) => known && { ...known, opened });
-  return success;
 }

@@ -20,7 +20,6 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
-import { showNewerExport } from "./newerExport";
 import {
   localFileRecordsAtom,
   removeLocalFile,
@@ -91,15 +90,17 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   }
   const stored = sharedStore.get(storedLocalFilesAtom).find((one) => normalizeName(one.name) === name);
   if (!stored || isForensic) return undefined;
+  const version = sharedStore.get(uploadedVersionOfAtom)(stored.s3Key);
   return {
     name,
     size: stored.size,
-    ...sharedStore.get(uploadedVersionOfAtom)(stored.s3Key),
+    ...version,
     storedAt: isServerClockSynced() ? stored.uploadedAt + Date.now() - serverNow() : undefined,
     isOnAir: isOnAir(stored.s3Key),
     isUseless: isDrmOn && stored.drmProtected === false,
     adopt({ file, path }) {
-      noteUploadedVersion(stored.s3Key, { modifiedAt: file.lastModified, path });
+      // Without a known date, this may be another version of the same size.
+      if (version?.modifiedAt) noteUploadedVersion(stored.s3Key, { modifiedAt: file.lastModified, path });
       restoreRemoved(stored.name);
     },
     replace() {
@@ -188,8 +189,12 @@ export async function sortPickedFiles(
     if (replacing.length > 0) await add(replacing);
   };
   for (const { entry, file, path } of those("known")) entry?.adopt({ file, path });
-  for (const { entry, file, path } of those("newExport"))
-    void showNewerExport().then((isShown) => isShown && entry?.adopt({ file, path }));
+  // Whoever picks a folder again has not asked to show this one, nor looked at it.
+  for (const { file } of those("newExport")) {
+    toast.info(`${file.name} is on air.`, "To show a new export of it, press its row.", {
+      group: "duplicate-file",
+    });
+  }
   for (const { file } of those("onAir")) {
     const title = `${file.name} is on air. Stop presenting to replace it.`;
     toast.info(title, "Or rename the new version, and add it again.", { group: "duplicate-file" });

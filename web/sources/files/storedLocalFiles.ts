@@ -190,6 +190,7 @@ export function removeWithUndo(file: NamedFile): void {
   const timer = setTimeout(() => {
     // Another page of the presenter can have put it on air since.
     if (!sharedStore.get(isFileOnAirAtom)(file.s3Key)) void removeLocalFile(file);
+    else toast.info(`${file.name} is on air from another window, and wasn't removed.`);
     restoreRemoved(file.name);
   }, UNDO_MS);
   undoable.set(name, { keys, timer });

@@ -176,24 +176,23 @@ it("puts no new export on air in place of a cloud file of its name", async () =>
   vi.unstubAllGlobals();
 });
 
-it("shows a new export of the real-time film on air, once", async () => {
+it("puts no new export on air that is only picked, and names the way", async () => {
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   const hears = vi.spyOn(toast, "info").mockClear().mockReturnValue();
   vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
   onTestFinished(() => void vi.unstubAllGlobals());
   sharedStore.set(userFileBufferModeAtom, "manual");
   await addLocalFiles([film("a.mov")], {});
-  const [{ id = "" } = {}] = queue();
   const source = { type: "file", filePath: "/a.mov" } as const;
   sharedStore.set(selectedSourceAtom, source);
   setPublisherRoomId("1", source);
   select.mockClear();
-  const exported = film("a.mov", 2);
-  await addLocalFiles([exported], {});
-  await vi.waitFor(() => expect(queue()).toMatchObject([{ id, file: exported }]));
   await addLocalFiles([film("a.mov", 2)], {});
-  expect(select.mock.calls).toEqual([[{ ...source, isNewExport: true }]]);
-  expect(hears).not.toHaveBeenCalled();
+  expect(select).not.toHaveBeenCalled();
+  expect(hears.mock.calls[0]?.slice(0, 2)).toEqual([
+    "a.mov is on air.",
+    "To show a new export of it, press its row.",
+  ]);
 });
 
 it("leaves alone what is on air", async () => {

@@ -1,6 +1,7 @@
 import { desktopBridge } from "../../platform/desktopBridge";
 import {
   dismissInterruption,
+  dismissLapse,
   showNotAllowed,
   showPresentingRevoked,
   showStartRefused,
@@ -16,6 +17,8 @@ const UNKNOWN_REFUSAL_TEXT = "Something went wrong. Try Start Presenting again."
 /** Tells the presenter why the presentation has ended. */
 export function showSeatEnd({ record, how, reason }: SeatEnd): void {
   const isShare = record.pipeline === "screenshare";
+  // The connection can have been closed first, and taken for lost.
+  dismissLapse();
   switch (how) {
     case "refused":
       if (reason === "not_allowed") showNotAllowed();
@@ -32,7 +35,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
         // A meeting's page tells its participant of every change of their permissions.
         if (desktopBridge()) showPresentingRevoked();
       } else if (!reason) {
-        // The presenter has stopped it from another window. The connection can have been closed before, and taken for lost.
+        // The presenter has stopped it from another window.
         dismissInterruption();
       } else if (isShare) {
         showStreamLost("Your presenter seat was released. Start Presenting again to share.");
