@@ -7,6 +7,7 @@ import { meetingApi } from "../api/meetingApi";
 import { syncMediaPackageChannels } from "../ingest/channel/queue/mediaPackageQueue";
 import { cleanupOnBufferModeSwitch } from "../ingest/upload/queue/cleanupOnBufferModeSwitch";
 import { withdrawFile } from "../ingest/upload/queue/withdrawFile";
+import { delay } from "../lib/delay";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { presentedSourceAtom } from "../stores/presentation";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
@@ -108,6 +109,8 @@ it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: b
     expect([room(), sharedStore.get(presentedSourceAtom) ?? undefined]).toEqual(["1", live]);
     expect(sharedStore.get(watermarkTextAtom)).toBe("For Mara");
   }
+  // Some of these return before they are done.
+  await delay(0);
   deleted.length = 0;
   present(file, file);
   await tidyUp();
