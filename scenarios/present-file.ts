@@ -19,7 +19,8 @@ const LAST_FRAME = Math.round(SECONDS * FPS) - 1;
 const START_FRAME = 4;
 /** Longer than every timeout that watches live video. The other steps use most of it up. */
 const LONG_PAUSE_MS = 15_000;
-const NEW_SIZE = { width: 608, height: 342 };
+/** In a smaller picture, the forensic mark would touch the frame number. */
+const NEW_SIZE = { width: 672, height: 378 };
 /** Without a graphics card, the size of the windows decides how long this takes. */
 const viewport = { width: 800, height: 500 };
 
