@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, drmEnforcedAtom } from "../../policy/securityState";
-import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
+import { TURN_OFF_DRM_TEXT, UPLOADED_WITHOUT_DRM_TEXT } from "../../policy/securityTexts";
 import {
   mediaPackageRowContextAtom,
   removeChannelFile,
@@ -21,18 +21,21 @@ export interface ChannelFileRow extends LocalFileRow {
   retry?(): void;
 }
 
-/** Empty in the other buffer modes. With DRM on, a channel without it can't be chosen; enforced, it is not listed. */
+/**
+ * Empty in the other buffer modes. With DRM on, a channel without it can't be chosen. It stays listed, also with DRM
+ * enforced: it takes one of the few places until it is removed.
+ */
 export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
   if (!get(isChannelModeAtom)) return [];
   const shown = get(shownSourceAtom)?.damFile?.assetId;
   const context = get(mediaPackageRowContextAtom);
   const isDrmOn = get(drmActiveAtom);
-  return get(mediaPackageQueueAtom).flatMap((entry) => {
+  return get(mediaPackageQueueAtom).map((entry) => {
     const item = mediaPackageToReadyItem(entry, context);
     const isCurrent = item.id === shown;
     const isMismatched = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
-    if (isMismatched && get(drmEnforcedAtom)) return [];
-    const blocked = isMismatched && { selectable: false, disabledReason: TURN_OFF_DRM_TEXT };
+    const disabledReason = get(drmEnforcedAtom) ? UPLOADED_WITHOUT_DRM_TEXT : TURN_OFF_DRM_TEXT;
+    const blocked = isMismatched && { selectable: false, disabledReason };
     return {
       item: { ...item, ...blocked },
       isCurrent,

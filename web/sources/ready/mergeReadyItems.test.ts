@@ -32,7 +32,11 @@ it.each<[rule: string, context: Partial<ReadyContext>, ready: string[], nowPlayi
   ["the forensic watermark leaves real-time files", { isForensicOn: true }, ["browser"]],
   ["DRM disables what cannot carry it", { isDrmOn: true }, ["cloud", "(browser)", "(upload)"]],
   ["DRM disables a channel without it", CHANNELS, ["cloud", "(channel)"]],
-  ["enforced DRM hides a channel without it", { ...CHANNELS, isDrmEnforced: true }, ["cloud"]],
+  [
+    "a channel without enforced DRM can still be removed",
+    { ...CHANNELS, isDrmEnforced: true },
+    ["cloud", "(channel)"],
+  ],
   [
     "a presented file that no list has yet gets a row",
     {

@@ -1,6 +1,6 @@
 import { FileBufferMode } from "../../policy/bufferModes";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
-import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
+import { TURN_OFF_DRM_TEXT, UPLOADED_WITHOUT_DRM_TEXT } from "../../policy/securityTexts";
 import type { SelectedSource } from "../../stores/selectedSource";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId, readyItemAction, readySourceOf } from "../rows/readyItems";
@@ -35,7 +35,7 @@ export function mergeReadyItems(
     playing && readyItemAction(playing) ? { ...playing, isDrm: context.isPresentedWithDrm } : playing;
   const ready = merged
     .filter((row) => !isReadyItemId(row, nowPlaying?.id) && isOfferedInMode(row, context))
-    .flatMap((row) => (context.isDrmOn ? underDrm(row, context.isDrmEnforced) : row))
+    .map((row) => (context.isDrmOn ? underDrm(row, context.isDrmEnforced) : row))
     .sort((a, b) => (b.addedAt ?? 0) - (a.addedAt ?? 0));
   return { nowPlaying, ready };
 }
@@ -63,14 +63,14 @@ function isOfferedInMode({ source }: ReadyItem, { isForensicOn, bufferMode }: Re
   return source !== "mediapackage";
 }
 
-/** The row as it is offered while DRM is on, or none. */
-function underDrm(row: ReadyItem, isEnforced: boolean): ReadyItem[] {
+/** The row as it is offered while DRM is on. */
+function underDrm(row: ReadyItem, isEnforced: boolean): ReadyItem {
   const action = readyItemAction(row);
   let reason = action && drmStateForUpload(true, row.drmProtected, action).disabledReason;
   if (row.source === "webrtc") reason = drmBlockReason(true, isEnforced);
   if (row.source === "mediapackage" && !row.isDrm) {
-    if (isEnforced) return [];
-    reason = TURN_OFF_DRM_TEXT;
+    // It takes one of the few places until it is removed.
+    reason = isEnforced ? UPLOADED_WITHOUT_DRM_TEXT : TURN_OFF_DRM_TEXT;
   }
-  return [reason ? { ...row, selectable: false, disabledReason: reason, facts: undefined } : row];
+  return reason ? { ...row, selectable: false, disabledReason: reason, facts: undefined } : row;
 }
