@@ -46,6 +46,13 @@ async function playsUntilClickSilently(page: Page): Promise<void> {
   assert.equal(await isMuted(page), false);
 }
 
+async function losesSoundWithHeadphones(page: Page): Promise<void> {
+  await page.evaluate(() => document.querySelector("video")?.pause());
+  await seesMovingVideo(page);
+  assert.equal(await isMuted(page), true);
+  await unmute(page);
+}
+
 export default scenario("watch-buffered", async (harness) => {
   const { control } = harness;
   await attendMeeting(harness, ADMIN, MEETING);
@@ -72,10 +79,7 @@ export default scenario("watch-buffered", async (harness) => {
   await seesMovingVideo(viewer);
 
   harness.step("headphones are taken out, which pauses the share: it goes on without its sound");
-  await viewer.evaluate(() => document.querySelector("video")?.pause());
-  await seesMovingVideo(viewer);
-  assert.equal(await isMuted(viewer), true);
-  await unmute(viewer);
+  await losesSoundWithHeadphones(viewer);
 
   harness.step("the media server hangs up on the presenter, who shares anew");
   await control.cutScreenshare(PRESENTER);
@@ -107,6 +111,9 @@ export default scenario("watch-buffered", async (harness) => {
     await seesMovingVideo(viewer);
     assert.equal(await isMuted(viewer), false);
   }
+
+  harness.step("headphones are taken out, which pauses the film: it goes on without its sound");
+  await losesSoundWithHeadphones(viewer);
 
   harness.step("a browser that starts nothing by itself: the next presentation asks for a tap");
   await setAutoplayRule(viewer, "nothing");

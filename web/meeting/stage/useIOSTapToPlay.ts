@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { isIOS } from "../../platform/platform";
+import { pauseMedia } from "../../playback/sync/systemPause";
 
 const SHOW_AFTER_MS = 1000;
 const LOOK_AGAIN_MS = 2000;
@@ -43,7 +44,7 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPau
     setNeedsTap(false);
     try {
       await video.play();
-      if (remainsPaused.current) video.pause();
+      if (remainsPaused.current) pauseMedia(video);
       hasTapped.current = true;
     } catch {
       setTimeout(() => {

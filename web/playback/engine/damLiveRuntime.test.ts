@@ -566,6 +566,86 @@ test("a screenshare that the system pauses plays on, silent until a gesture; one
   expect(sharedStore.get(mutedAtom)).toBe(false);
 });
 
+describe("a film that is paused plays on", () => {
+  const hidePage = () => {
+    Object.assign(document, { hidden: true });
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  test.each<[sound: string, cause: string, (joined: Joined) => unknown]>([
+    ["silent until a gesture", "headphones that ran empty", ({ video }) => video.pause()],
+    [
+      "silent until a gesture",
+      "headphones that ran empty, though the page is hidden",
+      async ({ video }) => {
+        hidePage();
+        await wait(5000);
+        video.pause();
+      },
+    ],
+    [
+      "silent until a gesture",
+      "headphones that ran empty just before the room paused",
+      async ({ room, video }) => {
+        video.pause();
+        room.run({ action: "pause", pauseAtFileTime: 12.02 });
+        await wait(1000);
+        room.run({ action: "play" });
+      },
+    ],
+    [
+      "with its sound",
+      "the page being hidden",
+      async ({ video }) => {
+        hidePage();
+        await wait(300);
+        video.pause();
+      },
+    ],
+    [
+      "with its sound",
+      "the room",
+      async ({ room }) => {
+        room.run({ action: "pause", pauseAtFileTime: 12.02 });
+        await wait(1000);
+        room.run({ action: "play" });
+      },
+    ],
+    [
+      "with its sound",
+      "a reload that the browser hasn't reported yet",
+      ({ video, controller }) => {
+        Object.assign(video, { paused: true, readyState: 0 });
+        video.fire("emptied");
+        controller.play();
+      },
+    ],
+    [
+      "with its sound",
+      "its end, to start over",
+      async ({ room, video }) => {
+        room.run({ action: "loop", loop: true });
+        room.run({ action: "seek", position: 58 });
+        await wait(1500);
+        video.slip(0.4);
+      },
+    ],
+  ])("%s after %s", async (sound, _cause, pause) => {
+    sharedStore.set(mutedAtom, false);
+    const joined = await joinRoom(playing);
+    await wait(1000);
+    await pause(joined);
+    await wait(1000);
+    const isSilent = sound !== "with its sound";
+    expect([joined.video.paused, joined.video.muted, sharedStore.get(mutedAtom)]).toEqual([
+      false,
+      isSilent,
+      isSilent,
+    ]);
+    window.dispatchEvent(new Event("touchend"));
+    expect(sharedStore.get(mutedAtom)).toBe(false);
+  });
+});
+
 test("a file that the browser doesn't start asks for a gesture, until it plays", async () => {
   const { room, video } = await joinRoom();
   video.mayPlay = false;

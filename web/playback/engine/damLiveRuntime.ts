@@ -21,6 +21,7 @@ import { isRecordForPlayerAsset, recordPositionAt } from "../sync/playbackRecord
 import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { createHlsLibraryAdapter } from "../sync/playerAdapter";
 import { serverNow } from "../sync/serverClock";
+import { pauseMedia } from "../sync/systemPause";
 import {
   assetToElementTime,
   declaredFrameRate,
@@ -401,7 +402,7 @@ export class DamLiveRuntime {
         const served = this.servedDuration;
         if (served === undefined || !latch.observe(endAtServedDuration(this.playerTime(), served))) return;
         latch.consume();
-        element.pause();
+        pauseMedia(element);
         engine.dispatch({ t: "end" });
         if (!engine.state.intent.loop) stalls.noteEnd(true);
       },

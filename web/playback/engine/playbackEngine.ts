@@ -2,7 +2,7 @@ import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
 import { type ProgressiveSeek, SeekSupersededError } from "../../stores/progressiveSeek";
-import { isPlayRefusal, muteUntilGesture, playMedia } from "../../stores/viewerSound";
+import { isPlayRefusal } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lacksSource, lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
@@ -15,6 +15,7 @@ import {
   type PlayerAdapter,
   type PlayerEvent,
 } from "../sync/playerAdapter";
+import { isPausedBySystem, pauseMedia, resumeMedia, watchSystemPauses } from "../sync/systemPause";
 import {
   assetToElementTime,
   declaredFrameRate,
@@ -76,13 +77,11 @@ export class PlaybackEngine {
   private readonly driftCorrector: DriftCorrector;
   private readonly throttle = new SeekThrottle((position) => this.setElementTime(position));
   private readonly encryptedEnd = new EndLatch();
-  private readonly stopListening: () => void;
+  private readonly stops: (() => void)[];
   private fallbackTimer: ReturnType<typeof setTimeout> | undefined;
   private deadline: { seek: EngineSeek; timer?: ReturnType<typeof setTimeout> } | undefined;
   private readonly eventHolds = new Set<object>();
   private isPlayPending = false;
-  /** Since the element has its source. */
-  private hasPlayed = false;
   /** The browser plays nothing before the viewer's next gesture, as in iOS's Low Power Mode. */
   needsGesture = false;
   private isDisposed = false;
@@ -97,6 +96,8 @@ export class PlaybackEngine {
       this.armDeadline();
       this.enforceIntent();
     });
+    // Before the player's own listeners, which may play on at once.
+    const stopWatching = watchSystemPauses(element);
     this.player = deps.isNativeHls() ? createNativeHlsAdapter(element) : createHlsLibraryAdapter(element);
     this.player.subscribe((event) => this.onPlayerEvent(event));
     this.driftCorrector = createDriftCorrector(element, {
@@ -104,9 +105,8 @@ export class PlaybackEngine {
       rateCostlyEngine: isWebKitNotChrome,
       hold: deps.holdDriftCorrection,
     });
-    this.stopListening = listen(element, {
+    const stopListening = listen(element, {
       emptied: () => {
-        this.hasPlayed = false;
         if (lacksSource(element)) this.dispatch({ t: "elementBuffering", on: false });
       },
       mediaoffsetchange: (event) => {
@@ -115,6 +115,7 @@ export class PlaybackEngine {
         element.currentTime = Math.max(0, element.currentTime + getMediaOffset(element) - previous);
       },
     });
+    this.stops = [stopWatching, stopListening];
   }
 
   get state(): PlaybackEngineState {
@@ -193,7 +194,7 @@ export class PlaybackEngine {
     this.throttle.cancel();
     this.player.dispose();
     this.driftCorrector.dispose();
-    this.stopListening();
+    for (const stop of this.stops) stop();
   }
 
   private step(t: "forward" | "previous", position: number | undefined): void {
@@ -283,7 +284,7 @@ export class PlaybackEngine {
   private pauseElement(event = "playback-pausing"): void {
     if (this.element.paused) return;
     this.element.dispatchEvent(new Event(event));
-    this.element.pause();
+    pauseMedia(this.element);
   }
 
   private resolveSeekInPlace(): void {
@@ -331,15 +332,7 @@ export class PlaybackEngine {
   }
 
   private async play(): Promise<void> {
-    // Whoever takes out headphones doesn't want the loudspeaker; after a phone call a touch brings the sound back.
-    if (this.isInterruptedShare()) muteUntilGesture(this.element);
-    this.noteRefusal(await playMedia(this.element).then(() => false, isPlayRefusal));
-  }
-
-  /** Nobody can pause a screenshare: it was the system, for a media key, a phone call, or headphones that were taken out. */
-  private isInterruptedShare(): boolean {
-    const { paused, ended } = this.element;
-    return this.isScreenshare() && this.hasPlayed && paused && !ended && !document.hidden;
+    this.noteRefusal(await resumeMedia(this.element).then(() => false, isPlayRefusal));
   }
 
   private noteRefusal(needsGesture: boolean): void {
@@ -351,7 +344,7 @@ export class PlaybackEngine {
   private async forceDecode(): Promise<void> {
     const end = this.ignoreElementEvents();
     await this.player.play();
-    if (!this.state.intent.play) this.element.pause();
+    if (!this.state.intent.play) pauseMedia(this.element);
     setTimeout(end);
   }
 
@@ -366,17 +359,16 @@ export class PlaybackEngine {
     } else if (type === "ended") {
       this.dispatch({ t: "end" });
     }
-    if (type === "playing") {
-      this.hasPlayed = true;
-      this.noteRefusal(false);
-    }
+    if (type === "playing") this.noteRefusal(false);
     // The native FairPlay path plays, pauses and reports buffering by itself.
     if (this.deps.isNativeHls()) return;
     if (type === "play" || type === "pause") {
       // Events are queued: one that the element has already left behind must not undo the newer intent.
       const isCurrent = snapshot.paused === (type === "pause");
       if (isCurrent && this.eventHolds.size === 0) {
-        if (this.isInterruptedShare()) void this.play();
+        // Nobody can pause a screenshare.
+        const isInterruptedShare = this.isScreenshare() && isPausedBySystem(this.element) && !document.hidden;
+        if (isInterruptedShare) void this.play();
         else this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
       }
     } else if (type === "waiting") {

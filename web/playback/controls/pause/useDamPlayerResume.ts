@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
-import { playMedia } from "../../../stores/viewerSound";
 import { DamType } from "../../../stores/vocabulary";
 import type { DAMClient } from "../../sync/damClient";
+import { resumeMedia } from "../../sync/systemPause";
 import { copyElementToCanvas } from "./copyFrameToCanvas";
 
 interface DamPlayerResumeInput {
@@ -26,7 +26,7 @@ export function useDamPlayerResume(input: DamPlayerResumeInput): void {
     const listening = new AbortController();
     const { signal } = listening;
     const resume = () => {
-      if (isRoomPlaying()) playMedia(video).catch(() => {});
+      if (isRoomPlaying()) resumeMedia(video).catch(() => {});
     };
     const onFullScreenEnd = () => {
       resume();

@@ -4,6 +4,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { mutedAtom } from "../../../stores/viewerSound";
 import { DAMClient } from "../../sync/damClient";
 import { damPlaybackStateAtom } from "../../sync/playbackState";
+import { watchSystemPauses } from "../../sync/systemPause";
 import { declaredFrameRate } from "../../sync/timeMapping";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "../drm/license";
 import { PLAYBACK_ERROR_TEXT } from "../errorLadder";
@@ -214,17 +215,25 @@ test("Safari shows the file only once it rests at the room's position", async ()
 });
 
 test.each([
-  ["a screenshare goes on without its sound", "mediamtx", [false, true]],
-  ["a file stays paused", "local", [true, false]],
-])("when the system pauses the element, %s", async (_rule, damType, expected) => {
-  const { video, fire } = await safari({ damType, playing: true });
+  ["a screenshare goes on at once", "mediamtx", [false, true]],
+  ["a file goes on once it has followed the room", "local", [true, false]],
+])("when the system pauses the element, %s, without its sound", async (_rule, damType, expected) => {
+  const { video, set, fire } = await safari({ damType, playing: true });
+  const stopWatching = watchSystemPauses(video);
+  set({ readyState: 4 });
   sharedStore.set(mutedAtom, false);
   fire("playing");
+  fire("seeked");
+  fire("playing");
   video.pause();
+  fire("timeupdate");
   fire("pause");
   expect([video.paused, video.muted]).toEqual(expected);
+  fire("canplay");
+  expect([video.paused, video.muted]).toEqual([false, true]);
   window.dispatchEvent(new Event("touchend"));
   expect(sharedStore.get(mutedAtom), "a touch brings the sound back").toBe(false);
+  stopWatching();
 });
 
 test.each<[rule: string, Options, code: number, reloads: number, mediaKeys: number]>([

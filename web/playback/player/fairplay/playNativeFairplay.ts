@@ -3,7 +3,7 @@ import { delay } from "../../../lib/delay";
 import { isPositiveNumber } from "../../../lib/numbers";
 import type { DrmConfig } from "../../../realtime/events/files";
 import { sharedStore } from "../../../stores/sharedStore";
-import { isPlayRefusal, muteUntilGesture, playMedia } from "../../../stores/viewerSound";
+import { isPlayRefusal } from "../../../stores/viewerSound";
 import { DamType } from "../../../stores/vocabulary";
 import { ReadyState } from "../../sync/bufferedRanges";
 import type { DAMClient } from "../../sync/damClient";
@@ -12,6 +12,7 @@ import {
   damDisplayTimeAtom,
   damPlaybackStateAtom,
 } from "../../sync/playbackState";
+import { isPausedBySystem, pauseMedia, resumeMedia } from "../../sync/systemPause";
 import { setMediaOffset } from "../../sync/timeMapping";
 import {
   LICENSE_FAILED_TEXT,
@@ -100,7 +101,7 @@ abstract class NativeFairplayPath {
       signal,
     );
     signal.addEventListener("abort", () => {
-      video.pause();
+      pauseMedia(video);
       video.removeAttribute("src");
     });
 
@@ -113,7 +114,7 @@ abstract class NativeFairplayPath {
       budget: this.budget,
       licenseUrlFor: (kid) => licenseUrlWithKid(fairplay, binding, kid),
       // Safari decodes no frame until it has played.
-      onLicensed: () => this.play(() => this.roomPlays() || video.pause()),
+      onLicensed: () => this.play(() => this.roomPlays() || pauseMedia(video)),
       onFailure: (kind) => this.fail(kind === "refused" ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT),
       onKeySystemFailed: deps.onKeySystemFailed,
     });
@@ -121,10 +122,8 @@ abstract class NativeFairplayPath {
     this.on("playing", () => this.publish({ needsGesture: false }));
     this.on("pause", () => {
       this.publish({ isPlaying: false });
-      // A screenshare is paused only by the system, as when headphones are taken out.
-      if (this.isFile || !video.paused || video.ended || document.hidden || !this.roomPlays()) return;
-      muteUntilGesture(video);
-      this.play();
+      // Nobody can pause a screenshare.
+      if (!this.isFile && isPausedBySystem(video) && !document.hidden && this.roomPlays()) this.play();
     });
     this.on("timeupdate", () => sharedStore.set(damDisplayTimeAtom, video.currentTime));
     this.on("durationchange", () => this.noteDuration());
@@ -144,7 +143,7 @@ abstract class NativeFairplayPath {
   }
 
   protected play(onPlaying?: () => unknown): void {
-    playMedia(this.video).then(
+    resumeMedia(this.video).then(
       () => this.signal.aborted || onPlaying?.(),
       (error) => {
         if (isPlayRefusal(error) && !this.signal.aborted) this.publish({ needsGesture: true });
@@ -249,7 +248,7 @@ abstract class NativeFairplayPath {
     this.deps.client.updateStream({ duration: video.duration });
     // Safari stays stalled when a live playlist gets its end, until it is started again.
     if (video.paused || video.played.length === 0 || video.readyState >= ReadyState.FUTURE_DATA) return;
-    video.pause();
+    pauseMedia(video);
     this.play();
   }
 }
@@ -282,7 +281,7 @@ class IosPath extends NativeFairplayPath {
     video.load();
     this.play(() => {
       if (this.roomPlays()) return;
-      video.pause();
+      pauseMedia(video);
       this.jumpToRoomPosition();
     });
   }
@@ -327,14 +326,14 @@ class SafariPath extends NativeFairplayPath {
     const isFirstPlay = !this.isFirstPlayDone;
     this.isFirstPlayDone = true;
     if (isFirstPlay && this.jumpToRoomPosition()) {
-      this.video.pause();
+      pauseMedia(this.video);
       this.followRoomAfterSeek();
       return;
     }
     const isPlaying = !isFirstPlay || this.roomPlays();
     this.publish({ isBuffering: false, isPlaying });
     this.show();
-    if (!isPlaying) this.video.pause();
+    if (!isPlaying) pauseMedia(this.video);
   }
 
   private onCanPlay(isFirst: boolean): void {
@@ -361,7 +360,7 @@ class SafariPath extends NativeFairplayPath {
       this.publish({ isBuffering, isPlaying: this.roomPlays() });
       this.show();
       if (this.roomPlays()) this.play();
-      else video.pause();
+      else pauseMedia(video);
     };
     this.on("seeked", onSeeked, true);
   }

@@ -1,0 +1,59 @@
+import { listen } from "../../lib/listen";
+import { sharedStore } from "../../stores/sharedStore";
+import { mutedAtom, muteUntilGesture, playMedia } from "../../stores/viewerSound";
+import { ReadyState } from "./bufferedRanges";
+
+/** Phones pause a video soon after its page is hidden, or their full-screen player closed. Its sound comes back with it. */
+const LEAVING_PAUSES_WITHIN_MS = 3000;
+
+/** The elements that play until the page pauses them. One that is paused all the same was paused by the system. */
+const playing = new WeakSet<HTMLMediaElement>();
+
+/**
+ * Notices when the system pauses the element: for a phone call, a media key, or headphones that were taken out or have
+ * run empty. Returns the function that stops watching.
+ */
+export function watchSystemPauses(element: HTMLMediaElement): () => void {
+  let leftAt = Number.NEGATIVE_INFINITY;
+  const forget = () => void playing.delete(element);
+  const check = () => {
+    if (element.ended) forget();
+    else if (!element.paused && performance.now() - leftAt > LEAVING_PAUSES_WITHIN_MS) playing.add(element);
+  };
+  const leave = () => {
+    leftAt = performance.now();
+    forget();
+  };
+  const stops = [
+    listen(element, {
+      playing: check,
+      timeupdate: check,
+      pause: check,
+      emptied: forget,
+      webkitendfullscreen: leave,
+    }),
+    listen(document, { visibilitychange: () => document.hidden && leave() }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** A new source pauses the element, too, and has no data yet. */
+export const isPausedBySystem = (element: HTMLMediaElement): boolean =>
+  element.paused && element.readyState > ReadyState.NOTHING && playing.has(element);
+
+/** Pauses an element that the page also plays: any other pause is taken for the system's. */
+export function pauseMedia(element: HTMLMediaElement): void {
+  playing.delete(element);
+  element.pause();
+}
+
+/**
+ * Plays the element, after a pause by the system without its sound: whoever takes out headphones doesn't want the
+ * loudspeaker. The next gesture brings the sound back.
+ */
+export function resumeMedia(element: HTMLMediaElement): Promise<void> {
+  if (isPausedBySystem(element) && !sharedStore.get(mutedAtom)) muteUntilGesture(element);
+  return playMedia(element);
+}
