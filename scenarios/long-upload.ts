@@ -19,9 +19,10 @@ export default scenario("long-upload", async (harness) => {
   await mkdir(drive);
   const film = (name: string, seconds: number, width: number) =>
     writeTestFilm(join(drive, name), { seconds, size: { width, height: (width * 9) / 16 } });
-  const [long, clip, desktop, viewer] = await Promise.all([
+  const [long, clip, late, desktop, viewer] = await Promise.all([
     film("long.mp4", 240, 640),
     film("clip.mp4", 8, 352),
+    film("late.mp4", 60, 352),
     harness.desktop({ headless: true }),
     openMeeting(harness, VIEWER, "dailies"),
   ]);
@@ -65,4 +66,18 @@ export default scenario("long-upload", async (harness) => {
   await until("both are whole", async () => (await isWhole(long)) && (await isWhole(clip)), {
     withinMs: 90_000,
   });
+
+  harness.step("her session ends during an upload: she is asked to sign in, and it goes on");
+  await console.stop();
+  await control.setUplink(SLOW_LINE);
+  await console.addFiles(late);
+  await fileRow(late).filter({ hasText: isPlayable }).waitFor();
+  await control.endSessions(PRESENTER);
+  await console.hears("You have been signed out");
+  await harness.screenshot(page, "signed-out");
+  await console.button("Sign in").click();
+  await page.getByLabel("Email address").waitFor();
+  await control.setUplink("unlimited");
+  await openConsole(harness, page, PRESENTER);
+  await until("it is whole", () => isWhole(late), { withinMs: 60_000 });
 });

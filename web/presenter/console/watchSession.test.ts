@@ -2,10 +2,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { apiClient } from "../../api/client";
 import { testRefusal } from "../../api/testRefusal";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { resumableUploadsAtom, uploadOutageAtom } from "../../stores/uploadQueueState";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { watchSession } from "./watchSession";
 
@@ -70,4 +72,23 @@ test("the question waits for the end of a presentation and of another question",
 
   await refuse();
   expect(question()).toBe("You have been signed out");
+});
+
+test("an upload that lost the session asks, and again when its row is pressed", async () => {
+  const localFilePath = "/films/cut.mp4";
+  const [added] = uploadQueue.addFilesToQueue([new File(["film"], "cut.mp4")], localFilePath);
+  sharedStore.set(resumableUploadsAtom, new Set([added?.id ?? ""]));
+  const settle = () => vi.advanceTimersByTimeAsync(0);
+  sharedStore.set(uploadOutageAtom, "session");
+  await settle();
+  expect(question()).toBe("You have been signed out");
+  dialogs.close(DialogKind.Confirm);
+  await settle();
+  expect(question()).toBeUndefined();
+
+  uploadQueue.press(added?.id ?? "");
+  await settle();
+  expect(question()).toBe("You have been signed out");
+  sharedStore.set(uploadOutageAtom, null);
+  uploadQueue.clearQueue();
 });

@@ -1,16 +1,22 @@
 import { checkSession } from "../../account/checkSession";
 import { followSocket, onEachConnection } from "../../realtime/socket";
 import { autoReloadBlockerAtom } from "../../stores/loss";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { currentUploadAtom, uploadOutageAtom } from "../../stores/uploadQueueState";
 import { askToSignIn } from "../../streaming/askToSignIn";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 
 /** Signing in loads the page anew, and the question would replace another one that is open. */
-const canAsk = () => !sharedStore.get(autoReloadBlockerAtom) && !sharedStore.get(dialogRegistryAtom).confirm;
+const canAskAtom = atom((get) => !get(autoReloadBlockerAtom) && !get(dialogRegistryAtom).confirm);
+const canAsk = () => sharedStore.get(canAskAtom);
+
+/** An upload can lose the session while the event channel is still connected. */
+const doesUploadNeedSignInAtom = atom((get) => get(uploadOutageAtom) === "session" && get(canAskAtom));
+const lastPressAtom = atom((get) => get(currentUploadAtom)?.pressedAt);
 
 /**
- * Asks somebody whose session has ended to sign in, before they present to a waiting meeting. Returns the function that
- * ends the watch.
+ * Asks somebody whose session has ended to sign in, before they present to a waiting meeting, and when an upload waits for
+ * it. Returns the function that ends the watch.
  */
 export function watchSession(): () => void {
   const ending = new AbortController();
@@ -33,6 +39,15 @@ export function watchSession(): () => void {
     }),
     onEachConnection(() => {
       hasAsked = false;
+    }),
+    sharedStore.sub(doesUploadNeedSignInAtom, () => {
+      if (sharedStore.get(doesUploadNeedSignInAtom)) void check();
+    }),
+    sharedStore.sub(lastPressAtom, () => {
+      // Its row says "Sign in to go on" then.
+      if (sharedStore.get(uploadOutageAtom) !== "session") return;
+      hasAsked = false;
+      void check();
     }),
   ];
   return () => {
