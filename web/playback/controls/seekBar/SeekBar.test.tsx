@@ -49,6 +49,44 @@ it("seeks once for a held key, when it is let go", async () => {
   vi.useRealTimers();
 });
 
+it("tells a screen reader the position after a key and at a pause, not each second", async () => {
+  vi.useFakeTimers();
+  stubResizeObserver();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  let time = 10;
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const show = (isPlaying: boolean) =>
+    act(async () =>
+      root.render(
+        <SeekBar
+          duration={3600}
+          getTime={() => time}
+          isPlaying={isPlaying}
+          onSeek={() => {}}
+          renderPreview={() => null}
+        />,
+      ),
+    );
+  await show(true);
+  const thumb = host.querySelector<HTMLElement>("[role=slider]");
+  const spokenAt = (seconds: number) => {
+    time = seconds;
+    vi.advanceTimersByTime(50);
+    return thumb?.getAttribute("aria-valuetext");
+  };
+  expect(spokenAt(11)).toBe("0:11");
+  act(() => thumb?.focus());
+  expect(spokenAt(12)).toBe("0:11");
+  thumb?.dispatchEvent(new KeyboardEvent("keydown", { key: "Shift", bubbles: true }));
+  expect(spokenAt(13)).toBe("0:13");
+  expect(spokenAt(14)).toBe("0:13");
+  await show(false);
+  expect(spokenAt(14)).toBe("0:14");
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+});
+
 it.each([
   ["ArrowRight", false, 600, 100.1],
   ["ArrowLeft", true, 600, 99],

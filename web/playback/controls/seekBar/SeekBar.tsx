@@ -65,7 +65,8 @@ export function SeekBar(props: SeekBarProps) {
 
   const shownTime = () =>
     hold.apply({ time: getTime(), nowMs: performance.now(), playing: isPlaying, version });
-  useSliderDomSync({ rootRef, duration, active: !isHidden, getCurrentTime: () => dragged ?? shownTime() });
+  const getCurrentTime = () => dragged ?? shownTime();
+  useSliderDomSync({ rootRef, duration, active: !isHidden, isPlaying, getCurrentTime });
 
   const canSeek = !disabled && !readOnly && duration > 0;
   const targetOf = (seconds: number) => {

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { formatDuration } from "../../../lib/formatters";
 import { clamp } from "../../../lib/numbers";
 
@@ -6,11 +6,23 @@ interface SliderDomSyncOptions {
   rootRef: RefObject<HTMLElement | null>;
   duration: number;
   getCurrentTime(): number;
+  isPlaying: boolean;
   active: boolean;
 }
 
 /** Moves a `Slider`'s thumb and range on every animation frame, without rendering. */
-export function useSliderDomSync({ rootRef, duration, getCurrentTime, active }: SliderDomSyncOptions): void {
+export function useSliderDomSync(options: SliderDomSyncOptions): void {
+  const { rootRef, duration, getCurrentTime, isPlaying, active } = options;
+  const isKeyPressed = useRef(false);
+  useEffect(() => {
+    const listeners = new AbortController();
+    const noteKey = () => {
+      isKeyPressed.current = true;
+    };
+    rootRef.current?.addEventListener("keydown", noteKey, { signal: listeners.signal });
+    return () => listeners.abort();
+  }, [rootRef]);
+
   useLayoutEffect(() => {
     const root = rootRef.current;
     if (!root || !active || duration <= 0) return;
@@ -25,11 +37,14 @@ export function useSliderDomSync({ rootRef, duration, getCurrentTime, active }: 
       thumb?.parentElement?.style.setProperty("left", `${percent}%`, "important");
       range?.style.setProperty("right", `${100 - Number(percent)}%`, "important");
       const seconds = String(Math.round(time));
-      if (thumb?.getAttribute("aria-valuenow") === seconds) return;
+      // A screen reader speaks each new value of the focused slider: it would count the seconds aloud over the film.
+      const isSilent = isPlaying && !isKeyPressed.current && thumb === document.activeElement;
+      isKeyPressed.current = false;
+      if (isSilent || thumb?.getAttribute("aria-valuenow") === seconds) return;
       thumb?.setAttribute("aria-valuenow", seconds);
       thumb?.setAttribute("aria-valuetext", formatDuration(Math.round(time)));
     };
     update();
     return () => cancelAnimationFrame(request);
-  }, [rootRef, duration, getCurrentTime, active]);
+  }, [rootRef, duration, getCurrentTime, isPlaying, active]);
 }
