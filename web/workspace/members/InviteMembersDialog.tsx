@@ -61,7 +61,8 @@ export function InviteMembersDialog({
     if (failed.length === 0) {
       toast.info(
         "Invitations sent",
-        `${emails.length} ${emails.length === 1 ? "person" : "people"} invited.`,
+        `${emails.length} ${emails.length === 1 ? "person" : "people"} invited. Until they accept, your workspace's protection doesn't apply to them.`,
+        { autoClose: 8_000 },
       );
       // "Back" may have closed this dialog meanwhile, and the user be typing into the next one.
       return closed.aborted ? undefined : onClose();
