@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { type ChosenMirisAsset, MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
 import { useMirisConnection } from "../../sources/cloud/connection/mirisConnection";
-import { isMirisStreamingAtom } from "../../stores/activityState";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
@@ -15,8 +15,7 @@ function select({ id, name }: ChosenMirisAsset): void {
 /** Connects a Miris account, and then offers its scenes. */
 export default function MirisIntegrationPanel({ onClose }: { onClose: () => void }) {
   const { loading, authenticated } = useMirisConnection();
-  // After anything else, a scene waits for Start.
-  const presentsAtOnce = useAtomValue(isMirisStreamingAtom);
+  const presentsAtOnce = useAtomValue(isReplaceableAtom);
   const [hasConnected, setConnected] = useState(false);
   // What the dialog disconnects stays open there, to be connected again.
   const [isChoosing, setChoosing] = useState(false);

@@ -15,6 +15,7 @@ import {
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { useKeptPlaces } from "../../../ui/keptPlaces";
 import { StatusDot } from "../../../ui/StatusDot";
+import { GoesLiveNote } from "../../controls/GoesLiveNote";
 import { KeptRows, ROW_IDENTITY } from "../../rows/KeptRows";
 import { ReadyToPresentRow } from "../../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../rows/readyItem";
@@ -79,12 +80,16 @@ export function ReadyToPresent({ damType, files, isHeld }: ReadyToPresentProps) 
   );
   return (
     <section aria-labelledby={id}>
-      <header className="flex h-7 items-center gap-2">
-        <StatusDot tone={rows.some(({ item }) => !item.disabledReason) ? "success" : "off"} />
-        <h3 id={id} className="text-body-sm font-semibold">
-          Ready to present
-          {isInChannels && ` (${channelCount}/${MEDIA_PACKAGE_FILE_LIMIT})`}
-        </h3>
+      {/* With room for the note, which must not move the list. */}
+      <header className="flex h-11 flex-col justify-center">
+        <div className="flex items-center gap-2">
+          <StatusDot tone={rows.some(({ item }) => !item.disabledReason) ? "success" : "off"} />
+          <h3 id={id} className="text-body-sm font-semibold">
+            Ready to present
+            {isInChannels && ` (${channelCount}/${MEDIA_PACKAGE_FILE_LIMIT})`}
+          </h3>
+        </div>
+        <GoesLiveNote />
       </header>
       {/* One place is kept for the next file: it must not push down what the pointer is on. */}
       <div
