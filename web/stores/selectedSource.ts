@@ -11,7 +11,7 @@ export interface SelectedDamFile {
   expiresAt?: number;
   /** Seconds. */
   metadataDuration?: number;
-  createdAt?: string;
+  createdAt?: string | number;
   /** The storage and asset that a channel's copy was made from. */
   sourceDamType?: DamType;
   sourceAssetId?: string;

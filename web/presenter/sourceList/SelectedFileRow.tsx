@@ -2,7 +2,7 @@ import { X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
-import { formatDateSlashed, formatDurationOrEmpty } from "../../lib/formatters";
+import { formatDateTimeSlashed, formatDurationOrEmpty } from "../../lib/formatters";
 import { FileThumbnail } from "../../sources/rows/FileThumbnail";
 import { ProviderSourceIcon } from "../../sources/rows/ProviderSourceIcon";
 import { readyItemLabels } from "../../sources/rows/readyItems";
@@ -57,13 +57,13 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
   );
 }
 
-/** A cloud file is told by its length and date, any other file by its size. */
+/** A cloud file is told by its length and date, as its versions can share a name, any other file by its size. */
 function fileFacts(source: SelectedSource): ReactNode {
   if (!cloudProviderOf(source.damFile)) return readyItemLabels(source).sizeLabel;
   const { metadataDuration, createdAt } = source.damFile ?? {};
   return (
     <span className="flex gap-2">
-      {[formatDurationOrEmpty(metadataDuration), formatDateSlashed(createdAt)].map(
+      {[formatDurationOrEmpty(metadataDuration), formatDateTimeSlashed(createdAt)].map(
         (fact) => fact && <span key={fact}>{fact}</span>,
       )}
     </span>

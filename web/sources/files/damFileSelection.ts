@@ -27,7 +27,7 @@ export interface PickedDamFile {
   vttUrl?: string;
   /** Seconds. */
   duration?: number;
-  createdAt?: string;
+  createdAt?: string | number;
   fileSize?: number;
   /** False when there is no encrypted copy of it. */
   drmProtected?: boolean | null;

@@ -31,6 +31,7 @@ export interface ReadyItem {
   convertStageLabel?: string;
   /** Milliseconds since the epoch, like `expiresAt`. */
   addedAt?: number;
+  createdAt?: string | number;
   expiresAt?: number;
   /** It will be presented with DRM. */
   isDrm?: boolean;

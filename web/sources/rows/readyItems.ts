@@ -155,7 +155,7 @@ export function mediaPackageToReadyItem(
 
 /** A prepared cloud file; for one in a channel, the row's id is the channel's. */
 export function preparedAssetToReadyItem(file: PreparedDamFile): ReadyItem {
-  const { assetId, name, mediaPackageChannelId, expiresAt, isCustomerBucket, drmConfig } = file;
+  const { assetId, name, mediaPackageChannelId, createdAt, expiresAt, isCustomerBucket, drmConfig } = file;
   return {
     id: mediaPackageChannelId || assetId,
     name,
@@ -165,7 +165,7 @@ export function preparedAssetToReadyItem(file: PreparedDamFile): ReadyItem {
     status: "ready",
     source: readySourceOf(file.damType),
     selectable: true,
-    ...{ assetId, mediaPackageChannelId, expiresAt, isCustomerBucket },
+    ...{ assetId, mediaPackageChannelId, createdAt, expiresAt, isCustomerBucket },
     playbackMode: file.playbackMode || undefined,
     addedAt: expiresAt,
     isDrm: Boolean(drmConfig),

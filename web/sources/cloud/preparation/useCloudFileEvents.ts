@@ -23,8 +23,9 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const isOfThisMode =
     Boolean(mediaPackageChannelId) === (sharedStore.get(preparationModeAtom) === "mediapackage");
   if (!isOfThisMode) return false;
-  const { fileName: name, thumbnailUrl, vttUrl, fileSize, useDrm: drmProtected } = item;
-  const file = { id, name, thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
+  const { fileName: name, thumbnailUrl, vttUrl, fileSize, useDrm: drmProtected, providerPlace } = item;
+  const facts = { thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
+  const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
   return offerSource(damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }));
 }
 

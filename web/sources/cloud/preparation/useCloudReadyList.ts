@@ -51,12 +51,13 @@ export function selectCloudFile({
   thumbnailUrl,
   drmProtected,
   duration,
+  createdAt,
   ...facts
 }: ReadyItem): Promise<boolean> {
   const { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket } = facts;
   return selectDamFile(
     facts.source as DamType,
-    { id: assetId, name, thumbnailUrl, drmProtected, duration },
+    { id: assetId, name, thumbnailUrl, drmProtected, duration, createdAt },
     { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket },
   );
 }
