@@ -59,7 +59,10 @@ export default scenario("channel-files", async (harness) => {
     fileRow(path)
       .filter({ hasText: /^(?!.*Buffering).*Ready/ })
       .waitFor();
-  const remove = (path: string) => button(`Remove ${basename(path)}`).click();
+  const remove = async (path: string) => {
+    await button(`Remove ${basename(path)}`).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+  };
   async function screenshot(name: string): Promise<void> {
     for (const theme of ["light", "dark"]) {
       await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);

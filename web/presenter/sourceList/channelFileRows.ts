@@ -10,6 +10,7 @@ import {
   retryChannelFile,
   selectChannelFile,
 } from "../../sources/channels/channelFiles";
+import { confirmChannelRemoval } from "../../sources/files/confirmRemoval";
 import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { LocalFileRow } from "../../sources/files/localFileRows";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
@@ -45,7 +46,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
         mixpanelService.track(MixpanelEvent.DesktopMediaPackageSelectFile, { channelId, fileName });
         void selectChannelFile(item);
       },
-      remove: () => void removeChannelFile(item),
+      remove: () => confirmChannelRemoval(item, () => removeChannelFile(item)),
       retry: () => void retryChannelFile(item),
     };
   });

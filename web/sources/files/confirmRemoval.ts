@@ -1,19 +1,32 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import type { UploadQueueItem } from "../../stores/uploadQueueState";
 import { DialogKind, dialogs } from "../../ui/dialogs";
+import type { ReadyItem } from "../rows/readyItem";
+
+function ask(title: string, work: "upload" | "buffer", onConfirm: () => Promise<void>): void {
+  dialogs.open(DialogKind.Confirm, {
+    title,
+    body: `To present this file later, you would have to ${work} it again.`,
+    confirmLabel: "Remove",
+    variant: "destructive",
+    onConfirm,
+  });
+}
 
 /** Removes an upload; one that has begun only after a question, as its file would have to be sent again. */
 export function confirmRemoval(item: UploadQueueItem, remove: (item: UploadQueueItem) => unknown): void {
   const { id, progress, status } = item;
-  if (progress === 0 || status === "failed") {
-    remove(item);
-    return;
-  }
-  dialogs.open(DialogKind.Confirm, {
-    title: `${progress} % is uploaded. Remove it?`,
-    body: "To present this file later, you would have to upload it again.",
-    confirmLabel: "Remove",
-    variant: "destructive",
-    onConfirm: async () => void remove(uploadQueue.getItemById(id) ?? item),
-  });
+  if (progress === 0 || status === "failed") remove(item);
+  else
+    ask(`${progress} % is uploaded. Remove it?`, "upload", async () => {
+      remove(uploadQueue.getItemById(id) ?? item);
+    });
+}
+
+/** The same for a file in a channel, which is given back at once and for good. */
+export function confirmChannelRemoval(row: ReadyItem, remove: () => Promise<void>): void {
+  const { name, status, bufferingPercent } = row;
+  if (status === "ready" || (status === "buffering" && bufferingPercent))
+    ask(`Remove ${name}?`, "buffer", remove);
+  else void remove();
 }

@@ -68,7 +68,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           item={item}
           active={isActive}
           onSelect={select}
-          onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item))}
+          onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : items.remove(item))}
           onRetry={items.retry}
           onBufferInstead={mayBuffer ? () => void bufferBrowserFile(item.id) : null}
         />

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
@@ -12,6 +13,7 @@ import {
 import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
 import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
+import { confirmChannelRemoval } from "../files/confirmRemoval";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 
@@ -44,7 +46,11 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
       sources: ["mediapackage"],
       items: queue.map((item) => mediaPackageToReadyItem(item, rowContext)),
       select: selectChannelFile,
-      remove: removeChannelFile,
+      remove: (row) =>
+        confirmChannelRemoval(row, async () => {
+          await withdrawFile(row.id);
+          await removeChannelFile(row);
+        }),
       retry: (row) => void retryChannelFile(row),
       inFlightDrmChannelId,
       inFlightDrmProbe,

@@ -1,4 +1,3 @@
-import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
@@ -57,10 +56,8 @@ export function useReadyToPresentItems() {
     async select(item: ReadyItem): Promise<void> {
       if (item.selectable) await listOf(item)?.select(item);
     },
-    async remove(item: ReadyItem): Promise<void> {
-      // A local file may stay after a question.
-      if (item.source !== "local") await withdrawFile(item.id);
-      await listOf(item)?.remove(item);
+    remove(item: ReadyItem): void {
+      listOf(item)?.remove(item);
     },
     retry(item: ReadyItem): void {
       if (item.status === "failed") listOf(item)?.retry(item);

@@ -6,7 +6,8 @@ export interface ReadyList {
   items: readonly ReadyItem[];
   isLoading?: boolean;
   select(item: ReadyItem): Promise<unknown>;
-  remove(item: ReadyItem): Promise<unknown>;
+  /** Ends its presentation first. May ask before that. */
+  remove(item: ReadyItem): unknown;
   /** Starts a failed row again. */
   retry(item: ReadyItem): void;
 }
