@@ -39,5 +39,14 @@ it("doesn't ask to start again a share that its presenter has stopped from anoth
   const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue();
   showSeatEnd({ record: recordOf("screenshare"), how: "released" });
   expect(warning).not.toHaveBeenCalled();
-  expect(dismiss, "of its lost connection").toHaveBeenCalled();
+  expect(dismiss, "of its lost connection").toHaveBeenCalledWith("stream-connection");
+});
+
+it.each([
+  ["meeting-disconnected", "because you left the meeting"],
+  [undefined, "Another stream took over"],
+])("says why a share has ended: %s", (reason, text) => {
+  const warning = vi.spyOn(toast, "warning").mockReturnValue();
+  showSeatEnd({ record: recordOf("screenshare"), how: "superseded", reason });
+  expect(warning.mock.lastCall?.[1]).toContain(text);
 });

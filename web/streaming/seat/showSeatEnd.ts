@@ -27,7 +27,8 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
       return;
     case "superseded":
     case "claimed":
-      if (!isShare) showStreamSuperseded(reason);
+      // With a cause, no other presentation has taken its place.
+      if (!isShare || reason) showStreamSuperseded(reason);
       else showStreamLost("Another stream took over your presenter seat. Start Presenting again to share.");
       return;
     case "released":
