@@ -62,16 +62,31 @@ it("sends what was drawn in one go as one note, once the viewer has paused", asy
   expect(commits).toMatchObject([{ streamId: "7", mediaTimeSec: 20, strokeCount: 2 }]);
 });
 
-it.each([
-  ["is saved while the room goes on for others", true, 1, 0],
-  ["is reported as unsaved once the presentation has ended", false, 0, 1],
-])("a drawing that the viewer has just made, and leaves, %s", async (_rule, enabled, saved, warnings) => {
-  const warn = vi.spyOn(toast, "warning").mockImplementation(() => {});
-  const { collector, commits } = collecting({ paused: true }, enabled);
+it.each<[rule: string, given: { enabled?: boolean; connected?: boolean }, saved: number, warnings: string[]]>(
+  [
+    ["is saved while the room goes on for others", {}, 1, []],
+    [
+      "is reported as unsaved once the presentation has ended",
+      { enabled: false },
+      0,
+      ["The presenter is no longer saving annotations."],
+    ],
+    [
+      "is reported as unsaved without a connection",
+      { connected: false },
+      0,
+      ["The presenter could not be reached."],
+    ],
+  ],
+)("a drawing that the viewer has just made, and leaves, %s", async (_rule, given, saved, warnings) => {
+  const { enabled = true, connected = true } = given;
+  const warn = vi.spyOn(toast, "warning").mockReset();
+  const { collector, commits, socket } = collecting({ paused: true }, enabled);
+  socket.connected = connected;
   collector.add(line());
   collector.leave();
   await vi.advanceTimersByTimeAsync(5000);
-  expect([commits.length, warn.mock.calls.length]).toEqual([saved, warnings]);
+  expect([commits.length, warn.mock.calls.map(([, body]) => body)]).toEqual([saved, warnings]);
 });
 
 it("waits while a text is typed", async () => {

@@ -201,7 +201,10 @@ export class AnnotationCollector {
     const socket = this.getSocket();
     if (socket && state?.enabled) await this.send(socket, annotation);
     else if (annotation.isSaved)
-      toast.warning("Annotation not saved", WRITEBACK_REFUSAL_TEXTS.writeback_disabled);
+      toast.warning(
+        "Annotation not saved",
+        state?.enabled === false ? WRITEBACK_REFUSAL_TEXTS.writeback_disabled : UNREACHABLE_TEXT,
+      );
   }
 
   private async querySaving() {
