@@ -5,6 +5,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
+import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { DisplayMediaPickDialog } from "./DisplayMediaPickDialog";
 
 /** The dialog with a screen to pick. `open` are the system's windows. */
@@ -33,7 +34,7 @@ async function showDialog() {
   return { open, selectDisplayMediaSource, ask: (id: number) => act(async () => request({}, id)) };
 }
 
-it("remembers that the computer's sound was left out, but not of a cancelled pick", async () => {
+it("offers the sound as it is shared, and leaves that to what is live until the pick is presented", async () => {
   const { ask, selectDisplayMediaSource } = await showDialog();
   onTestFinished(() => sharedStore.set(shareAudioAtom, true));
   const press = (selector: string) => act(async () => document.querySelector<HTMLElement>(selector)?.click());
@@ -44,13 +45,15 @@ it("remembers that the computer's sound was left out, but not of a cancelled pic
   await ask(0);
   await press("[role=switch]");
   await pressNamed("Cancel");
-  expect(sharedStore.get(shareAudioAtom), "viewers still hear what is live").toBe(true);
   selectDisplayMediaSource.mockClear();
   for (const id of [1, 2]) {
     await ask(id);
     if (id === 1) await press("[role=switch]");
     await press("[aria-pressed]");
     await pressNamed("Select");
+    expect(sharedStore.get(shareAudioAtom), "viewers still hear what is live").toBe(id === 1);
+    expect(sharedStore.get(bufferedScreenshareLabelAtom)).toMatchObject({ isAudioShared: false });
+    sharedStore.set(shareAudioAtom, false);
   }
   expect(selectDisplayMediaSource.mock.calls).toEqual([
     ["screen:0:0", false, 1],

@@ -105,8 +105,8 @@ function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null;
       name: appName ?? label,
       appIcon: icon,
       ...(appName && { windowTitle: label }),
+      isAudioShared,
     });
-    sharedStore.set(shareAudioAtom, isAudioShared);
     onAnswer(id, isAudioShared);
   }
 

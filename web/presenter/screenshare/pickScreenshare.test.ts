@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
 
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
+import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import "./pickScreenshare";
+import { bufferedScreenshareLabelAtom, pickScreenshare } from "./pickScreenshare";
 
 it.each([
   { source: "window", windowTitle: "Reel 3", isLive: true, notice: ["window was closed"] },
@@ -21,4 +24,18 @@ it.each([
   expect(warning.mock.calls.map(([, body]) => body)).toEqual(
     notice.map((text) => expect.stringContaining(text)),
   );
+});
+
+it.each([
+  ["remembers that the computer's sound was left out", true, false],
+  ["shows what viewers still hear of the former source, after a refusal", false, true],
+])("%s", async (_rule, success, isShared) => {
+  onTestFinished(() => sharedStore.set(shareAudioAtom, true));
+  vi.spyOn(screensharePublisher, "prepare").mockImplementation(async () => {
+    sharedStore.set(bufferedScreenshareLabelAtom, { name: "Screen", appIcon: null, isAudioShared: false });
+    return {} as MediaStream;
+  });
+  vi.spyOn(streaming, "selectSource").mockResolvedValue({ success });
+  await pickScreenshare();
+  expect(sharedStore.get(shareAudioAtom)).toBe(isShared);
 });

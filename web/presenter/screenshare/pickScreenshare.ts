@@ -2,6 +2,7 @@ import { errorMessage } from "../../lib/errorMessage";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isScreensharingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { shareAudioAtom } from "../../stores/consoleState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
@@ -17,6 +18,7 @@ export interface BufferedScreenshareLabel {
   appIcon: string | null;
   /** Undefined for a whole screen. */
   windowTitle?: string;
+  isAudioShared: boolean;
 }
 
 /** What was chosen in the dialog: the captured stream itself doesn't tell. */
@@ -54,11 +56,13 @@ export async function pickScreenshare(): Promise<void> {
     }
     return;
   }
-  const { name, appIcon, windowTitle } = sharedStore.get(bufferedScreenshareLabelAtom) ?? {};
-  await streaming.selectSource({
+  const { name, appIcon, windowTitle, isAudioShared } = sharedStore.get(bufferedScreenshareLabelAtom) ?? {};
+  const { success } = await streaming.selectSource({
     type: SourceType.Screenshare,
     screenDisplayName: name ?? "Screenshare",
     icon: appIcon ?? undefined,
     windowTitle,
   });
+  // After a refusal, viewers still hear what was live before.
+  if (success && isAudioShared !== undefined) sharedStore.set(shareAudioAtom, isAudioShared);
 }
