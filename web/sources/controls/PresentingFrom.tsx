@@ -24,10 +24,12 @@ export function PresentingFrom() {
   const roomElsewhere = useAtomValue(roomElsewhereAtom);
   const entries = switcherEntries(workspaces);
   const workspace = entries.find((entry) => entry.slug === slug);
+  // Also with a single one: whoever has just founded it still works in the personal workspace on pages opened before.
+  const isChoiceMissing = !workspace && entries.some(({ type }) => type === "org");
   return (
     <>
       {roomElsewhere && <PresentingElsewhere key={roomElsewhere} roomId={roomElsewhere} />}
-      {entries.length > 1 && (
+      {(entries.length > 1 || isChoiceMissing) && (
         <p className="mb-2 truncate text-body-sm text-ink-muted">
           {/* Films that are added before belong to the personal workspace, and aren't listed in the next. */}
           {workspace

@@ -1,0 +1,52 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from "@tanstack/react-query";
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { apiClient } from "../../api/client";
+import type { WorkspaceListEntry } from "../../api/workspacesApi";
+import { userCell } from "../../stores/identityState";
+import { queryClient } from "../../stores/queryClient";
+import { sharedStore } from "../../stores/sharedStore";
+import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { PresentingFrom } from "./PresentingFrom";
+
+const entry = (slug: string, role: string | null) =>
+  ({
+    ...{ slug, label: slug, role, status: "active", canPublish: true },
+    type: slug === "me" ? "personal" : "org",
+  }) as WorkspaceListEntry;
+const me = entry("me", null);
+const acme = entry("acme", "member");
+const founded = entry("acme", "owner");
+
+it.each([
+  ["has only a personal workspace", [me], null, ""],
+  ["works in their only organisation", [acme], "acme", ""],
+  ["has a choice", [me, acme], "acme", "Presenting from acme"],
+  [
+    "has joined an organisation since the page opened",
+    [me, acme],
+    null,
+    "Choose a workspace before you add films",
+  ],
+  ["has founded one since", [me, founded], null, "Choose a workspace before you add films"],
+])("tells a presenter who %s for whom films are added", (_who, workspaces, chosen, text) => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  apiClient.adapter = () => new Promise(() => {});
+  sharedStore.set(userCell, { id: "ada", email: "" });
+  sharedStore.set(storedWorkspaceSlugAtom, chosen);
+  sharedStore.set(currentWorkspaceSlugAtom, chosen ?? "me");
+  queryClient.setQueryData(["workspaces"], workspaces);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  act(() =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <PresentingFrom />
+      </QueryClientProvider>,
+    ),
+  );
+  expect(host.textContent).toBe(text);
+  act(() => root.unmount());
+});
