@@ -78,7 +78,8 @@ async function stayConnected(harness: Harness, page: Page): Promise<void> {
   harness.step("refused for a while, it asks again until it is let in");
   await harness.control.refuseConnections(true);
   await harness.control.dropConnections(IRIS);
-  await pause(2_500);
+  await page.getByText("No connection to Quorvane. Check your network or VPN.").waitFor();
+  await harness.screenshot(page, "no-connection");
   assert.equal((await harness.control.listConnections()).length, 0);
   await harness.control.refuseConnections(false);
   await connected(harness);

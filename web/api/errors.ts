@@ -114,6 +114,9 @@ export const isApiError = (error: unknown): error is ApiError => error instanceo
 
 export const SERVER_UNREACHABLE_TEXT = "Something went wrong reaching the server. This is usually temporary.";
 
+/** For presenters whose page gets no response at all. */
+export const NO_CONNECTION_TEXT = "No connection to Quorvane. Check your network or VPN.";
+
 /** The HTTP status; undefined when no response arrived. */
 export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;

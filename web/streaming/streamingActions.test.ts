@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { JOIN_TIMEOUT_TEXT } from "../../src/shared/streamingStatus";
-import { ApiError } from "../api/errors";
+import { ApiError, NO_CONNECTION_TEXT } from "../api/errors";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
@@ -153,6 +153,7 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
 it.each<[refusal: string, error: unknown, told: string[]]>([
   ["by a rule", refusal(403, { code: "drm_required" }), ["warning: DRM required"]],
   ["to somebody whose session has ended", refusal(401), ["asks to sign in"]],
+  ["by nobody, without a network", new ApiError("Network Error"), [startFailed(NO_CONNECTION_TEXT)]],
   ["by a fault", refusal(500), [startFailed("Failed to start streaming")]],
   ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
 ])("reports a seat refused %s once", async (_refusal, error, told) => {

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
+import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { toast } from "../../ui/toast";
-import { SERVICE_LOST_TEXTS, useIsServiceLost } from "./useIsServiceLost";
 
 const NOTICE = "offline";
 /** Most gaps are shorter, and end unnoticed. */

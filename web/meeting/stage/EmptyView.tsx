@@ -3,15 +3,13 @@ import { type ReactNode, useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { keepScreenOnFor } from "../../platform/keepScreenOn";
+import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { userAtom } from "../../stores/identityState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StageNotice } from "../../ui/StageNotice";
 import { adminNamesAtom } from "../participants/participantsState";
-import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../session/useIsServiceLost";
 
-/** A connection that is replaced, or still being opened, is no news. */
-const LOST_AFTER_MS = 4_000;
 /** For those who come early, and would find a locked tablet as the film starts. */
 const SCREEN_KEPT_ON_MS = 15 * 60_000;
 
@@ -47,6 +45,6 @@ function MissingRight() {
 /** Says so in place of its children when the page has lost the service, or never reaches it. */
 export function WhileConnected({ children }: { children: ReactNode }) {
   // Without the service this page wouldn't hear that a presentation has started.
-  if (!useIsServiceLost(LOST_AFTER_MS)) return children;
+  if (!useIsServiceLost()) return children;
   return <StageNotice icon={<Unplug size={48} strokeWidth={1.25} />} {...SERVICE_LOST_TEXTS} role="status" />;
 }

@@ -1,3 +1,5 @@
+import { NO_CONNECTION_TEXT } from "../../api/errors";
+import { useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { userAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -17,6 +19,15 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
   const isPublishing = useAtomValue(isPresentingAtom);
   const email = useAtomValue(userAtom)?.email;
 
+  // Without the service, the console knows of no meeting.
+  if (useIsServiceLost()) {
+    return (
+      <span role="status" title={NO_CONNECTION_TEXT} className={`${LOOK} min-w-0`}>
+        <StatusDot tone="warning" />
+        <span className="truncate">{collapsed ? "No connection" : NO_CONNECTION_TEXT}</span>
+      </span>
+    );
+  }
   if (reachable.length > 1) {
     return (
       <Tooltip>

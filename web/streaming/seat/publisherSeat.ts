@@ -1,6 +1,6 @@
 import { tagPublishFailure } from "../../analytics/publishFailures";
 import { mixpanelService } from "../../analytics/service";
-import { apiErrorCode, apiErrorStatus, isApiError } from "../../api/errors";
+import { apiErrorCode, apiErrorStatus, isApiError, NO_CONNECTION_TEXT } from "../../api/errors";
 import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -147,7 +147,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       );
       deps.warn(title, body);
     } else {
-      return webrtcError(START_FAILED_TEXT, error);
+      return webrtcError(isApiError(error) && error.isSilent ? NO_CONNECTION_TEXT : START_FAILED_TEXT, error);
     }
     return new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.WEBRTC_FAILURE, true, {
       cause: error,
