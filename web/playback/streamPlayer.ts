@@ -13,6 +13,7 @@ import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
 import { onMissedEvents } from "../realtime/socket";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
+import { choosePath } from "./choosePath";
 import { leavePlayback, leftPlaybackOf } from "./engine/leftPlayback";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
 import { usesFairplayMse } from "./player/drm/keySystems";
@@ -98,7 +99,7 @@ export class StreamPlayer {
   readonly nativeHlsRef = { current: false };
   private source: Source | undefined;
   /** Ends the playback path that was chosen for the source. An hls.js instance outlives it. */
-  private path = new AbortController();
+  private pathLifetime = new AbortController();
   private hasSnappedToBuffer = false;
   private nativeRestarts = 0;
   private cookieRenewedAt = Number.NEGATIVE_INFINITY;
@@ -138,32 +139,33 @@ export class StreamPlayer {
     const isNewSource = this.source !== undefined && this.source.key !== source.key;
     this.source = source;
     this.closePath();
-    const { signal } = this.path;
+    const { signal } = this.pathLifetime;
     // Outlives the path, like the instance that goes on loading while the room's URLs are refreshed.
     video.addEventListener("loadeddata", this.onLoadedData);
     this.stopCatchingUp ??= onMissedEvents(() => this.catchUp());
 
-    const isDirect = data.mode === PlaybackMode.DIRECT;
-    if (port.instance && !isNewSource && !isDirect) {
+    const path = choosePath({
+      isDirect: data.mode === PlaybackMode.DIRECT,
+      isProtected: data.drmConfig !== undefined,
+      nativeFairplay: nativeFairplayOf(data),
+      isNewSource,
+      instance: port.instance,
+      isHlsSupported: Hls.isSupported(),
+      isManagedMediaSourceOnly: isManagedMediaSourceOnly(),
+      isFramed: isFramed(),
+    });
+    if (path.kind === "goOn") {
       port.renewTimeWindow();
       return;
     }
     if (isNewSource) this.forgetSource();
-    const nativeFairplay = nativeFairplayOf(data);
-    // An instance's key systems are fixed when it is made, so only unprotected sources can share one.
-    const keepsInstance =
-      isManagedMediaSourceOnly() &&
-      !isDirect &&
-      !data.drmConfig &&
-      port.instance?.config.emeEnabled === false;
-    if (!keepsInstance && (isNewSource || isDirect)) {
+    // What was prefetched is for the first source.
+    if (path.kind === "direct" || (isNewSource && path.kind !== "replaceSource")) {
       port.destroy();
       dropPrefetches();
     }
-
-    const isUnsupported = !isDirect && !Hls.isSupported() && (isFramed() || !nativeFairplay);
-    this.deps.onChange({ frameBanner: isUnsupported && isFramed() });
-    if (isUnsupported) {
+    this.deps.onChange({ frameBanner: path.kind === "unsupported" && isFramed() });
+    if (path.kind === "unsupported") {
       console.error("[DAMVideoPlayer] HLS not supported in this browser");
       return;
     }
@@ -171,15 +173,25 @@ export class StreamPlayer {
     if (!this.isScreenshare()) {
       setActivePlaybackScope({ kind: "viewer", roomId: client.roomId, meetingId: this.deps.meetingId });
     }
-    if (isDirect) this.playDirect(source, signal);
-    else if (keepsInstance) this.replaceSource(source);
-    else if (nativeFairplay) this.playNatively(source, nativeFairplay, signal);
-    else this.playWithHls(source);
+    switch (path.kind) {
+      case "direct":
+        this.playDirect(source, signal);
+        break;
+      case "replaceSource":
+        this.replaceSource(source);
+        break;
+      case "nativeFairplay":
+        this.playNatively(source, path.fairplay, signal);
+        break;
+      case "newInstance":
+        this.playWithHls(source);
+        break;
+    }
   }
 
   closePath(): void {
-    this.path.abort();
-    this.path = new AbortController();
+    this.pathLifetime.abort();
+    this.pathLifetime = new AbortController();
   }
 
   dispose(): void {
@@ -354,7 +366,6 @@ export class StreamPlayer {
     this.loadWithCookie(hls, generation, source.url, placeAtStart);
   }
 
-  /** iOS lets an element play only with the media source that the user started it with. */
   private replaceSource({ video, url }: Source): void {
     const hls = this.port.instance;
     if (!hls) return;
@@ -398,7 +409,7 @@ export class StreamPlayer {
 
   private restartNatively({ video, url }: Source, startPosition: number, onFragReady?: () => void): void {
     const restart = ++this.nativeRestarts;
-    const { signal } = this.path;
+    const { signal } = this.pathLifetime;
     startNativeHls({
       video,
       manifestUrl: url,
