@@ -119,7 +119,7 @@ export class LiveConnection<Client extends ViewingClient> {
     clearTimeout(this.retryTimer);
     this.deps.firstPicture.reset();
     this.setup = undefined;
-    this.removeClient();
+    this.removeClient("nothing");
     this.retries.clear();
   }
 
@@ -167,7 +167,7 @@ export class LiveConnection<Client extends ViewingClient> {
       firstPicture.drop();
       this.deps.onError(null);
       this.setup = undefined;
-      this.removeClient();
+      this.removeClient("nothing");
       this.retries.forgetAllBut(undefined);
       return;
     }
@@ -190,7 +190,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!this.isOpen || this.targetStream()?.roomId !== target.roomId) return;
 
     if (this.setup?.roomId !== target.roomId) this.setup = undefined;
-    if (!this.clientOf(target.roomId)) this.removeClient();
+    if (!this.clientOf(target.roomId)) this.removeClient("nothing");
     this.retries.forgetAllBut(target.roomId);
     this.checkHealth("setup");
     await this.connectRoom(target);
@@ -285,8 +285,7 @@ export class LiveConnection<Client extends ViewingClient> {
       client.on("error", (error) => {
         if (!isCurrent()) return;
         this.handleClientError(roomId, error);
-        this.removeClient();
-        this.armRetry();
+        this.removeClient("retry");
       });
       this.token
         .get()
@@ -307,7 +306,7 @@ export class LiveConnection<Client extends ViewingClient> {
     // It may be the PIN of the room's previous stream; by the next attempt the service has sent the current one.
     if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
-    this.removeClient();
+    this.removeClient("retry");
   }
 
   private handleClientError(roomId: string, error: Error): void {
@@ -336,23 +335,28 @@ export class LiveConnection<Client extends ViewingClient> {
     this.retries.noteFailure(roomId, "failed");
   }
 
-  /** The room stays on the stage: which one is there follows from the list, or the viewer's choice. */
-  removeClient(): void {
+  /**
+   * The room stays on the stage: which one is there follows from the list, or the viewer's choice. `next` says whether
+   * it is connected again: at once, when its retries allow it, or not before something else changes.
+   */
+  removeClient(next: "reconnect" | "retry" | "nothing"): void {
     const client = this.room?.client;
-    if (!client) return;
-    const streamId = client.getStream()?.id;
-    this.room = undefined;
-    release(client);
-    if (streamId) this.deps.removeAvailableStream(streamId);
-    this.deps.onClientChanged();
+    if (client) {
+      const streamId = client.getStream()?.id;
+      this.room = undefined;
+      release(client);
+      if (streamId) this.deps.removeAvailableStream(streamId);
+      this.deps.onClientChanged();
+    }
+    if (next === "reconnect") this.rerun();
+    if (next === "retry") this.armRetry();
   }
 
   /** A connected client is at its end. One that never got any media would fail the same way at once. */
   private handleLoss(roomId: string, client: Client): void {
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
     if (!hasReceivedMedia(client)) this.retries.noteFailure(roomId, "brought no media");
-    this.removeClient();
-    this.rerun();
+    this.removeClient("reconnect");
   }
 
   private checkHealth(source: "setup" | "watchdog"): void {
@@ -373,8 +377,7 @@ export class LiveConnection<Client extends ViewingClient> {
     viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
     if (source === "watchdog") this.retries.noteFailure(roomId, "is unhealthy");
     if (this.retries.isGivenUp(roomId)) viewerRecoveryLog.finish(roomId, "gave_up");
-    this.removeClient();
-    this.armRetry();
+    this.removeClient("retry");
   }
 
   private async refreshToken(): Promise<void> {
@@ -391,14 +394,14 @@ export class LiveConnection<Client extends ViewingClient> {
     // Tiles ask for their rooms too. Such a room is asked for anew once it is on the stage.
     if (this.targetStream()?.roomId !== roomId) return;
     this.retries.refuse(roomId);
-    if (this.clientOf(roomId)) this.removeClient();
+    if (this.clientOf(roomId)) this.removeClient("nothing");
   }
 
   /** The presentation changed from live to a buffered file. */
   forceDisconnect(roomId: string): void {
     if (!this.clientOf(roomId)) return;
     console.info(`[useJanusConnection] Force disconnecting client for room ${roomId}`);
-    this.removeClient();
+    this.removeClient("nothing");
   }
 
   noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
@@ -411,7 +414,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!this.clientOf(closedRoomId) || this.setup) return;
     const successor = openedRoomId ? ` (replaced by ${openedRoomId})` : "";
     console.info(`[useJanusConnection] Tearing down client for closed room ${closedRoomId}${successor}`);
-    this.removeClient();
+    this.removeClient("nothing");
   }
 
   /** The presenter switched the source: what is subscribed to ends without a word. */
@@ -419,8 +422,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!this.clientOf(roomId) || this.setup) return;
     console.info(`[useJanusConnection] Re-subscribing to room ${roomId} after source switch`);
     this.deps.firstPicture.want(roomId, "source_switch");
-    this.removeClient();
-    this.rerun();
+    this.removeClient("reconnect");
   }
 }
 

@@ -81,7 +81,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   iceServersApi.getServers().catch(() => {});
   gaConfigApi.getGaConfig().catch(() => {});
   return {
-    removeAll: () => connection.removeClient(),
+    removeAll: () => connection.removeClient("nothing"),
     tryAgain,
     close() {
       ending.abort();
