@@ -281,7 +281,7 @@ export class BufferedConnection {
   }
 
   private watchRecord(): void {
-    if (this.socket) this.room?.follower?.watchRecord(getPlaybackRecordChannel(this.socket));
+    if (this.socket) this.room?.follower?.followRecord(getPlaybackRecordChannel(this.socket));
   }
 
   private noteFailure(roomId: string, reason: string): void {

@@ -1,0 +1,244 @@
+import { delay } from "../../lib/delay";
+import { streamNameFromFile } from "../../lib/fileNames";
+import { isFiniteNumber } from "../../lib/numbers";
+import { type DAMClient, hasWindowEnd } from "../../playback/sync/damClient";
+import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
+import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { damPlaybackStateAtom } from "../../playback/sync/playbackState";
+import { serverNow } from "../../playback/sync/serverClock";
+import type { DamMetadata } from "../../realtime/events/files";
+import type { PlaybackRecord } from "../../realtime/events/playback";
+import { sharedStore } from "../../stores/sharedStore";
+import { DamType, PlaybackCommand } from "../../stores/vocabulary";
+import type { StaleSourceTracker } from "./staleSourceTracker";
+
+const REFETCH_DELAY_MS = 4000;
+const REFETCH_ROUNDS = 3;
+const SEAL_REFRESH_DELAY_MS = 2000;
+const SEAL_REFRESH_ROUNDS = 6;
+/** Progressive information from this long before the watch response's position is already part of it. */
+const PROGRESSIVE_MARGIN_MS = 2000;
+
+/** "record": the record names another asset than the client. "stage": the player still shows the previous one. */
+type Disagreement = "record" | "stage";
+
+export interface RecordFollowerDeps {
+  /** Asks the service anew for the client's file. Never rejects. */
+  refreshUrls(): Promise<void>;
+  tracker: StaleSourceTracker;
+}
+
+/**
+ * Compares the room's record with the client of a buffered file. Where the client has fallen behind, it is moved, or its
+ * URLs are refreshed.
+ */
+export class RecordFollower {
+  private recordWatch: { channel: PlaybackRecordChannel; stop(): void } | undefined;
+  /** The epoch of the last record handled, and the time of the last progressive information applied in it. */
+  private progress: { epoch?: number; atServerMs?: number } = {};
+  private readonly progressFloor: number;
+  private readonly refetchTimers = new Map<Disagreement, ReturnType<typeof setTimeout>>();
+  private readonly sealRefreshes = { running: new Set<string>(), done: new Set<string>() };
+
+  constructor(
+    private readonly client: DAMClient,
+    { playbackState }: DamMetadata,
+    private readonly deps: RecordFollowerDeps,
+  ) {
+    const { progressiveAtServerMs, updatedAt } = playbackState ?? {};
+    const hasLocalPosition = client.getDAMStreamData().localPlaylistPosition !== undefined;
+    this.progressFloor =
+      hasLocalPosition && isFiniteNumber(progressiveAtServerMs)
+        ? progressiveAtServerMs
+        : (updatedAt ?? Number.NEGATIVE_INFINITY) - PROGRESSIVE_MARGIN_MS;
+  }
+
+  /** The room's latest record, while it is followed. */
+  get record(): PlaybackRecord | undefined {
+    return this.recordWatch?.channel.get(this.client.roomId) ?? undefined;
+  }
+
+  /** Follows the room's record on this channel, instead of the previous one. */
+  follow(channel: PlaybackRecordChannel): void {
+    if (this.recordWatch?.channel === channel) return;
+    this.stop();
+    const { roomId } = this.client;
+    const unwatch = channel.watch(roomId);
+    const unsubscribe = channel.store(roomId).subscribe(({ record }) => this.handleRoomRecord(record));
+    const stop = () => {
+      unsubscribe();
+      unwatch();
+    };
+    this.recordWatch = { channel, stop };
+    this.handleHeldRecord();
+  }
+
+  stop(): void {
+    this.recordWatch?.stop();
+    this.recordWatch = undefined;
+    this.cancelRefetches();
+    this.deps.tracker.forget(this.client.roomId);
+  }
+
+  /** Whether a change to this asset comes too late: the same one, or a later one, is known already. */
+  hasOvertaken(assetId: string, epoch: number): boolean {
+    const handled = this.progress.epoch;
+    if (Math.max(this.record?.epoch ?? epoch, handled ?? epoch) > epoch) return true;
+    if (this.client.getDAMStreamData().assetId !== assetId) return false;
+    return [this.recordOfClient()?.epoch, handled].some((known) => known !== undefined && known >= epoch);
+  }
+
+  /** The client has the asset of a source change. */
+  noteSourceChange(epoch: number | undefined): void {
+    this.cancelRefetches();
+    if (this.recordOfClient()) this.deps.tracker.matched(this.client.roomId);
+    this.sealRefreshes.done.clear();
+    this.startOver(epoch);
+  }
+
+  /** The client has another asset, to which the progress so far doesn't apply. */
+  startOver(epoch?: number): void {
+    this.progress = { epoch };
+    this.handleHeldRecord();
+  }
+
+  private handleHeldRecord(): void {
+    if (this.record) this.handleRoomRecord(this.record);
+  }
+
+  private handleRoomRecord(record: PlaybackRecord): void {
+    const { client } = this;
+    const { tracker } = this.deps;
+    if (!isHlsFileRecord(record)) return;
+    const disagree = (kind: Disagreement, playing = "") => {
+      const { assetId: recordAssetId, epoch, seekId } = record;
+      tracker.mismatch(client.roomId, {
+        recordAssetId,
+        playingAssetId: streamNameFromFile(playing),
+        epoch,
+        seekId,
+      });
+      this.scheduleRefetch(kind);
+    };
+    const { assetId, damType, manifestUrls } = client.getDAMStreamData();
+    if (!isRecordForPlayerAsset(record, client)) {
+      disagree("record", assetId);
+      return;
+    }
+    this.cancelRefetches();
+    if (this.playerShowsOtherAsset(record)) disagree("stage", this.playerAssetId());
+    else tracker.matched(client.roomId);
+
+    if (damType !== DamType.MEDIAPACKAGE) this.applyProgressive(record);
+    else if (record.sealed && assetId && !hasWindowEnd(manifestUrls?.high))
+      void this.refreshUntilSealed(assetId);
+  }
+
+  /** Moves the client to where the uploader's seek landed in the playlist of a file that is still growing. */
+  private applyProgressive(record: PlaybackRecord): void {
+    const { client } = this;
+    const { epoch, assetId, seekId, progressive } = record;
+    const handledEpoch = this.progress.epoch ?? epoch;
+    if (epoch < handledEpoch) return;
+    const appliedAt = epoch > handledEpoch ? undefined : this.progress.atServerMs;
+    const isFresh =
+      progressive && progressive.atServerMs > Math.max(appliedAt ?? this.progressFloor, this.progressFloor);
+    this.progress = { epoch, atServerMs: isFresh ? progressive.atServerMs : appliedAt };
+    if (!isFresh || record.sealed || client.isComplete) return;
+    if (progressive.seekId && seekId && progressive.seekId !== seekId) {
+      const details = { epoch, assetId, seekId, droppedSeekId: progressive.seekId };
+      this.deps.tracker.droppedInfo(client.roomId, "resolve_old_seek", details);
+      return;
+    }
+    if (this.recordWatch?.channel.isOwnProgressive(client.roomId, epoch)) return;
+    const seek = {
+      action: PlaybackCommand.SEEK,
+      videoTime: progressive.assetPos,
+      updatedAt: serverNow(),
+      localPlaylistPosition: progressive.localPos,
+      isLooping: record.loop,
+    };
+    client.updateStream(seek, true);
+  }
+
+  private scheduleRefetch(kind: Disagreement, round = 1): void {
+    if (this.refetchTimers.has(kind)) return;
+    const run = () => {
+      this.refetchTimers.delete(kind);
+      void this.refetch(kind, round);
+    };
+    this.refetchTimers.set(kind, setTimeout(run, REFETCH_DELAY_MS));
+  }
+
+  private async refetch(kind: Disagreement, round: number): Promise<void> {
+    const { roomId } = this.client;
+    const { tracker } = this.deps;
+    if (!this.stillDisagrees(kind)) return;
+    tracker.stuck(roomId, round);
+    const named = this.record?.assetId;
+    console.warn(
+      kind === "stage"
+        ? `[DAM] stage still shows asset ${this.playerAssetId()} under record ${named}: re-fetching room ${roomId}`
+        : `[DAM] record names asset ${named} with no source change: re-fetching room ${roomId}`,
+    );
+    await this.deps.refreshUrls();
+    // The player takes up the refreshed data when it has rendered.
+    if (kind === "stage") await delay(0);
+    if (!this.stillDisagrees(kind)) return;
+    if (round < REFETCH_ROUNDS) this.scheduleRefetch(kind, round + 1);
+    else tracker.gaveUp(roomId);
+  }
+
+  /** Tells the tracker when the disagreement has healed. */
+  private stillDisagrees(kind: Disagreement): boolean {
+    const { record } = this;
+    if (!record) return false;
+    if (!isRecordForPlayerAsset(record, this.client)) return kind === "record";
+    if (kind === "stage" && this.playerShowsOtherAsset(record)) return true;
+    this.deps.tracker.matched(this.client.roomId);
+    return false;
+  }
+
+  /** A sealed channel plays to its end only from URLs that name that end. */
+  private async refreshUntilSealed(assetId: string): Promise<void> {
+    const { running, done } = this.sealRefreshes;
+    if (running.has(assetId) || done.has(assetId)) return;
+    running.add(assetId);
+    done.add(assetId);
+    const isWaiting = () => {
+      const current = this.client.getDAMStreamData();
+      return (
+        this.recordWatch !== undefined &&
+        current.assetId === assetId &&
+        !hasWindowEnd(current.manifestUrls?.high)
+      );
+    };
+    for (let round = 0; round < SEAL_REFRESH_ROUNDS && isWaiting(); round++) {
+      await this.deps.refreshUrls();
+      if (isWaiting()) await delay(SEAL_REFRESH_DELAY_MS);
+    }
+    if (isWaiting())
+      console.warn(`[DAM] seal refresh: URLs never carried a VOD window for room ${this.client.roomId}`);
+    running.delete(assetId);
+  }
+
+  private cancelRefetches(): void {
+    for (const timer of this.refetchTimers.values()) clearTimeout(timer);
+    this.refetchTimers.clear();
+  }
+
+  private recordOfClient(): PlaybackRecord | undefined {
+    const { record } = this;
+    return record && isRecordForPlayerAsset(record, this.client) ? record : undefined;
+  }
+
+  private playerShowsOtherAsset({ assetId }: PlaybackRecord): boolean {
+    const shown = this.playerAssetId();
+    return shown !== undefined && streamNameFromFile(shown) !== assetId;
+  }
+
+  private playerAssetId(): string | undefined {
+    const state = sharedStore.get(damPlaybackStateAtom);
+    return state?.roomId === this.client.roomId ? state.playerAssetId : undefined;
+  }
+}
