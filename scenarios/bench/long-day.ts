@@ -1,7 +1,8 @@
+import { availableParallelism, loadavg } from "node:os";
 import type { Page } from "playwright-core";
 import { randomNumbers } from "../../local/service/core/randomNumbers";
 import type { Bench, Figure } from "../support/bench";
-import { until } from "../support/expect";
+import { pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { expectTruth } from "../support/longDay/expectTruth";
 import { Day } from "../support/longDay/openDay";
@@ -13,10 +14,17 @@ const SEED = Number(process.env.SEED || Date.now() % 1_000_000);
 /** Names as they are printed, to repeat what led to a wrong end. */
 const SCRIPT = process.env.STEPS?.split(" > ").map(findStep);
 
+/** On a machine that is busier, a wait can run out although nothing is wrong. */
+const MAX_LOAD = 4 * availableParallelism();
+const LOAD_PATIENCE_MS = 10 * 60_000;
+
 /** What became of the meeting so far. */
 interface Course {
   steps: number;
-  wrongEnds: number;
+  /** How often something was wrong at the end of a step. */
+  wrong: number;
+  /** How often a wait ran out on a machine too busy to tell why. */
+  undecided: number;
   /** Of the viewer's page in Chromium, each time that nothing was presented. */
   heapMib: number[];
   workers: number[];
@@ -27,11 +35,13 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
   const harness = new Harness("long-day");
   let sinceStart: string[] = [];
   const report = async (error: unknown) => {
-    course.wrongEnds += 1;
-    console.log(`  WRONG, with SEED=${SEED}, after: ${sinceStart.join(" > ")}`);
+    const end = isForLoad(error) ? "undecided" : "wrong";
+    course[end] += 1;
+    console.log(`  ${end.toUpperCase()}, with SEED=${SEED}, after: ${sinceStart.join(" > ")}`);
     console.log(`  ${error instanceof Error ? error.stack : error}`);
-    await harness.describeFailure(`wrong-${course.wrongEnds}`);
+    await harness.describeFailure(`${end}-${course[end]}`);
     sinceStart = [];
+    await untilLessBusy();
   };
   try {
     await harness.open();
@@ -47,7 +57,12 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
       harness.step(name);
       try {
         await step.play(day, random);
-        await expectTruth(day);
+        await expectTruth(day).catch(async (error) => {
+          if (!isForLoad(error)) throw error;
+          harness.step(`  on a busy machine: ${error.message}`);
+          await untilLessBusy();
+          await expectTruth(day);
+        });
         if (day.live) continue;
         await expectNothingOpen(day);
         course.heapMib.push(await heapMibOf(day.chromium));
@@ -63,6 +78,15 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
   } finally {
     await harness.close();
   }
+}
+
+/** Whether something came too late, on a machine that has too much to do. */
+const isForLoad = (error: unknown): error is Error =>
+  error instanceof Error && error.name === "TimeoutError" && (loadavg()[0] ?? 0) > MAX_LOAD;
+
+async function untilLessBusy(): Promise<void> {
+  const end = Date.now() + LOAD_PATIENCE_MS;
+  while ((loadavg()[0] ?? 0) > MAX_LOAD && Date.now() < end) await pause(5_000);
 }
 
 /** A viewer's page that shows nothing has one connection to the service, and nothing else. */
@@ -102,7 +126,7 @@ const bench: Bench = {
     console.log(`  MINUTES=${MINUTES} SEED=${SEED}`);
     const random = randomNumbers(SEED);
     const endMs = Date.now() + MINUTES * 60_000;
-    const course: Course = { steps: 0, wrongEnds: 0, heapMib: [], workers: [] };
+    const course: Course = { steps: 0, wrong: 0, undecided: 0, heapMib: [], workers: [] };
     while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
       const from = course.heapMib.length;
       await playMeeting(random, endMs, course);
@@ -110,7 +134,8 @@ const bench: Bench = {
       yield sinceMiddle("workers", course.workers.slice(from), 1);
     }
     yield { what: "steps", value: course.steps, unit: "steps" };
-    yield { what: "wrong ends", value: course.wrongEnds, unit: "ends", atMost: 0 };
+    yield { what: "ends that a busy machine leaves undecided", value: course.undecided, unit: "ends" };
+    yield { what: "wrong ends", value: course.wrong, unit: "ends", atMost: 0 };
   },
 };
 

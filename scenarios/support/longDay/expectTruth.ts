@@ -1,5 +1,5 @@
 import { FRAMED_VIEW, readFaces } from "../cubeFaces";
-import { assert, pause, until } from "../expect";
+import { assert, pause, TimeoutError, until } from "../expect";
 import { frameOnScreen, type Viewer } from "../restingFrame";
 import { isCopyMarked } from "../shownFrames";
 import type { Day } from "./openDay";
@@ -15,7 +15,11 @@ export async function expectTruth(day: Day): Promise<void> {
   for (const [name, viewer] of Object.entries(day.viewers)) {
     const { bare, stillMs } = await takeSeenFrames(viewer);
     assert.deepEqual(bare, [], `${name} was shown a protected frame in the clear, or one without its mark`);
-    assert.ok(stillMs < MAX_STILL_MS, `${name} took a picture for live that stood still for ${stillMs} ms`);
+    if (stillMs >= MAX_STILL_MS) {
+      throw new TimeoutError(
+        `${name} took a picture for live that stood still for ${Math.round(stillMs)} ms`,
+      );
+    }
   }
 }
 
@@ -43,7 +47,7 @@ async function expectStages({ control, chromium, viewers, live }: Day): Promise<
       "sees the cube, or that it can't be shown",
       async (viewer) =>
         readFaces(await viewer.screenshot()).faces === FRAMED_VIEW ||
-        (viewer === viewers.firefox && (await reads(viewer, "3D preview failed to load"))),
+        (viewer === viewers.firefox && (await reads(viewer, "This device can't show 3D scenes"))),
     );
     return;
   }

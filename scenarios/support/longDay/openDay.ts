@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { writeTestFilm } from "../../../local/media/testFilm";
 import { SEAT_LIFE_MS } from "../../../local/service/meeting/seats";
 import { CHECKING_SECURITY_TEXT } from "../../../web/policy/securityTexts";
@@ -25,6 +25,12 @@ export const FIREFOX_VIEWER = "tess@harbour.example";
 const UPLOAD_PATIENCE_MS = 120_000;
 
 type FilmName = keyof typeof FILMS;
+
+const isShown = (locator: Locator, timeout: number) =>
+  locator.waitFor({ timeout }).then(
+    () => true,
+    () => false,
+  );
 
 /** Makes the numbered films, and opens a window that shows one again and again. */
 async function makeSources(harness: Harness) {
@@ -132,6 +138,7 @@ export class Day {
     await console.button(`Prepare ${CLOUD_FILM.name}`).click();
     // The list stays as it is while the pointer rests on it.
     await console.page.mouse.move(0, 0);
+    await this.cloudFilm.waitFor({ timeout: UPLOAD_PATIENCE_MS });
   }
 
   private async openBrowserPresenter(): Promise<void> {
@@ -172,11 +179,7 @@ export class Day {
   async chooseFile(name: FilmName, { isTrial = false } = {}): Promise<void> {
     const { console, paths } = this;
     const row = console.fileRow(name);
-    const isListed = await row.waitFor({ timeout: 5_000 }).then(
-      () => true,
-      () => false,
-    );
-    if (!isListed) await console.addFiles(paths[name]);
+    if (!(await isShown(row, 5_000))) await console.addFiles(paths[name]);
     const ready = row.filter({ hasText: /Ready/ });
     await until(
       `${name} is ready`,
@@ -212,12 +215,18 @@ export class Day {
     channel = false,
   }: Arrangement = {}): Promise<void> {
     const { arranged, console } = this;
+    /** Their files are added again when they are needed. */
+    const giveUpUploads = async () => {
+      const question = console.page.getByRole("heading", { name: "Stop buffering?" });
+      if (await isShown(question, 1_000)) await console.button("Continue").click();
+    };
     const set = (name: string, isOn: boolean) =>
       until(`${name} is ${isOn ? "on" : "off"}`, async () => {
         const toggle = console.page.getByRole("switch", { name });
         if ((await toggle.getAttribute("aria-checked")) === String(isOn)) return true;
         await toggle.click();
         if (isOn) await console.button("Turn on").click();
+        else await giveUpUploads();
         return false;
       });
     await this.showSecurity();
@@ -228,10 +237,19 @@ export class Day {
     if (!forensicWatermark) await set("Forensic watermark", false);
     if (channel !== arranged.channel) {
       await console.setBuffering(channel ? "Buffer without caching" : "Buffer with S3");
+      await giveUpUploads();
     }
     if (forensicWatermark) await set("Forensic watermark", true);
     if (drm) await set("DRM", true);
     Object.assign(arranged, { drm, forensicWatermark, channel });
+  }
+
+  /** The prepared one. */
+  get cloudFilm(): Locator {
+    return this.console.page
+      .getByRole("region", { name: /^Ready to present/ })
+      .getByRole("button")
+      .filter({ hasText: CLOUD_FILM.name });
   }
 
   async openIntegration(name: string): Promise<void> {
@@ -244,17 +262,12 @@ export class Day {
   private async showSecurity(): Promise<void> {
     const { page, button } = this.console;
     const drm = page.getByRole("switch", { name: "DRM" });
-    const isShown = (timeout: number) =>
-      drm.waitFor({ timeout }).then(
-        () => true,
-        () => false,
-      );
     // A page that has just loaded shows them late, and the button would hide them again.
-    if (await isShown(2_000)) return;
+    if (await isShown(drm, 2_000)) return;
     await until("the security settings show", async () => {
       // Rows that wait for them say "Checking security settings".
       await button(/^Security settings$/).click();
-      return isShown(2_000);
+      return isShown(drm, 2_000);
     });
   }
 }

@@ -96,11 +96,7 @@ export const SOURCES: Record<SourceName, SourceOfDay> = {
     numbers: CLOUD_FILM.numbers,
     async choose(day) {
       await day.openIntegration("Iconik");
-      await day.console.page
-        .getByRole("region", { name: /^Ready to present/ })
-        .getByRole("button")
-        .filter({ hasText: CLOUD_FILM.name })
-        .click();
+      await day.cloudFilm.click();
     },
   },
   "3D scene": {

@@ -48,8 +48,7 @@ async function present(day: Day, name: SourceName): Promise<void> {
   if (source.by === "browser") await day.panel.open();
   else await day.arrange(source.needs);
   await source.choose(day);
-  // A scene ends what is live, and waits for Start.
-  if (!isSwitch || source.kind === "scene") await presenterOf(day, name).start();
+  if (!isSwitch) await presenterOf(day, name).start();
   day.live = name;
 }
 
