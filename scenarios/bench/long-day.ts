@@ -6,6 +6,7 @@ import { pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { expectTruth } from "../support/longDay/expectTruth";
 import { Day } from "../support/longDay/openDay";
+import { SOURCES } from "../support/longDay/sources";
 import { drawStep, findStep } from "../support/longDay/steps";
 import { resourcesOf } from "../support/openResources";
 
@@ -25,15 +26,15 @@ interface Course {
   wrong: number;
   /** How often a wait ran out on a machine too busy to tell why. */
   undecided: number;
-  /** Of the viewer's page in Chromium, each time that nothing was presented. */
-  heapMib: number[];
-  workers: number[];
+  /** Of the viewer's page in Chromium, each time that this meeting's presentation had ended. */
+  readings: { heapMib: number; workers: number }[];
 }
 
 /** Plays one meeting until its time is over, or until something is so wrong that it needs new viewers. */
 async function playMeeting(random: () => number, endMs: number, course: Course): Promise<void> {
   const harness = new Harness("long-day");
   let sinceStart: string[] = [];
+  const knownKinds = new Set<string>();
   const report = async (error: unknown) => {
     const end = isForLoad(error) ? "undecided" : "wrong";
     course[end] += 1;
@@ -63,10 +64,16 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
           await untilLessBusy();
           await expectTruth(day);
         });
-        if (day.live) continue;
+        if (day.live) {
+          const { kind } = SOURCES[day.live];
+          // The first scene loads its renderer, which stays.
+          if (!knownKinds.has(kind)) course.readings = [];
+          knownKinds.add(kind);
+          continue;
+        }
         await expectNothingOpen(day);
-        course.heapMib.push(await heapMibOf(day.chromium));
-        course.workers.push((await resourcesOf(day.chromium)).workers);
+        const { workers } = await resourcesOf(day.chromium);
+        course.readings.push({ heapMib: await heapMibOf(day.chromium), workers });
       } catch (error) {
         await report(error);
         await day.startAfresh();
@@ -126,12 +133,21 @@ const bench: Bench = {
     console.log(`  MINUTES=${MINUTES} SEED=${SEED}`);
     const random = randomNumbers(SEED);
     const endMs = Date.now() + MINUTES * 60_000;
-    const course: Course = { steps: 0, wrong: 0, undecided: 0, heapMib: [], workers: [] };
+    const course: Course = { steps: 0, wrong: 0, undecided: 0, readings: [] };
     while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
-      const from = course.heapMib.length;
+      course.readings = [];
       await playMeeting(random, endMs, course);
-      yield sinceMiddle("heap", course.heapMib.slice(from), 1.1);
-      yield sinceMiddle("workers", course.workers.slice(from), 1);
+      const { readings } = course;
+      yield sinceMiddle(
+        "heap",
+        readings.map(({ heapMib }) => heapMib),
+        1.1,
+      );
+      yield sinceMiddle(
+        "workers",
+        readings.map(({ workers }) => workers),
+        1,
+      );
     }
     yield { what: "steps", value: course.steps, unit: "steps" };
     yield { what: "ends that a busy machine leaves undecided", value: course.undecided, unit: "ends" };
