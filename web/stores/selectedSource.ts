@@ -1,4 +1,4 @@
-import { baseFileName } from "../lib/fileNames";
+import { baseFileName, normalizeName } from "../lib/fileNames";
 import { atom } from "./sharedStore";
 import type { DamType, PlaybackMode, SourceType, StorageOwner } from "./vocabulary";
 
@@ -103,3 +103,7 @@ export function fileNameOf(source: SelectedSource | null): string | null {
   if (source?.type === "file") return baseFileName(source.filePath);
   return source?.damFile?.name || null;
 }
+
+/** Whether it is the real-time file of this name. */
+export const isRealTimeFile = (source: SelectedSource | null, name: string): boolean =>
+  source?.type === "file" && normalizeName(fileNameOf(source) ?? "") === normalizeName(name);

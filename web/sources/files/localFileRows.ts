@@ -8,7 +8,7 @@ import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions"
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
-import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
+import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import {
   LOCAL_FILE_TTL_MS,
@@ -59,13 +59,8 @@ const localInProgressQueueAtom = atom((get) =>
 const isSameName = (one: string | null, other: string) =>
   one !== null && normalizeName(one) === normalizeName(other);
 
-const isRealTimeFileOf = (source: SelectedSource, { fileName }: UploadQueueItem) =>
-  source.type === "file" && isSameName(fileNameOf(source), fileName);
-
-function isShownRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
-  const source = get(shownSourceAtom);
-  return source !== null && isRealTimeFileOf(source, item);
-}
+const isShownRealTimeFile = (get: Getter, { fileName }: UploadQueueItem) =>
+  isRealTimeFile(get(shownSourceAtom), fileName);
 
 /** A file that can't be opened stays selected. By now its drive may be back, or its download complete. */
 function isUnopened(name: string): boolean {
@@ -106,8 +101,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
   const isActive = isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(entry));
   const isLive = isCurrent && get(isPresentingAtom);
-  const presented = get(presentedSourceAtom);
-  const isPresented = isActive || (presented !== null && isRealTimeFileOf(presented, entry));
+  const isPresented = isActive || isRealTimeFile(get(presentedSourceAtom), name);
   const hasNewerExport = isRealTime && isPresented && get(hasNewerExportAtom);
   const isDrmOn = get(drmActiveAtom);
   const reason = isRealTime
@@ -209,7 +203,7 @@ async function cancelEntry(entry: UploadQueueItem): Promise<void> {
   // First, so that viewers hear of the end before their segments vanish.
   await streaming.withdraw(
     (source) =>
-      isRealTimeFileOf(source, entry) || isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
+      isRealTimeFile(source, entry.fileName) || isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
   );
   await uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
 }

@@ -15,6 +15,7 @@ it("offers a film on air again once its next export is whole", async () => {
   const stat = async () => ({ path: "/a.mov", size, mtimeMs: size });
   // The desktop process logs each one that fails.
   const grantRead = vi.fn(stat);
+  grantRead.mockRejectedValueOnce(new Error("its drive is away"));
   vi.stubGlobal("desktopAPI", { files: { grantRead, stat } } as unknown as DesktopApi);
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   streamingStoreActions.setFilePath("a.mov", "/a.mov");
@@ -26,6 +27,7 @@ it("offers a film on air again once its next export is whole", async () => {
   const stop = watchExports();
   const row = () => sharedStore.get(localFileRowsAtom)[0];
   const look = () => vi.advanceTimersByTimeAsync(5_000);
+  await look();
   await look();
   expect(row()?.item.facts).toBeUndefined();
 
@@ -42,7 +44,7 @@ it("offers a film on air again once its next export is whole", async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(select).toHaveBeenCalledWith({ ...source, isNewExport: true });
   expect(row()?.item.facts).toBeUndefined();
-  expect(grantRead).toHaveBeenCalledOnce();
+  expect(grantRead).toHaveBeenCalledTimes(2);
   stop();
   vi.useRealTimers();
   vi.unstubAllGlobals();

@@ -1,23 +1,25 @@
 import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { isSameGrantedFile } from "../../ingest/upload/resume/resumeRecord";
+import { backoffMs } from "../../lib/backoff";
 import { delay } from "../../lib/delay";
-import { normalizeName } from "../../lib/fileNames";
+import { retry } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { presentedSourceAtom } from "../../stores/presentation";
-import { fileNameOf } from "../../stores/selectedSource";
+import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { type UploadFile, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 
 const LOOK_MS = 5_000;
+const LONGEST_PAUSE_MS = 60_000;
 
 /** The real-time film that viewers see. */
 const fileOnAirAtom = atom((get) => {
   const source = get(presentedSourceAtom);
-  const name = source?.type === "file" ? fileNameOf(source) : null;
-  if (!name) return null;
-  const isOnAir = (fileName: string) => normalizeName(fileName) === normalizeName(name);
-  return get(uploadQueueAtom).find((one) => one.uploadDeferred && isOnAir(one.fileName))?.file ?? null;
+  const item = get(uploadQueueAtom).find(
+    ({ uploadDeferred, fileName }) => uploadDeferred && isRealTimeFile(source, fileName),
+  );
+  return item?.file ?? null;
 });
 
 /** The file as the engine has opened it, and as it was written last. */
@@ -46,9 +48,16 @@ export function watchExports(): () => void {
 /** One look after the other: on a drive that doesn't answer they would use up what the desktop process reads files with. */
 async function lookAt(file: UploadFile & File, signal: AbortSignal): Promise<void> {
   const files = desktopBridge()?.files;
-  let former = await files?.grantRead(file);
+  if (!files) return;
+  const grant = async () => {
+    const granted = await files.grantRead(file);
+    if (!granted) throw new Error("The file can't be reached.");
+    return granted;
+  };
+  // Its drive can be away for a moment. The desktop process logs each failure.
+  const delayMs = (attempt: number) => backoffMs(attempt + 1, LOOK_MS, LONGEST_PAUSE_MS);
+  let former = await retry(grant, { delayMs, signal });
   signal.throwIfAborted();
-  if (!files || !former) return;
   sharedStore.set(exportsAtom, { opened: former, written: former });
   for (;;) {
     await delay(LOOK_MS, signal);
@@ -60,6 +69,15 @@ async function lookAt(file: UploadFile & File, signal: AbortSignal): Promise<voi
       sharedStore.set(exportsAtom, (known) => known && { ...known, written });
     former = written;
   }
+}
+
+/** For a picked file of the film on air. Returns whether viewers see another export, so that a press on its row shows it. */
+export function noteExport({ size, lastModified: mtimeMs }: File): boolean {
+  sharedStore.set(
+    exportsAtom,
+    (known) => known && { ...known, written: { ...known.written, size, mtimeMs } },
+  );
+  return sharedStore.get(hasNewerExportAtom);
 }
 
 /** Viewers stay in their room, at their frame. */

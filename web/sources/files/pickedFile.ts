@@ -9,7 +9,7 @@ import { isChannelModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
-import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -20,6 +20,7 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
+import { noteExport } from "./newerExport";
 import {
   localFileRecordsAtom,
   removeLocalFile,
@@ -52,17 +53,17 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     .find((one) => one.source === DamType.LOCAL && normalizeName(one.fileName) === name);
   if (item && (item.uploadDeferred || !isForensic)) {
     const { id, file, fileSize, localFilePath: path, useDrm, status, uploadDeferred = false } = item;
-    const live = sharedStore.get(presentedSourceAtom);
     return {
       name,
       size: file?.size ?? fileSize,
       modifiedAt: file?.lastModified,
       path,
       isOnAir: uploadDeferred
-        ? live?.type === "file" && normalizeName(fileNameOf(live) ?? "") === name
+        ? isRealTimeFile(sharedStore.get(presentedSourceAtom), name)
         : isOnAir(assetIdOf(item)),
       isUseless: status === "failed" || (isDrmOn && useDrm === false) || (uploadDeferred && !isForRealTime),
-      isReopenable: uploadDeferred && !isDrmOn,
+      // After a reload, nobody looks for its exports.
+      isReopenable: uploadDeferred && !isDrmOn && file instanceof File,
       adopt(picked) {
         // The former one may be of a drive that was away.
         uploadQueue.updateItem(id, { file: picked.file, localFilePath: picked.path });
@@ -73,10 +74,9 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
       },
       replace() {
         // Not a cloud file of this name: while that is on air, the picked file would be selected, and go on air.
-        deselectSource((source) =>
-          source.type === "file"
-            ? normalizeName(fileNameOf(source) ?? "") === name
-            : isSameStorageKey(source.damFile?.assetId, assetIdOf(item)),
+        deselectSource(
+          (source) =>
+            isRealTimeFile(source, name) || isSameStorageKey(source.damFile?.assetId, assetIdOf(item)),
         );
         // It may have got further while somebody was asked.
         const former = uploadQueue.getItemById(id) ?? item;
@@ -114,10 +114,9 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
 /** The selected film could not be opened where it lay before. */
 function openAtNewPath(fileName: string, filePath: string | undefined): void {
   const selected = sharedStore.get(selectedSourceAtom);
-  const isSelected =
-    selected?.type === "file" && normalizeName(fileNameOf(selected) ?? "") === normalizeName(fileName);
+  if (!isRealTimeFile(selected, fileName) || selected?.filePath === filePath) return;
   // What is selected in the middle of a presentation goes on air.
-  if (!isSelected || selected.filePath === filePath || sharedStore.get(isPresentationUnderWayAtom)) return;
+  if (sharedStore.get(isPresentationUnderWayAtom)) return;
   void streaming.selectSource({ type: "file", filePath });
 }
 
@@ -191,6 +190,7 @@ export async function sortPickedFiles(
   for (const { entry, file, path } of those("known")) entry?.adopt({ file, path });
   // Whoever picks a folder again has not asked to show this one, nor looked at it.
   for (const { file } of those("newExport")) {
+    if (!noteExport(file)) continue;
     toast.info(`${file.name} is on air.`, "To show a new export of it, press its row.", {
       group: "duplicate-file",
     });

@@ -13,6 +13,7 @@ import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { localFileRowsAtom } from "./localFileRows";
+import { watchExports } from "./newerExport";
 import { localFileRecordsAtom, removedNamesAtom, removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
@@ -176,23 +177,33 @@ it("puts no new export on air in place of a cloud file of its name", async () =>
   vi.unstubAllGlobals();
 });
 
-it("puts no new export on air that is only picked, and names the way", async () => {
+it("puts no new export on air that is only picked, and names the way until viewers see it", async () => {
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   const hears = vi.spyOn(toast, "info").mockClear().mockReturnValue();
-  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+  const grantRead = async () => ({ path: "/a.mov", size: 1, mtimeMs: 1.5 });
+  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov", files: { grantRead } });
   onTestFinished(() => void vi.unstubAllGlobals());
+  onTestFinished(watchExports());
   sharedStore.set(userFileBufferModeAtom, "manual");
   await addLocalFiles([film("a.mov")], {});
   const source = { type: "file", filePath: "/a.mov" } as const;
   sharedStore.set(selectedSourceAtom, source);
   setPublisherRoomId("1", source);
   select.mockClear();
-  await addLocalFiles([film("a.mov", 2)], {});
+  await vi.waitFor(async () => {
+    await addLocalFiles([film("a.mov", 2)], {});
+    expect(hears).toHaveBeenCalledOnce();
+  });
   expect(select).not.toHaveBeenCalled();
   expect(hears.mock.calls[0]?.slice(0, 2)).toEqual([
     "a.mov is on air.",
     "To show a new export of it, press its row.",
   ]);
+  const row = () => sharedStore.get(localFileRowsAtom)[0];
+  row()?.select();
+  await vi.waitFor(() => expect(row()?.item.facts).toBeUndefined());
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect(hears).toHaveBeenCalledOnce();
 });
 
 it("leaves alone what is on air", async () => {
