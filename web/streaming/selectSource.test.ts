@@ -312,6 +312,27 @@ it("opens the file on air again in its room, at its place, and announces that fi
   expect([openings() - before[0], seen[0], log]).toEqual([1, [12, 1], []]);
 });
 
+it("opens the film on air again when its row is pressed after the engine has lost it", async () => {
+  const { selectSource, engineSource, openings, clearEngine } = await presenting(FILE);
+  const before = openings();
+  await selectSource(FILE);
+  expect(openings()).toBe(before);
+  await clearEngine();
+  await selectSource(FILE);
+  expect([openings(), engineSource()]).toMatchObject([before + 1, FILE]);
+});
+
+it("keeps a new export at its place in a presentation of its own", async () => {
+  applySecurityDefaults(ALL_OFF, true);
+  const { selectSource, engine, engineSource, log } = await presenting(FILE);
+  await engine.seekTo?.(12);
+  applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
+  onTestFinished(() => applySecurityDefaults(ALL_OFF, true));
+  await selectSource({ ...FILE, isNewExport: true });
+  expect(log).toEqual(["lock 2", "stop engine", "publish 2"]);
+  expect(engineSource().playback?.currentTime).toBe(12);
+});
+
 it("keeps a missing file selected while the engine goes on reporting the window from before", async () => {
   const { selectSource, report } = createTestStreaming();
   await selectSource(WINDOW);

@@ -2,7 +2,7 @@ import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
-import { publisherRoomIdAtom } from "../stores/activityState";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { isReplaceableAtom, presentationAtom, presentedSourceAtom } from "../stores/presentation";
 import { isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
@@ -46,7 +46,7 @@ export function createSourceSelection(
 
   /**
    * For what isn't selected at once. Returns the function that tells whether nothing was chosen after it. In the middle of
-   * a presentation, what was chosen before goes on air no more, unless it is there already.
+   * a presentation, a file that is still being opened is given up, and what waits to be selected is skipped.
    */
   function noteChoice(): () => boolean {
     const choice = ++choices;
@@ -83,8 +83,9 @@ export function createSourceSelection(
       return { success: false, isExplained: true };
     };
     const onAirSource = sharedStore.get(presentedSourceAtom);
-    const isOnAir = wasLive === pipeline && onAirSource && isSameSource(onAirSource, source);
-    if (source.type === "file" && isOnAir && !isNewExport) {
+    const isOnAir = wasLive === pipeline && onAirSource !== null && isSameSource(onAirSource, source);
+    const isReopened = source.type === "file" && isOnAir;
+    if (isReopened && !isNewExport && isHeldByEngine(source)) {
       // The presenter has taken another pick back. Opened anew, the film would begin from its start.
       setSelectedSource(onAirSource);
       return { success: true };
@@ -106,7 +107,7 @@ export function createSourceSelection(
       if (isOwnNeeded && pipeline === pipelines.engine) {
         // The engine holds one source, and viewers must not get this one without the protection.
         const openLate = async () => {
-          lateResult = await prepare({ isLive: false, isStarting: false });
+          lateResult = await prepare({ isLive: false, isStarting: false, isReopened });
           return lateResult.success;
         };
         await actions.replacePresentation({ openLate }, work);
@@ -119,7 +120,7 @@ export function createSourceSelection(
       const result = await prepare({
         isLive: wasLive === pipeline,
         isStarting: starting === pipeline,
-        isNewExport: isNewExport && Boolean(isOnAir),
+        isReopened,
         signal,
       });
       // A start that is under way would go live with the source that it began with.
@@ -202,6 +203,12 @@ export function createSourceSelection(
       await running;
     },
   };
+}
+
+/** A film on air can be lost, for example with its drive. */
+function isHeldByEngine({ filePath }: SelectedSource): boolean {
+  const video = sharedStore.get(streamingStatusAtom).source?.video;
+  return video?.type === "file" && (video.filePath ?? filePath) === filePath;
 }
 
 function chooseStreamMode({ type }: SelectedSource, requested: StreamMode | undefined): void {

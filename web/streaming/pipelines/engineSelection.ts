@@ -32,20 +32,20 @@ export interface EngineSelectDeps {
 export async function selectInEngine(
   deps: EngineSelectDeps,
   source: SelectedSource,
-  { previous, isLive, isNewExport = false, signal }: SelectionContext,
+  { previous, isLive, isReopened = false, signal }: SelectionContext,
 ): Promise<SelectionResult> {
   const engine = deps.engine();
   if (!engine) return { success: false };
   // While it changes the kind of source, the engine has none for a moment.
   const changesKind = previous?.type !== source.type;
-  if (changesKind || isNewExport) setModeSwitchInProgress(true);
+  if (changesKind || isReopened) setModeSwitchInProgress(true);
   if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
   const giveUp = () => void engine.selectFileSource("");
   if (source.type === "file") signal?.addEventListener("abort", giveUp);
-  const opening = isNewExport ? reopen(deps, engine, source) : callEngine(engine, source);
+  const opening = isReopened ? reopen(deps, engine, source) : callEngine(engine, source);
   const answer = await opening.finally(() => {
     signal?.removeEventListener("abort", giveUp);
-    if (changesKind || isNewExport) setModeSwitchInProgress(false);
+    if (changesKind || isReopened) setModeSwitchInProgress(false);
   });
   if (!answer.success) {
     if (signal?.aborted) return { success: false, isExplained: true };

@@ -11,8 +11,8 @@ export interface SelectionContext {
   isLive: boolean;
   /** It is about to go live with the previous source. */
   isStarting: boolean;
-  /** It is on air already, and was exported again. */
-  isNewExport?: boolean;
+  /** It is on air already, and goes on at its place. */
+  isReopened?: boolean;
   /** Aborted when the presenter has chosen something else before it was opened. */
   signal?: AbortSignal;
 }

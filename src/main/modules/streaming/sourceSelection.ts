@@ -1,5 +1,6 @@
 import { basename, extname } from "node:path";
 import type { NativeCallResult, SelectWindowResult } from "../../../shared/desktopApi";
+import { abortable } from "../core/abortable";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
@@ -34,7 +35,7 @@ const UNREADABLE_TEXTS = {
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
 export class SourceSelection {
   /** The file that was selected last, unless something else was selected since. */
-  private awaited: { filePath: string; givenUp: Promise<"givenUp">; giveUp: () => void } | undefined;
+  private awaited: { filePath: string; abort: AbortController } | undefined;
 
   constructor(private readonly deps: SourceSelectionDeps) {}
 
@@ -71,9 +72,10 @@ export class SourceSelection {
     if (missing) return missing;
     if (this.awaited?.filePath !== filePath) this.giveUpFile();
     if (!filePath) return { success: false };
-    this.awaited ??= awaitFile(filePath);
+    this.awaited ??= { filePath, abort: new AbortController() };
+    const { signal } = this.awaited.abort;
     // The engine opens it on this process's only thread.
-    const outcome = await Promise.race([probeFile(filePath), this.awaited.givenUp]);
+    const outcome = await abortable(probeFile(filePath), signal).catch(() => "givenUp" as const);
     if (outcome === "givenUp") return { success: false, error: "Another source was selected." };
     if (outcome !== "readable") {
       log.warn("A file can't be read:", outcome, extname(filePath));
@@ -124,7 +126,7 @@ export class SourceSelection {
 
   /** It may still be on its way to the engine. */
   private giveUpFile(): void {
-    this.awaited?.giveUp();
+    this.awaited?.abort.abort();
     this.awaited = undefined;
   }
 
@@ -148,14 +150,6 @@ export class SourceSelection {
       log.warn("Turning on the source's sound failed:", errorText(error));
     }
   }
-}
-
-function awaitFile(filePath: string) {
-  let giveUp = () => {};
-  const givenUp = new Promise<"givenUp">((resolve) => {
-    giveUp = () => resolve("givenUp");
-  });
-  return { filePath, givenUp, giveUp };
 }
 
 /** The failure goes into crash reports, and a path names unreleased work. */

@@ -1,6 +1,7 @@
 import { EventEmitter, once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import { withTimeout } from "../../../shared/withTimeout";
+import { abortable } from "../core/abortable";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { GatewayConnectionError } from "../janus/gatewayConnection";
@@ -73,15 +74,6 @@ const asError = (error: unknown): Error => (error instanceof Error ? error : new
 
 const refusal = (reason: string, code = 0) =>
   new PublishError("janus_error", `${reason} (code: ${code})`, code);
-
-/** Fails with the signal's reason as soon as it is aborted; the promise's own end is then ignored. */
-function abortable<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-    if (signal.aborted) reject(signal.reason);
-    promise.then(resolve, reject);
-  });
-}
 
 /**
  * The signalling of one publish, between the gateway and the publisher's connection inside the engine.
