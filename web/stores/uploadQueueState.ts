@@ -10,7 +10,7 @@ import { presentationAtom } from "./presentation";
 import { pipelineOf } from "./selectedSource";
 import { atom } from "./sharedStore";
 import type { SourceMediaDescriptor } from "./sourceMedia";
-import { type Outage, type Upload, uploadNow } from "./uploadRules";
+import { type Outage, type PageFacts, type Upload, uploadNow } from "./uploadRules";
 import { DamType } from "./vocabulary";
 
 /** "processing" means playable. "uploading" is what the service prepares: which of the page's files uploads is derived. */
@@ -196,18 +196,28 @@ export const currentUploadAtom = atom(
 );
 /** A run can't be taken up again, so it waits while another film goes first. By then it can keep 1 GiB. */
 const MAX_CHANNEL_RUNS = 2;
+/**
+ * The one that is nearest to its end makes room for a pressed one, also beside a live picture. That shares its bandwidth
+ * with one that nobody has pressed only if there is no other.
+ */
+function uploadToEnd(uploads: readonly Upload[], { onAir, isSending }: PageFacts): Upload | undefined {
+  const pressed = uploads.filter(({ pressedAt }) => pressedAt !== undefined);
+  const candidates = isSending && pressed.length > 0 ? pressed : uploads;
+  const byProgress = candidates.toSorted((a, b) => b.progress - a.progress);
+  return uploadNow(
+    byProgress.map((one) => ({ ...one, pressedAt: undefined })),
+    { onAir, isSending: false },
+  );
+}
 /** The item whose film goes into its channel now. */
 export const currentChannelAtom = atom((get) => {
   const items = get(mediaPackageQueueAtom).filter(({ isSilent }) => !isSilent);
   const isFull = items.filter(({ status }) => status === "ingesting").length >= MAX_CHANNEL_RUNS;
   const candidates = items.filter(({ status }) => status === "ingesting" || (status === "queued" && !isFull));
   const uploads = candidates.map(channelUpload);
-  // The one that is nearest to its end makes room for a pressed one, also beside a live picture.
-  const isRoomWanted =
-    isFull && items.some(({ status, pressedAt }) => status === "queued" && pressedAt !== undefined);
-  if (isRoomWanted) uploads.sort((a, b) => b.progress - a.progress);
-  const isSending = get(isSendingAtom) && !isRoomWanted;
-  const current = uploadNow(uploads, { onAir: get(activeDamAssetIdAtom), isSending });
+  const page = { onAir: get(activeDamAssetIdAtom), isSending: get(isSendingAtom) };
+  const isRoomWanted = isFull && items.some(({ status, pressedAt }) => status === "queued" && pressedAt);
+  const current = isRoomWanted ? uploadToEnd(uploads, page) : uploadNow(uploads, page);
   return candidates.find(({ channelId, id }) => (channelId ?? id) === current?.id)?.id ?? null;
 });
 /** Why the current upload rests. */
