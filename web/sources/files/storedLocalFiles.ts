@@ -4,8 +4,8 @@ import { apiErrorStatus } from "../../api/errors";
 import {
   beginRemoval,
   endRemoval,
-  isRemovalUnsent,
   postponeRemoval,
+  unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
@@ -103,9 +103,8 @@ async function fetchLocalFiles(signal: AbortSignal): Listing {
   if (signal.aborted) return null;
   sharedStore.set(isLoadingLocalFilesAtom, false);
   if (!listed) return null;
-  const files = listed.filter(
-    ({ s3Key }) => !removing.has(streamNameFromFile(s3Key)) && !isRemovalUnsent(s3Key),
-  );
+  const gone = new Set([...removing, ...unsentRemovalNames()]);
+  const files = listed.filter(({ s3Key }) => !gone.has(streamNameFromFile(s3Key)));
   sharedStore.set(localFileRecordsAtom, files);
   mirrorIntoHistory(files);
   dropDeletedUploads(finished, files);

@@ -2,10 +2,13 @@
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
+import { heldRoomAtom } from "../../../stores/activityState";
+import "../../../stores/formerUser";
 import { userCell } from "../../../stores/identityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
-import { beginRemoval, followUnsentRemovals, isRemovalUnsent, sendLastRemovals } from "./unsentRemovals";
+import { beginRemoval, followUnsentRemovals, sendLastRemovals, unsentRemovalNames } from "./unsentRemovals";
+import { uploadQueue } from "./uploadQueue";
 
 const signIn = (id: string) => sharedStore.set(userCell, { id, email: `${id}@example.com` });
 
@@ -14,9 +17,9 @@ it("sends what a page could not send when it went, once the same person is back"
   const remove = vi.spyOn(damApi, "deleteLocalFile").mockRejectedValue(testRefusal(503));
   sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
   signIn("iris");
-  beginRemoval({ s3Key: "film", fileName: "secret.mov" });
+  beginRemoval({ s3Key: "uploads/iris/film.mov", fileName: "secret.mov" });
   await sendLastRemovals([{ s3Key: "half", fileName: "secret 2.mov" }]);
-  expect([isRemovalUnsent("uploads/iris/film.mov"), isRemovalUnsent("half")]).toEqual([true, false]);
+  expect([...unsentRemovalNames()]).toEqual(["film"]);
   expect(JSON.stringify({ ...localStorage })).not.toContain("secret");
   const requested = () => [...cancel.mock.calls, ...remove.mock.calls].map(([{ s3Key }]) => s3Key).sort();
 
@@ -25,7 +28,27 @@ it("sends what a page could not send when it went, once the same person is back"
   const stop = followUnsentRemovals();
   await vi.waitFor(() => expect(requested()).toEqual([]));
   signIn("iris");
-  await vi.waitFor(() => expect(isRemovalUnsent("film")).toBe(false));
-  expect(requested()).toEqual(["film", "film", "half"]);
+  await vi.waitFor(() => expect(unsentRemovalNames().size).toBe(0));
+  expect(requested()).toEqual(["half", "uploads/iris/film.mov", "uploads/iris/film.mov"]);
+  stop();
+});
+
+it("sends nothing in the name of the next person, whose sign-in ends the former one's uploads", async () => {
+  const cancel = vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  const remove = vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  signIn("iris");
+  const stop = followUnsentRemovals();
+  beginRemoval({ s3Key: "film" });
+  beginRemoval({ s3Key: "onAir" });
+  const upload = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "uploading" });
+  signIn("noel");
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([cancel.mock.calls, remove.mock.calls]).toEqual([[], []]);
+
+  const damFile = { assetId: "onAir", name: "b.mp4", damType: "local" } as const;
+  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: { type: "dam", damFile } });
+  signIn("iris");
+  await vi.waitFor(() => expect(unsentRemovalNames().size).toBe(0));
+  expect(new Set(cancel.mock.calls.map(([{ s3Key }]) => s3Key))).toEqual(new Set(["film", upload]));
   stop();
 });

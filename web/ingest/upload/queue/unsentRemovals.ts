@@ -4,6 +4,7 @@ import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { mayPass, retryInBackground } from "../../../lib/retry";
 import { browserStorage } from "../../../platform/browserStorage";
+import { currentUserIdAtom } from "../../../stores/identityState";
 import { isFileOnAirAtom } from "../../../stores/presentation";
 import { followAtom, sharedStore } from "../../../stores/sharedStore";
 import { uploadOwnerAtom } from "../resume/resumeRecord";
@@ -51,14 +52,25 @@ const writeUnsent = (removals: UnsentRemoval[]) =>
 
 const forget = (s3Key: string) => writeUnsent(readUnsent().filter((one) => one.s3Key !== s3Key));
 
+const ignoreGone = (error: unknown) => {
+  if (!isForbiddenOrNotFound(error)) throw error;
+};
+
 /** Resolves also if the service doesn't have it any more. */
-async function request({ s3Key, fileName }: Film, isRemoved: boolean, keepAlive?: boolean): Promise<void> {
-  const requests = [damApi.cancelUpload({ s3Key, fileName }, keepAlive)];
-  if (isRemoved) requests.push(damApi.deleteLocalFile({ s3Key }, keepAlive));
-  for (const result of await Promise.allSettled(requests)) {
-    if (result.status === "rejected" && !isForbiddenOrNotFound(result.reason)) throw result.reason;
-  }
+export async function requestRemoval(
+  { s3Key, fileName }: Film,
+  isRemoved: boolean,
+  isLeaving = false,
+): Promise<void> {
+  const cancelled = damApi.cancelUpload({ s3Key, fileName }, isLeaving).catch(ignoreGone);
+  // A request that waits for anything would not leave an unloading page.
+  if (!isLeaving) await cancelled;
+  await Promise.all([cancelled, isRemoved && damApi.deleteLocalFile({ s3Key }, isLeaving).catch(ignoreGone)]);
 }
+
+/** The next person can have signed in here, or the workspace have changed: the service would refuse it then. */
+const isOfThisSession = (by: string | null) =>
+  by === null || sharedStore.get(currentUserIdAtom) === null || sharedStore.get(uploadOwnerAtom) === by;
 
 /** The removal holds from now on, even if the page goes before the service has confirmed it. */
 export const beginRemoval = (film: Film): void => void open.set(film.s3Key, { ...film, owner });
@@ -71,11 +83,9 @@ export function postponeRemoval(s3Key: string): void {
   if (film?.owner) writeUnsent([...readUnsent(), { owner: film.owner, s3Key, isRemoved: true }]);
 }
 
-/** Whether the service may still list a film that was removed before this page was loaded. */
-export function isRemovalUnsent(s3Key: string): boolean {
-  const name = streamNameFromFile(s3Key);
-  return readUnsent().some((one) => one.isRemoved && streamNameFromFile(one.s3Key) === name);
-}
+/** The stream names of films that were removed before this page was loaded, and that the service may still list. */
+export const unsentRemovalNames = (): ReadonlySet<string> =>
+  new Set(readUnsent().flatMap(({ isRemoved, s3Key }) => (isRemoved ? [streamNameFromFile(s3Key)] : [])));
 
 /**
  * For a page that goes, or whose person signs out. Unfinished uploads are given up with it. What the service doesn't
@@ -94,13 +104,14 @@ export async function sendLastRemovals(unfinished: readonly Film[], after?: Prom
     by ? [{ owner: by, s3Key, isRemoved }] : [],
   );
   if (unsent.length > 0) writeUnsent([...readUnsent(), ...unsent]);
-  // A request that waits for anything would not leave an unloading page.
   if (after) await after;
   await Promise.allSettled(
-    removals.map(async (removal) => {
-      await request(removal, removal.isRemoved, true);
-      forget(removal.s3Key);
-    }),
+    removals
+      .filter((removal) => isOfThisSession(removal.owner))
+      .map(async (removal) => {
+        await requestRemoval(removal, removal.isRemoved, true);
+        forget(removal.s3Key);
+      }),
   );
 }
 
@@ -122,8 +133,13 @@ export function followUnsentRemovals(): () => void {
 }
 
 async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<void> {
+  const send = async () => {
+    // The presenter can have put it on air since, from another page.
+    if (sharedStore.get(isFileOnAirAtom)(removal.s3Key)) return;
+    await requestRemoval(removal, removal.isRemoved);
+  };
   try {
-    await retryInBackground(() => request(removal, removal.isRemoved), signal);
+    await retryInBackground(send, signal);
   } catch (error) {
     if (signal.aborted || mayPass(error)) return;
     console.warn("[UploadQueue] a removal was refused:", error);

@@ -78,10 +78,17 @@ it.each([
   // A sign-out sends both at once.
   for (const request of [cancel, remove]) request.mockClear();
   isAway = false;
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(await discarded).toEqual([isTakenOff]);
-  expect(cancel.mock.calls).toEqual(isTakenOff ? [[{ s3Key: id, fileName: "a.mp4" }]] : []);
-  expect(remove).toHaveBeenCalledTimes(isTakenOff ? 2 : 0);
+  const requested = [cancel, remove].map(({ mock }) => mock.calls.map(([{ s3Key }]) => s3Key));
+  expect(requested).toEqual(
+    isTakenOff
+      ? [
+          [id, id],
+          [id, id],
+        ]
+      : [[], []],
+  );
 });
 
 it("ends the uploads at the service when somebody signs out, or their files could not be added again", () => {

@@ -1,6 +1,4 @@
 import type { LocalFileRecord } from "../../../api/damApi";
-import { damApi } from "../../../api/damApi";
-import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { retryInBackground } from "../../../lib/retry";
 import { noteAudioTracks } from "../../../media/audioTracks";
@@ -28,7 +26,7 @@ import {
 } from "../../../stores/uploadQueueState";
 import { nextUpload, type UploadEvent } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
-import { beginRemoval, endRemoval, sendLastRemovals } from "./unsentRemovals";
+import { beginRemoval, endRemoval, requestRemoval, sendLastRemovals } from "./unsentRemovals";
 
 const HISTORY_FIELDS = [
   "s3Key",
@@ -179,15 +177,14 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   removeItems(hasId(item.id));
   if (item.uploadDeferred) return true;
   const { signal } = signedIn;
-  beginRemoval({ s3Key, fileName: item.fileName });
+  const film = { s3Key, fileName: item.fileName };
+  // A file that was playable is listed at the service, and would come back with the next fetch.
+  const isListed = isUnderWay(item) || item.status !== "queued";
+  beginRemoval(film);
   try {
-    await retryInBackground(() => damApi.cancelUpload({ s3Key, fileName: item.fileName }), signal);
-    // A file that was playable is listed at the service, and would come back with the next fetch.
-    if (isUnderWay(item) || item.status !== "queued")
-      await retryInBackground(() => damApi.deleteLocalFile({ s3Key }), signal);
+    await retryInBackground(() => requestRemoval(film, isListed), signal);
   } catch (error) {
-    if (!signal.aborted && !isForbiddenOrNotFound(error))
-      console.warn("[UploadQueue] cancelUpload failed:", error);
+    if (!signal.aborted) console.warn("[UploadQueue] cancelUpload failed:", error);
   }
   endRemoval(s3Key);
   return !signal.aborted;
