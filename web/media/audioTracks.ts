@@ -4,7 +4,7 @@ import { countMatroskaAudio } from "./container/probeMatroskaFile";
 import { readMoov, scanTopLevelAtoms } from "./container/scanTopLevelAtoms";
 import type { ByteSource } from "./container/sourceFile";
 
-/** Reads no sample tables, which are large in long films. */
+/** Looks only at the tracks' headers: parsing the sample tables of a long film takes a while. */
 export async function countAudioTracks(file: ByteSource): Promise<number> {
   const inMatroska = await countMatroskaAudio(file);
   if (inMatroska !== undefined) return inMatroska;

@@ -5,7 +5,7 @@ const ORDER = [
   "participants",
   "awaitingParticipants",
   "permissions",
-  // Keeps a removed film that another page presents, so it comes before the list of streams.
+  // Sends the removals that "storedFiles" forgets.
   "uploadQueue",
   "storedFiles",
   "meetingRoomStreams",

@@ -99,6 +99,7 @@ export async function probeMatroskaFile(file: ByteSource): Promise<MatroskaProbe
 
 /** Returns undefined for a file that is not WebM or Matroska. */
 export async function countMatroskaAudio(file: ByteSource): Promise<number | undefined> {
+  if (!isEbmlMagic(await readRange(file, 0, 4))) return undefined;
   const head = parseMatroskaHead(await readRange(file, 0, MATROSKA_HEAD_BYTES));
   return head?.tracks.filter(({ type }) => type === TRACK_TYPE.audio).length;
 }

@@ -117,7 +117,6 @@ export async function removeMediaPackageItem(id: string): Promise<MediaPackageIt
     ...(priorStatus === "queued" && { abortController: new AbortController() }),
   });
   updateMediaPackageQueue((items) => items.map((one) => (one.id === id ? restored(one) : one)));
-  if (findMediaPackageItem(id)?.status === "queued") await startRunner();
   return undefined;
 }
 

@@ -33,8 +33,8 @@ export class SegmentEncoder {
   private readonly pool: FFmpegPool | undefined;
   private readonly encodedSegments = new Map<number, Entry>();
   private upcoming: ChunkPlanEntry[] = [];
-  /** Jobs of this run on the shared instance: those that wait for their turn, and the one that has it. */
-  private readonly jobs = { waiting: 0, running: 0 };
+  /** Jobs of this run on the shared instance: all that haven't ended, and the one that has its turn. */
+  private readonly jobs = { open: 0, running: 0 };
 
   constructor(
     private readonly analysis: SourceAnalysis,
@@ -49,7 +49,7 @@ export class SegmentEncoder {
 
   /** A remux waits while others use the shared instance. */
   get waitsForTurn(): boolean {
-    return this.jobs.waiting > 0 && this.jobs.running === 0;
+    return this.jobs.open > 0 && this.jobs.running === 0;
   }
 
   /** Frees the memory and the pool. */
@@ -110,15 +110,17 @@ export class SegmentEncoder {
 
   private onSharedInstance<Result>(job: (instance: FfmpegInstance) => Promise<Result>): Promise<Result> {
     const { jobs } = this;
-    jobs.waiting += 1;
+    jobs.open += 1;
     const begin = async (instance: FfmpegInstance) => {
-      jobs.waiting -= 1;
       jobs.running += 1;
       return job(instance).finally(() => {
         jobs.running -= 1;
       });
     };
-    return withSharedFfmpeg(begin, { signal: this.signal });
+    // Also for one that never had its turn, as FFmpeg could not be loaded.
+    return withSharedFfmpeg(begin, { signal: this.signal }).finally(() => {
+      jobs.open -= 1;
+    });
   }
 
   private async convert(chunk: ChunkPlanEntry, isWanted: () => boolean): Promise<EncodedSegment> {
