@@ -53,7 +53,7 @@ export interface UploadFacts {
 /** A file that is being made presentable. A local file's id is also its asset id. */
 export interface UploadQueueItem
   extends UploadFacts,
-    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns"> {
+    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
   id: string;
   source: DamType;
   fileName: string;
@@ -136,6 +136,8 @@ export interface MediaPackageItem {
   /** What the packager has dropped of the film's end, in seconds. */
   missingEndSec?: number;
   error?: string;
+  /** It has failed because its file was changed after it was picked. */
+  isChanged?: boolean;
 }
 
 /** A film for a channel, as the rules for uploads see it. */

@@ -21,6 +21,8 @@ export interface Upload {
   /** In a row that stored nothing new, though nothing was away. */
   fruitlessRuns?: number;
   error?: string | null;
+  /** It has failed because its file was changed after it was picked. */
+  isChanged?: boolean;
 }
 
 /** Why a run ended by itself. */
@@ -31,8 +33,10 @@ export type Stop =
   | "file"
   /** The service knows an unfinished upload of this name from another page. */
   | "page"
-  /** This file can't be uploaded, or has another size or date by now. */
+  /** This file can't be uploaded. */
   | "refused"
+  /** It has another size or date by now, and has to be picked again. */
+  | "changed"
   | "fault";
 
 export type UploadEvent =
@@ -73,6 +77,7 @@ export function nextUpload<Item extends Upload>(upload: Item, event: UploadEvent
 function afterStop<Item extends Upload>(upload: Item, { why, error, hasStored }: StopEvent): Item {
   if (why === "outage") return upload;
   if (why === "refused") return { ...upload, status: "failed", error };
+  if (why === "changed") return { ...upload, status: "failed", error, isChanged: true };
   if (why !== "fault") return { ...upload, waitsFor: why };
   if (hasStored) return upload;
   const fruitlessRuns = (upload.fruitlessRuns ?? 0) + 1;
@@ -132,6 +137,8 @@ export interface ListedFile extends FileFacts {
   isOnAir: boolean;
   /** It has failed, or lacks the protection that is on now. */
   isUseless: boolean;
+  /** Its row has asked to pick it again, as it was changed. */
+  isChanged?: boolean;
   /** The desktop app plays it from its path, where it can be opened again while it is on air. */
   isReopenable?: boolean;
 }
@@ -148,7 +155,7 @@ export function whichFile(picked: FileFacts, listed: ListedFile | undefined): Fi
   if (isSame && !listed.isUseless) return "known";
   const isSamePath = picked.path !== undefined && picked.path === listed.path;
   if (listed.isOnAir) return listed.isReopenable && isSamePath && !isSame ? "newExport" : "onAir";
-  return isSame || isSamePath ? "newer" : "unclear";
+  return isSame || isSamePath || listed.isChanged ? "newer" : "unclear";
 }
 
 /** Minutes until the film plays to its end without a stop, if viewers start then; 0 at once. */

@@ -2,7 +2,7 @@ import { withReadablePcm } from "../container/isoPcm";
 import { parseMoov } from "../container/parseMoov";
 import type { MovTrack, ParsedMovie } from "../container/sampleTable";
 import { readMoov, type TopLevelAtom } from "../container/scanTopLevelAtoms";
-import { FILE_CHANGED_TEXT, noVideoTrack, SourceAnalysisError } from "../container/sourceAnalysisError";
+import { FileChangedError, noVideoTrack } from "../container/sourceAnalysisError";
 import { type Bytes, readRange, type SourceFile } from "../container/sourceFile";
 import { findFaultyX264Build } from "./faultyX264Build";
 
@@ -45,7 +45,7 @@ export async function openChunkSource(
 export async function checkVersion({ file, version: { offset, bytes } }: ChunkSource): Promise<void> {
   const current = await readRange(file, offset, offset + bytes.length);
   if (current.length !== bytes.length || current.some((byte, at) => byte !== bytes[at]))
-    throw new SourceAnalysisError(FILE_CHANGED_TEXT);
+    throw new FileChangedError();
 }
 
 export function requireVideoTrack({ videoTrack }: ParsedMovie): MovTrack {

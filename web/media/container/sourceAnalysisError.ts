@@ -21,8 +21,14 @@ export const undecodableVideo = (detail: string) =>
 export const noVideoTrack = () =>
   new SourceAnalysisError("This file has no video track.", "No video track found in moov");
 
-/** After it was picked: what was read of it before doesn't fit any more. */
 export const FILE_CHANGED_TEXT = "This file was changed. Pick it again.";
+
+/** After it was picked: what was read of it before doesn't fit any more. */
+export class FileChangedError extends SourceAnalysisError {
+  constructor() {
+    super(FILE_CHANGED_TEXT);
+  }
+}
 
 const nameOf = (error: unknown) => (error as { name?: unknown } | null | undefined)?.name;
 

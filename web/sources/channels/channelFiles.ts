@@ -13,7 +13,6 @@ import {
   updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { normalizeName } from "../../lib/fileNames";
-import { FILE_CHANGED_TEXT } from "../../media/container/sourceAnalysisError";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -94,7 +93,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
     findChannelItem(row.id) ??
     getMediaPackageQueue().find(({ name }) => normalizeName(name) === normalizeName(row.name));
   // Firefox goes on reading a file that was changed since.
-  if (!item?.file || item.error === FILE_CHANGED_TEXT) {
+  if (!item?.file || item.isChanged) {
     askToReAddFile(row.name);
     return;
   }

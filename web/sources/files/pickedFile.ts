@@ -52,7 +52,16 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     .get(uploadQueueAtom)
     .find((one) => one.source === DamType.LOCAL && normalizeName(one.fileName) === name);
   if (item && (item.uploadDeferred || !isForensic)) {
-    const { id, file, fileSize, localFilePath: path, useDrm, status, uploadDeferred = false } = item;
+    const {
+      id,
+      file,
+      fileSize,
+      localFilePath: path,
+      useDrm,
+      status,
+      isChanged,
+      uploadDeferred = false,
+    } = item;
     return {
       name,
       size: file?.size ?? fileSize,
@@ -62,6 +71,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         ? isRealTimeFile(sharedStore.get(presentedSourceAtom), name)
         : isOnAir(assetIdOf(item)),
       isUseless: status === "failed" || (isDrmOn && useDrm === false) || (uploadDeferred && !isForRealTime),
+      isChanged,
       // After a reload, nobody looks for its exports.
       isReopenable: uploadDeferred && !isDrmOn && file instanceof File,
       adopt(picked) {
@@ -100,7 +110,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     isUseless: isDrmOn && stored.drmProtected === false,
     adopt({ file, path }) {
       // Without a known date, this may be another version of the same size.
-      if (version?.modifiedAt) noteUploadedVersion(stored.s3Key, { modifiedAt: file.lastModified, path });
+      if (version.modifiedAt) noteUploadedVersion(stored.s3Key, { modifiedAt: file.lastModified, path });
       restoreRemoved(stored.name);
     },
     replace() {
@@ -130,7 +140,7 @@ function findChannelFile(fileName: string): ListedEntry | undefined {
     (one) => one.status !== "removing" && normalizeName(one.name) === name,
   );
   if (!item) return undefined;
-  const { id, channelId = id, file, status, useDrm } = item;
+  const { id, channelId = id, file, status, useDrm, isChanged } = item;
   const isDrm = item.channelId ? isDrmMediaPackageAsset(channelId) : useDrm;
   return {
     name,
@@ -139,6 +149,7 @@ function findChannelFile(fileName: string): ListedEntry | undefined {
     path: file && localPathOf(file),
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
     isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
+    isChanged,
     adopt: () => updateMediaPackageItem(id, { pressedAt: Date.now() }),
     async replace() {
       const isGone = (await removeMediaPackageItem(id)) !== undefined;

@@ -3,7 +3,6 @@ import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { FILE_CHANGED_TEXT } from "../../media/container/sourceAnalysisError";
 import { userFileBufferModeAtom } from "../../policy/bufferState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -248,13 +247,15 @@ it("uploads a failed film anew after a press on its row, once for a double-click
   expect(queue().map((item) => [item.status, item.id === id])).toEqual([["queued", false]]);
 });
 
-it("asks for a film that was changed, which Firefox would go on reading", async () => {
+it("asks for a film that was changed, which Firefox would go on reading, and takes it without a question", async () => {
   const ask = vi.spyOn(toast, "info").mockReturnValue();
   await addLocalFiles([film("a.mov")], {});
   const [{ id = "" } = {}] = queue();
-  uploadQueue.tell(id, { type: "stopped", why: "refused", error: FILE_CHANGED_TEXT });
+  uploadQueue.tell(id, { type: "stopped", why: "changed" });
   const [failed] = queue();
   if (failed) await retryUpload(failed);
   expect(queue()).toEqual([failed]);
   expect(ask).toHaveBeenCalledWith('Re-add "a.mov" to try again.', expect.anything());
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect([question(), queue()]).toMatchObject([null, [{ status: "queued", file: { lastModified: 2 } }]]);
 });

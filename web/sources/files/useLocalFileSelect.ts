@@ -4,7 +4,6 @@ import { mixpanelService } from "../../analytics/service";
 import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
-import { FILE_CHANGED_TEXT } from "../../media/container/sourceAnalysisError";
 import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -127,9 +126,9 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
 }
 
 /** For a press on a failed row: as if its file were picked again. */
-export async function retryUpload({ file, fileName, error }: UploadQueueItem): Promise<void> {
+export async function retryUpload({ file, fileName, isChanged }: UploadQueueItem): Promise<void> {
   // A reload has lost the file, or it was changed since: Firefox still reads it then.
-  const isCurrent = file instanceof File && error !== FILE_CHANGED_TEXT;
+  const isCurrent = file instanceof File && !isChanged;
   if (isCurrent && (await isReadable(file))) await addLocalFiles([file], { source: "retry" });
   else askToReAddFile(fileName);
 }

@@ -4,7 +4,7 @@ import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
-import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { FileChangedError, isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
 import { type ChannelProgress, NO_PROGRESS } from "../../../stores/mediaPackageProgress";
@@ -164,7 +164,8 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       if (isCodecRefused || isSourceAnalysisError(error))
         toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
     }
-    updateItem({ status: "error", error: errorMessage(error) });
+    const isChanged = error instanceof FileChangedError;
+    updateItem({ status: "error", error: errorMessage(error), isChanged });
     // The room plays on what was pushed. The presenter gives the channel back by removing the file.
     if (!isSourceInUse(isFileWithKey(channelId))) await releaseItemChannel(id);
   } finally {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, type MockInstance, vi } from "vitest
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
-import { SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { FileChangedError, SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -98,6 +98,7 @@ const signedOut = testRefusal(401, {}, {}, { method: "POST", path: "/dam/hls/pla
 
 it.each<[rule: string, failures: Failure[], starts: string, first: Partial<UploadQueueItem>]>([
   ["gives up on a refused file", times(1, new SourceAnalysisError()), "b@0", { status: "failed" }],
+  ["asks for a changed one", times(1, new FileChangedError()), "b@0", { status: "failed", isChanged: true }],
   ["gives up on a codec", times(1, new UnsupportedCodecError("", "", 8)), "b@0", { status: "failed" }],
   ["gives up on a locked plan", times(1, new PlanLockedError()), "b@0", { status: "failed" }],
   ["gives up on a refused key", times(1, withoutKey(403)), "b@0", { status: "failed" }],

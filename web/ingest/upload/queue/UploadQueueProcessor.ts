@@ -122,7 +122,7 @@ export class UploadQueueProcessor {
     if (hasStored) this.confirmed.set(id, confirmedSegments);
     this.failures = hasStored ? 0 : this.failures + 1;
     console.warn(`[UploadQueue] a run has stopped (${why}):`, error);
-    if (why === "refused") {
+    if (why === "refused" || why === "changed") {
       endStallTracking(id, "failed");
       toast.error("Can't upload this file", errorMessage(error), { group: "hls-upload-codec-reject" });
     }

@@ -71,7 +71,7 @@ async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promi
   const files = desktopBridge()?.files;
   const found = known && (await files?.stat(known.path).catch(() => null));
   if (found && !isSameGrantedFile(known, found))
-    return uploadQueue.tell(id, { type: "stopped", why: "refused", error: FILE_CHANGED_TEXT });
+    return uploadQueue.tell(id, { type: "stopped", why: "changed", error: FILE_CHANGED_TEXT });
   if (!(await isReadable(file))) {
     if (!found || !files) return;
     // The drive is back, but the browser doesn't take its file for the same one.

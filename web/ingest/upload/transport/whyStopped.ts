@@ -1,7 +1,11 @@
 import { apiErrorStatus } from "../../../api/errors";
 import { mayPass } from "../../../lib/retry";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
-import { isSourceAnalysisError, isUnreadableFile } from "../../../media/container/sourceAnalysisError";
+import {
+  FileChangedError,
+  isSourceAnalysisError,
+  isUnreadableFile,
+} from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import type { UploadFile } from "../../../stores/uploadQueueState";
@@ -15,6 +19,7 @@ import { PlanLockedError } from "./verifyUpload";
 export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">): Promise<Stop> {
   if (error instanceof DrmUploadError) return mayPass(error.cause) ? "outage" : "refused";
   if (isUnreadableFile(error)) return "file";
+  if (error instanceof FileChangedError) return "changed";
   if (error instanceof UploadStalledError && !(await isReadable(file))) return "file";
   // FFmpeg's own files come from the service. A 401 about the session may pass, too.
   if (isOutage(error) || mayPass(error) || error instanceof FfmpegUnavailableError) return "outage";
