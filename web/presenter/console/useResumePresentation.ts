@@ -6,6 +6,7 @@ import {
 } from "../../analytics/livePublishes";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
+import { isSameGrantedFile, readBufferedUploadResume } from "../../ingest/upload/resume/resumeRecord";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
@@ -64,10 +65,11 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   // All uploads of the page before are listed again by now, unless the workspace isn't known yet.
   const listed = uploadQueue.getItemById(assetId);
   const upload = isComplete ? null : (listed ?? (await resumeBufferedUploadItem(assetId, damType)));
+  const hasChanged = upload !== null && (await hasFileChanged(assetId));
   // Something else may have been started meanwhile, which `stopOrphan` would end.
   if (!ownSeat.isLeftover(listedPresentation(own))) return;
   // Nobody could finish or stop what the room shows.
-  if (!isComplete && !upload) return stopOrphan(own);
+  if (!isComplete && (!upload || hasChanged)) return stopOrphan(own);
   if (!ownSeat.resume("buffered", { sourceType: "desktop" })) return;
 
   const stored = restoreFile(assetId, damType);
@@ -76,6 +78,14 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   resumeWatermark();
   if (upload && !uploadQueue.getItemById(assetId)) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, own.roomId));
+}
+
+/** False for a file that is only away for now, such as one on a network drive. */
+async function hasFileChanged(assetId: string): Promise<boolean> {
+  const upload = readBufferedUploadResume(assetId);
+  const files = desktopBridge()?.files;
+  const found = upload && (await files?.stat(upload.path).catch(() => null));
+  return Boolean(found && !isSameGrantedFile(upload, found));
 }
 
 function stopOrphan(own: StreamEntry): void {
