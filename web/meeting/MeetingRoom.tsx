@@ -8,7 +8,6 @@ import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
-import { lacksPlaybackControlAtom, mustAskForPlaybackControlAtom } from "./controlRequests/playbackRights";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import type { MeetingVisit } from "./meetingVisit";
@@ -66,8 +65,6 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
   const isAdmin = useMeetingRole().role === "admin";
-  const canAskForPlaybackControl = useAtomValue(mustAskForPlaybackControlAtom);
-  const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const { requestState, requestControl, decide } = usePlaybackControlRequests(
     meetingId,
     activeStream?.roomId,
@@ -104,7 +101,6 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
         activeStream={activeStream}
         watermark={room.watermark}
         showOverlay={showOverlay}
-        isReadOnlyPlayback={lacksPlaybackControl}
         drawTool={drawing.isDrawing ? drawing.tool : null}
         strokeColor={drawing.color}
         ref={videoPlayerRef}
@@ -117,8 +113,6 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
             showOverlay={showOverlay}
             forceShowOverlay={forceShowOverlay}
             videoPlayerRef={videoPlayerRef}
-            lacksPlaybackControl={lacksPlaybackControl}
-            canAskForPlaybackControl={canAskForPlaybackControl}
             playbackRequestState={requestState}
             onRequestPlaybackControl={isGuest ? undefined : requestControl}
             onDecidePlaybackRequest={decide}

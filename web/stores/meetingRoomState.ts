@@ -130,6 +130,11 @@ export const liveRoomIdsAtom = atom<string[] | null>(null);
 /** What the account presents, from whichever of its pages. */
 export const ownPresentationAtom = atom<{ roomId: string; assetId?: string } | null>(null);
 export const ownPresentingRoomIdAtom = atom((get) => get(ownPresentationAtom)?.roomId ?? null);
+/** The stage shows what this account presents. */
+export const isOwnRoomShownAtom = atom((get) => {
+  const roomId = get(activeRoomIdAtom);
+  return roomId !== null && roomId === get(ownPresentingRoomIdAtom);
+});
 export const ownStreamLiveAtom = atom((get) => get(ownPresentingRoomIdAtom) !== null);
 
 /** The participant's own screen, buffered and published from a browser. */

@@ -1,13 +1,11 @@
-import { activeRoomIdAtom, meetingRoleAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, isOwnRoomShownAtom, meetingRoleAtom } from "../../stores/meetingRoomState";
 import { atom } from "../../stores/sharedStore";
 import { grantedPlaybackRoomsAtom } from "./playbackRequestStore";
 
 /** Admins, and whoever presents what the stage shows, steer it without asking. */
-export const mustAskForPlaybackControlAtom = atom((get) => {
-  const roomId = get(activeRoomIdAtom);
-  const isOwnRoom = roomId !== null && roomId === get(ownPresentingRoomIdAtom);
-  return get(meetingRoleAtom) !== "admin" && !isOwnRoom;
-});
+export const mustAskForPlaybackControlAtom = atom(
+  (get) => get(meetingRoleAtom) !== "admin" && !get(isOwnRoomShownAtom),
+);
 
 export const lacksPlaybackControlAtom = atom(
   (get) =>

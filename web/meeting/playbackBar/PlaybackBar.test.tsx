@@ -3,6 +3,7 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installPressTracking } from "../../playback/sync/playbackPress";
+import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type PlaybackActivityAction, playbackActivityItemsAtom } from "./activityFeed";
 import { PlaybackBar } from "./PlaybackBar";
@@ -37,11 +38,7 @@ vi.mock("./useTransport", () => ({
 
 let root: Root;
 const render = () =>
-  act(() =>
-    root.render(
-      <PlaybackBar activeClient={null} videoPlayerRef={{ current: null }} lacksPlaybackControl={false} />,
-    ),
-  );
+  act(() => root.render(<PlaybackBar activeClient={null} videoPlayerRef={{ current: null }} />));
 /** Somebody else's action reaches this page, with its name. */
 function turnByOther(action: PlaybackActivityAction, change: Partial<typeof player>) {
   const item = { id: "1", actorId: "other", actorName: "Noel", action };
@@ -59,6 +56,7 @@ beforeEach(() => {
   installPressTracking(document);
   Object.assign(player, { isPlaying: true, isLooping: false, isBusy: false, fileKey: "a", sent: [] });
   sharedStore.set(playbackActivityItemsAtom, []);
+  sharedStore.set(meetingRoleAtom, "admin");
   root = createRoot(document.body.appendChild(document.createElement("div")));
   render();
 });

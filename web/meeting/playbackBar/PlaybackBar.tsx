@@ -9,6 +9,7 @@ import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import { useTapHandlers } from "../../ui/useTapHandlers";
+import { lacksPlaybackControlAtom } from "../controlRequests/playbackRights";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import type { StageHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
@@ -27,11 +28,10 @@ const isStreamLoadingAtom = atom((get) => get(stageStateAtom)?.state === "loadin
 export interface PlaybackBarProps {
   activeClient: RoomClient | null;
   videoPlayerRef: RefObject<StageHandle | null>;
-  lacksPlaybackControl: boolean;
 }
 
 /** The buttons and the time of a synchronised file. A guest sees only the time. */
-export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl }: PlaybackBarProps) {
+export function PlaybackBar({ activeClient, videoPlayerRef }: PlaybackBarProps) {
   const transport = useTransport(activeClient, videoPlayerRef);
   const { isGuest } = useMeetingIdentity();
   if (!transport) return null;
@@ -43,7 +43,7 @@ export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl
         "max-sm:absolute max-sm:bottom-full max-sm:left-0 max-sm:mb-12",
       )}
     >
-      {!isGuest && <TransportButtons transport={transport} isReadOnly={lacksPlaybackControl} />}
+      {!isGuest && <TransportButtons transport={transport} />}
       <TimeDisplay transport={transport} />
       {transport.isStalled && (
         <p role="status" title="Presenter not responding" className="ml-3 flex items-center gap-2">
@@ -61,7 +61,8 @@ function releaseFocusInClient({ detail, target }: MouseEvent): void {
     target.closest("button")?.blur();
 }
 
-function TransportButtons({ transport, isReadOnly }: { transport: Transport; isReadOnly: boolean }) {
+function TransportButtons({ transport }: { transport: Transport }) {
+  const isReadOnly = useAtomValue(lacksPlaybackControlAtom);
   const { isPlaying, isLooping } = transport;
   const action = isPlaying ? "pause" : "play";
   const isBusy = useAtomValue(isStreamLoadingAtom) || transport.isBusy === true;

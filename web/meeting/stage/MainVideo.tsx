@@ -23,7 +23,6 @@ interface MainVideoProps {
   watermark: RoomWatermark | undefined;
   /** The room's controls are visible. */
   showOverlay: boolean;
-  isReadOnlyPlayback: boolean;
   /** Null unless the viewer is drawing. */
   drawTool: DrawingTool | null;
   strokeColor: string;

@@ -38,7 +38,6 @@ async function show(source: Partial<StageSource>): Promise<HTMLElement> {
         watermark={undefined}
         isMuted
         showOverlay
-        isReadOnlyPlayback
         drawTool={null}
         strokeColor="#000000"
         session={new WatchSession()}

@@ -1,6 +1,6 @@
 import { DAMClient } from "../../playback/sync/damClient";
 import { useRoomPlaybackState } from "../../playback/sync/playbackState";
-import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, isOwnRoomShownAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { DamType, SourceType, StreamMode } from "../../stores/vocabulary";
 import { streamListAtom } from "../streams/streamsState";
@@ -11,8 +11,8 @@ const CAPTURED: readonly unknown[] = [SourceType.Screen, SourceType.Window];
 
 /** The stage shows a screen or window that this account presents. */
 export const isOwnCaptureShownAtom = atom((get) => {
+  if (!get(isOwnRoomShownAtom)) return false;
   const roomId = get(activeRoomIdAtom);
-  if (roomId === null || roomId !== get(ownPresentingRoomIdAtom)) return false;
   const room = get(streamListAtom).videoRooms.find(({ id }) => id === roomId);
   return room?.streamType === StreamMode.BufferedScreenshare || CAPTURED.includes(room?.sourceType);
 });
@@ -24,9 +24,9 @@ export function usePlaybackClientKind(client: RoomClient | null) {
   const reported = useRoomPlaybackState(client && !(client instanceof DAMClient) ? roomId : null);
   const { videoRooms } = useAtomValue(streamListAtom);
   const sourceType = reported?.sourceType ?? videoRooms.find(({ id }) => id === roomId)?.sourceType;
-  // A buffered screenshare is live: it has no timeline.
   // The client of the film before may still be there, without a player.
   const isUndecryptable = useAtomValue(isFileUndecryptableAtom);
+  // A buffered screenshare is live: it has no timeline.
   const isBufferedFile =
     client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX && !isUndecryptable;
   return {

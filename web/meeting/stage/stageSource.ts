@@ -16,7 +16,6 @@ export interface StageSourceInput<Client> {
   stream: StreamEntry;
   isMuted: boolean;
   showOverlay: boolean;
-  isReadOnlyPlayback: boolean;
 }
 
 /** The picture is there, but doesn't advance. */

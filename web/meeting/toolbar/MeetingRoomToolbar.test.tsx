@@ -33,7 +33,6 @@ function renderToolbar(activeClient: RoomClient | null = null): HTMLElement {
           <MeetingRoomToolbar
             meetingId="m"
             showOverlay
-            canAskForPlaybackControl={false}
             playbackRequestState="idle"
             onDecidePlaybackRequest={() => {}}
             drawing={{ canDraw: false, isDrawing: false } as DrawingControls}
@@ -43,7 +42,6 @@ function renderToolbar(activeClient: RoomClient | null = null): HTMLElement {
             onLogout={() => {}}
             activeClient={activeClient}
             videoPlayerRef={{ current: null }}
-            lacksPlaybackControl={false}
           />
         </MemoryRouter>
       </QueryClientProvider>,

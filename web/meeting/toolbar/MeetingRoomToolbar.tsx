@@ -12,6 +12,7 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import type { DrawingControls } from "../annotations/useDrawingControls";
 import { pendingPlaybackRequestsAtom } from "../controlRequests/playbackRequestStore";
+import { mustAskForPlaybackControlAtom } from "../controlRequests/playbackRights";
 import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
 import { ParticipantsPanel } from "../participants/panel/ParticipantsPanel";
 import type { DecidePlaybackRequest } from "../participants/panel/PlaybackRequestsSection";
@@ -51,7 +52,6 @@ const PANEL_EVENTS = {
 interface MeetingRoomToolbarProps extends PlaybackBarProps {
   meetingId: string;
   showOverlay: boolean;
-  canAskForPlaybackControl: boolean;
   playbackRequestState: PlaybackRequestState;
   onRequestPlaybackControl?: () => void;
   onDecidePlaybackRequest: DecidePlaybackRequest;
@@ -66,7 +66,6 @@ interface MeetingRoomToolbarProps extends PlaybackBarProps {
 export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   meetingId,
   showOverlay,
-  canAskForPlaybackControl,
   playbackRequestState,
   onRequestPlaybackControl,
   onDecidePlaybackRequest,
@@ -85,6 +84,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const hasAudio = useActiveStreamHasAudio(activeClient);
   const isSoundMissed = useIsSoundMissed(activeClient) && hasAudio;
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
+  const canAskForPlaybackControl = useAtomValue(mustAskForPlaybackControlAtom);
   useEffect(
     () => setAnalyticsActor(canAskForPlaybackControl ? "grant" : "presenter"),
     [canAskForPlaybackControl],

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, isOwnRoomShownAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { awaitingTotalAtom, publishersAtom, viewerTotalAtom } from "../participants/participantsState";
@@ -10,7 +10,7 @@ const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-s
 /** What the line has to say of the active room; null when it isn't shown. */
 export function useViewerLine(isAdmin: boolean) {
   const activeRoomId = useAtomValue(activeRoomIdAtom);
-  const isOwn = useAtomValue(ownPresentingRoomIdAtom) === activeRoomId && activeRoomId !== null;
+  const isOwn = useAtomValue(isOwnRoomShownAtom);
   const counts = useAtomValue(streamViewerCountsAtom);
   const count = activeRoomId && (isOwn || isAdmin) ? counts[activeRoomId] : undefined;
   return isOwn || count ? { isOwn, count } : null;

@@ -26,7 +26,7 @@ const signedUrls = (signature: string) => {
 };
 
 function Stage({ client }: { client: DAMClient | null }) {
-  const view = { meetingId: "m", videoRef, isMuted: true, showOverlay: false, isReadOnlyPlayback: true };
+  const view = { meetingId: "m", videoRef, isMuted: true, showOverlay: false };
   const source = useFileSource({ ...view, client, stream });
   return (
     <>

@@ -10,6 +10,7 @@ import { DamType } from "../../../stores/vocabulary";
 import { useOnDemand } from "../../../ui/onDemand";
 import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
 import { loadPlayer } from "../../buffered/loadPlayer";
+import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { UnreachableScreen } from "../UnreachableScreen";
 import { useStreamClient } from "../useStreamClient";
@@ -23,7 +24,7 @@ const isProtectedFile = ({ drmConfig, drmProtected }: DAMStreamData) =>
 
 /** A buffered file or screenshare, which this page plays itself. */
 export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
-  const { meetingId, videoRef, client, stream, isMuted, showOverlay, isReadOnlyPlayback } = input;
+  const { meetingId, videoRef, client, stream, isMuted, showOverlay } = input;
   const DAMVideoPlayer = useOnDemand(loadPlayer, true).loaded?.DAMVideoPlayer;
 
   const record = useStreamClient(client);
@@ -39,6 +40,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const [hasFailed, setFailed] = useState(false);
   const [isTooSlow, setTooSlow] = useState(false);
   const [isObstructed, setObstructed] = useState(false);
+  const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
   const [bufferingKey, setBufferingKey] = useState<string | null>(null);
   const noteBuffering = useCallback(
@@ -76,7 +78,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onObstacleChange={setObstructed}
         onTooSlowChange={setTooSlow}
         showOverlay={showOverlay}
-        controllerReadOnly={isReadOnlyPlayback}
+        controllerReadOnly={lacksPlaybackControl}
         renderMarkers={({ duration, hidePreview }) => (
           <SourceAnnotationMarkers streamId={client.roomId} duration={duration} onHover={hidePreview} />
         )}

@@ -4,6 +4,7 @@ import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePause
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { useOnDemand } from "../../../ui/onDemand";
+import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
 import type { ToneMapStill } from "../hdr/ToneMappedVideoView";
 import { usePlaybackClientKind } from "../playbackClientKind";
@@ -13,11 +14,12 @@ const loadBinder = () => import("../../../playback/realTime/WebrtcFilePlaybackBi
 
 /** What a live stream gains when its source is a file. */
 export function useRealTimeFile(
-  { videoRef, client, stream, showOverlay, isReadOnlyPlayback }: StageSourceInput<JanusViewerClient>,
+  { videoRef, client, stream, showOverlay }: StageSourceInput<JanusViewerClient>,
   hasPicture: boolean,
 ) {
   const { roomId } = stream;
   const { webrtcFileState: reported } = usePlaybackClientKind(client);
+  const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const followed = useAtomValue(webrtcFilePlaybackStateAtom);
   const playback =
     reported && (followed?.roomId === roomId ? { ...followed, duration: reported.duration } : reported);
@@ -63,7 +65,7 @@ export function useRealTimeFile(
             roomId={roomId}
             overlay={overlay}
             videoRef={videoRef}
-            seekBar={{ disabled: !hasPicture, readOnly: isReadOnlyPlayback, isHidden: !showOverlay }}
+            seekBar={{ disabled: !hasPicture, readOnly: lacksPlaybackControl, isHidden: !showOverlay }}
           />
         )}
       </>
