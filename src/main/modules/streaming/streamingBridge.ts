@@ -1,4 +1,4 @@
-import { EventEmitter, once } from "node:events";
+import { EventEmitter } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import { withTimeout } from "../../../shared/withTimeout";
 import { abortable } from "../core/abortable";
@@ -8,7 +8,7 @@ import { GatewayConnectionError } from "../janus/gatewayConnection";
 import { DEFAULT_DISPLAY_NAME, type JanusClient } from "../janus/janusClient";
 import type { GatewayMessage, PluginEvent, SessionDescription } from "../janus/janusMessages";
 import type { NativeEngine } from "../native/nativeEngine";
-import { GatewayAnswer } from "./gatewayAnswer";
+import { GatewayReplies } from "./gatewayReplies";
 import { type GaFilterPayload, PublisherIceFilter } from "./publisherIceFilter";
 import { bytesFromGateway } from "./publisherStats";
 import { joinTimeout, PublishError, StartCancelled } from "./startFailure";
@@ -35,8 +35,6 @@ interface StreamingBridgeEvents {
   unpublished: [];
   roomGone: [refusal: { error: string; code: number }];
   offerSent: [];
-  /** The engine took the gateway's answer. */
-  answered: [];
   publishingStarted: [started: { roomId: string }];
   webrtcup: [];
   publisherReady: [ready: { roomId: string }];
@@ -75,6 +73,9 @@ const asError = (error: unknown): Error => (error instanceof Error ? error : new
 const refusal = (reason: string, code = 0) =>
   new PublishError("janus_error", `${reason} (code: ${code})`, code);
 
+const isInTime = (promise: Promise<void>, limitMs: number, signal: AbortSignal): Promise<boolean> =>
+  abortable(Promise.race([promise.then(() => true), sleep(limitMs, false, { ref: false })]), signal);
+
 /**
  * The signalling of one publish, between the gateway and the publisher's connection inside the engine.
  * Whatever way a publish ends, an engine that was started for it is stopped, once.
@@ -83,7 +84,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   currentHandle: number | undefined;
 
   private publish: Publish = { phase: "ended" };
-  private answer: GatewayAnswer | undefined;
+  /** To the latest start. The candidates go on while it is live. */
+  private replies: GatewayReplies | undefined;
   /** The engine has, or may have, a connection or a running encoder for this publish. */
   private usesEngine = false;
   private teardownPromise: Promise<void> | undefined;
@@ -134,11 +136,12 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   private begin(phase: Negotiation["phase"], target: PublishTarget): Negotiation {
     const controller = new AbortController();
-    this.answer = new GatewayAnswer(
+    const replies = new GatewayReplies(
       this.native,
       new PublisherIceFilter(target.gaFilter, target.roomId, target.userId),
     );
-    const running = this.negotiate(target, controller.signal).catch(async (error) => {
+    this.replies = replies;
+    const running = this.negotiate(target, replies, controller.signal).catch(async (error) => {
       if (error instanceof StartCancelled) log.info(error.message);
       else log.error("Failed to start publishing:", error);
       await this.tearDown();
@@ -167,7 +170,11 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     await this.tearDown(publish.phase === "live");
   }
 
-  private async negotiate(target: PublishTarget, signal: AbortSignal): Promise<void> {
+  private async negotiate(
+    target: PublishTarget,
+    replies: GatewayReplies,
+    signal: AbortSignal,
+  ): Promise<void> {
     const { roomId, displayName, pin, userId } = target;
     const former = this.currentHandle;
     if (former !== undefined) {
@@ -185,14 +192,17 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     });
     this.currentHandle = handle;
 
-    // The event can come before the acknowledgement, and then it is the reply.
+    // The gateway can let the publisher in before it acknowledges the request.
     await Promise.all([
       abortable(this.janus.joinAsPublisher(handle, roomId, displayName, pin), signal).then((reply) => {
         if (!reply) throw new GatewayConnectionError("Failed to join room: the connection was lost");
         const data = reply.plugindata?.data;
-        if (data?.error) throw refusal(`Failed to join room: ${data.error}`, data.error_code);
+        // As a rule the same refusal has already come as an event.
+        if (data?.error) {
+          replies.joined.reject(refusal(`Failed to join room: ${data.error}`, data.error_code));
+        }
       }),
-      this.next("joined", JOIN_TIMEOUT_MS, signal).then((hasJoined) => {
+      isInTime(replies.joined.promise, JOIN_TIMEOUT_MS, signal).then((hasJoined) => {
         if (hasJoined) return;
         const timeout = joinTimeout();
         log.error(timeout.message);
@@ -209,7 +219,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
         if (!reply) throw new GatewayConnectionError("Failed to send the offer: the connection was lost");
         this.emit("offerSent");
       }),
-      this.next("answered", ANSWER_TIMEOUT_MS, signal),
+      isInTime(replies.answered.promise, ANSWER_TIMEOUT_MS, signal),
     ]);
 
     await this.native.startStreaming?.();
@@ -227,19 +237,6 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     }
     if (!sdp) throw new PublishError("offer_failed", "The engine failed to create offer");
     return sdp;
-  }
-
-  /** Whether the notification came in time. An error notification fails the wait. */
-  private async next(event: "joined" | "answered", limitMs: number, signal: AbortSignal): Promise<boolean> {
-    const limit = AbortSignal.timeout(limitMs);
-    try {
-      await once(this, event, { signal: AbortSignal.any([signal, limit]) });
-      return true;
-    } catch (error) {
-      signal.throwIfAborted();
-      if (limit.aborted) return false;
-      throw error;
-    }
   }
 
   private followClient(): void {
@@ -260,6 +257,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     });
     janus.on("error", (error) => {
       log.error("Janus error:", error);
+      this.replies?.fail(error);
       this.emit("error", error);
     });
     janus.on("reconnected", () => void this.restore());
@@ -275,7 +273,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       if (handleId === this.currentHandle && jsep.type === "answer") void this.applyAnswer(jsep);
     });
     janus.on("remoteCandidate", ({ handleId, candidate }) => {
-      if (handleId === this.currentHandle) void this.answer?.addCandidate(candidate);
+      if (handleId === this.currentHandle) void this.replies?.addCandidate(candidate);
     });
     janus.on("webrtcup", (message) => {
       if (!isOurs(message)) return;
@@ -301,6 +299,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   private handlePluginEvent({ data }: PluginEvent): void {
     if (data.videoroom === "joined") {
+      this.replies?.joined.resolve();
       this.emit("joined", { roomId: data.room, publisherId: data.id });
     } else if (data.configured === "ok") {
       this.emit("configured");
@@ -315,16 +314,18 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
         this.emit("roomGone", { error: data.error, code });
         if (this.isPublishing) void this.hangUp();
       }
+      this.replies?.fail(error);
       this.emit("error", error);
     }
   }
 
   private async applyAnswer({ sdp }: SessionDescription): Promise<void> {
+    const { replies } = this;
     try {
-      await this.answer?.apply(sdp);
-      this.emit("answered");
+      await replies?.applyAnswer(sdp);
     } catch (error) {
       log.error("Failed to apply answer:", error);
+      replies?.fail(asError(error));
       this.emit("error", asError(error));
     }
   }
