@@ -175,7 +175,7 @@ export default scenario(
 
     harness.step("the same scene is chosen again, gets the same room, and is loaded anew");
     await control.reuseRooms(true);
-    const loadedAnew = admin.waitForRequest("**/viewer-key");
+    const loadedAnew = Promise.all([admin, page].map((one) => one.waitForRequest("**/viewer-key")));
     await openMiris();
     await choose("Torus knot");
     await loadedAnew;

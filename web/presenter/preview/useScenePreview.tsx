@@ -1,11 +1,11 @@
 import { Box } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useReducer, useState } from "react";
 import { LazyScene } from "../../scene3d/LazyScene";
-import type { SceneControls } from "../../scene3d/MirisStreamPreview";
+import type { MirisStreamPreviewProps, SceneControls } from "../../scene3d/MirisStreamPreview";
 import { useMirisViewerKey } from "../../scene3d/useMirisViewerKey";
 import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { shownSourceAtom } from "../../stores/presentation";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { Spinner } from "../../ui/Spinner";
 import { NO_OVERLAY } from "./previewRules";
 import type { PreviewSource } from "./previewSource";
@@ -14,33 +14,44 @@ const loadPreview = async () => (await import("../../scene3d/MirisStreamPreview"
 
 /** The presented 3D scene, as the viewers see it. Null while another kind of source is selected. */
 export function useScenePreview(): PreviewSource | null {
-  const isSelected = useAtomValue(shownSourceAtom)?.type === "miris";
+  const source = useAtomValue(shownSourceAtom);
   const isLive = useAtomValue(isMirisStreamingAtom);
-  const publisherRoomId = useAtomValue(publisherRoomIdAtom);
-  const roomId = isSelected && isLive ? publisherRoomId : null;
-  const { viewerKey, assetId } = useMirisViewerKey(roomId, isSelected);
+  const roomId = useAtomValue(publisherRoomIdAtom);
+  // The next presentation can have the same room and scene, which its maker may have updated.
+  const [presentation, countNext] = useReducer((count: number) => count + 1, 1);
+  useEffect(
+    () => sharedStore.sub(publisherRoomIdAtom, () => sharedStore.get(publisherRoomIdAtom) ?? countNext()),
+    [],
+  );
   const [controls, setControls] = useState<SceneControls | null>(null);
-  if (!isSelected) return null;
+  if (source?.type !== "miris") return null;
   return {
     hasVideo: false,
     isAutoplaying: false,
     overlay: NO_OVERLAY,
     isDisabled: true,
     sceneControls: controls,
-    replacement: !roomId ? (
-      <ReadyScene />
-    ) : viewerKey && assetId ? (
-      <LazyScene
-        key={roomId}
-        load={loadPreview}
-        props={{ viewerKey, assetId, roomId, onControlsChange: setControls }}
-      />
-    ) : (
-      <div className="grid size-full place-items-center">
-        <Spinner size={48} />
-      </div>
-    ),
+    replacement:
+      isLive && roomId ? (
+        <PresentedScene
+          key={`${roomId} ${source.mirisAssetUuid} ${presentation}`}
+          roomId={roomId}
+          onControlsChange={setControls}
+        />
+      ) : (
+        <ReadyScene />
+      ),
   };
+}
+
+function PresentedScene(props: Pick<MirisStreamPreviewProps, "roomId" | "onControlsChange">) {
+  const { viewerKey, assetId } = useMirisViewerKey(props.roomId, true);
+  if (viewerKey && assetId) return <LazyScene load={loadPreview} props={{ viewerKey, assetId, ...props }} />;
+  return (
+    <div className="grid size-full place-items-center">
+      <Spinner size={48} />
+    </div>
+  );
 }
 
 function ReadyScene() {
