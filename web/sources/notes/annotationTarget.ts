@@ -45,12 +45,17 @@ function storedSwitch(key: string) {
 
 export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY);
 
-/** Holds until the presentation ends, and over no reload: the next one may be for a client. */
+/**
+ * Holds until the presentation ends, and over no reload: the next one may be for a client. Before a presentation it
+ * belongs to the selected file.
+ */
 export const sourceAnnotationsEnabledAtom = atom(false);
 const endSharing = () => sharedStore.set(sourceAnnotationsEnabledAtom, false);
 onNextUser(endSharing);
 const isPresentedAtom = atom((get) => get(publisherRoomIdAtom) !== null);
 sharedStore.sub(isPresentedAtom, () => sharedStore.get(isPresentedAtom) || endSharing());
+const shownAssetAtom = atom((get) => get(shownAnnotationTargetAtom)?.assetId);
+sharedStore.sub(shownAssetAtom, () => sharedStore.get(isPresentedAtom) || endSharing());
 
 /** Whether the service exchanges notes with review tools. Asked once in the page's life. */
 export function useAnnotationWritebackAvailable(): boolean {
