@@ -16,10 +16,12 @@ import {
   roomThumbnailsAtom,
   watchBlockAtom,
 } from "../../stores/meetingRoomState";
+import { presentedSourceAtom } from "../../stores/presentation";
 import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { switchInRoom } from "../../streaming/sources";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { showStreamLapsed, showStreamSuperseded } from "../../streaming/store/streamNotices";
@@ -442,6 +444,27 @@ test.each([
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
   await streams.takeFullList(list);
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+});
+
+test("the panels follow a film that another page of the presenter has chosen, but not while they choose here", async () => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([film]);
+  const next = { ...file, assetId: "next" };
+  const requestsAfter = (assetId: string) => {
+    streams.requestList.mockClear();
+    streams.takeFilm("5", { ...file, assetId });
+    vi.advanceTimersByTime(500);
+    return streams.requestList.mock.calls.length;
+  };
+  expect(requestsAfter("next")).toBe(1);
+  await streams.takeFullList([{ ...film, damMetadata: next }]);
+  expect(sharedStore.get(presentedSourceAtom)?.damFile?.assetId).toBe("next");
+  expect(requestsAfter("next"), "told twice").toBe(0);
+  const { refuse } = switchInRoom(sourceOf({ ...file, assetId: "own choice" }));
+  expect(requestsAfter("next"), "the one before it").toBe(0);
+  refuse();
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { streamNameFromFile } from "../../lib/fileNames";
 import {
   isMediaInfoKnown,
   mergePublisherMediaInfo,
@@ -5,7 +6,9 @@ import {
 } from "../../media/info/publisherMediaByRoom";
 import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
+import type { DamMetadata } from "../../realtime/events/files";
 import type { StreamEntry } from "../../realtime/events/streams";
+import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
@@ -352,6 +355,18 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       }
       const hdr = needsOwnHdrConversion() ? { colorTransfer, hdrPeakNits } : {};
       changeStreamList((held) => withEntryChange(held, roomId, hdr));
+    },
+
+    /** The room shows another film. */
+    takeFilm(roomId: string, damMetadata: DamMetadata) {
+      details += 1;
+      changeStreamList((held) => withEntryChange(held, roomId, { damMetadata }));
+      const shown = sharedStore.get(heldRoomAtom);
+      if (shown?.roomId !== roomId || shown.former) return;
+      const shownId = shown.source?.damFile?.assetId;
+      const isShown = shownId && streamNameFromFile(shownId) === streamNameFromFile(damMetadata.assetId);
+      // Chosen on another page of the participant. This one's panels, and notes to a review tool, follow the list.
+      if (!isShown) requestListSoon();
     },
 
     takeSharedOrientation(roomId: string, sharedOrientationControl: boolean) {

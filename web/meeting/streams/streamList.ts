@@ -36,7 +36,7 @@ export const NO_STREAMS: StreamList = {
 
 type Field = keyof StreamEntry;
 
-/** A full list that differs only in other fields leaves the entries as they were. The scene counts, too. */
+/** A full list that differs only in other fields leaves the entries as they were. The film or scene counts, too. */
 const LISTED_FIELDS: readonly Field[] = [
   "roomId",
   "userId",
@@ -52,12 +52,12 @@ const LISTED_FIELDS: readonly Field[] = [
 const STARTED_FIELDS: readonly Field[] = [...LISTED_FIELDS, "userEmail", "canPresent"];
 
 /** How a scene is turned comes as events; a switch that was missed while disconnected comes only with the list. */
-const sceneOf = ({ mirisMetadata: scene }: StreamEntry) =>
-  scene ? `${scene.assetId} ${scene.sharedOrientationControl === true}` : null;
+const assetOf = ({ damMetadata: film, mirisMetadata: scene }: StreamEntry) =>
+  scene ? `${scene.assetId} ${scene.sharedOrientationControl === true}` : film?.assetId;
 
 const isSame = (fields: readonly Field[], a: StreamEntry, b: StreamEntry | undefined) =>
   b !== undefined &&
-  sceneOf(a) === sceneOf(b) &&
+  assetOf(a) === assetOf(b) &&
   fields.every((field) => (a[field] ?? null) === (b[field] ?? null));
 
 export const omitKeys = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>

@@ -2,7 +2,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
-import { activeRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import { userCell } from "../../stores/identityState";
+import { activeRoomIdAtom, meetingRoleAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import { isFileOnAirAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { openStreamsConnection } from "./streamsConnection";
 
@@ -64,4 +66,29 @@ test("nobody waits for a response that was lost with its connection", async () =
   connection.watchStream("1").catch(onRejected);
   testSocket().lose();
   await vi.waitFor(() => expect(onRejected).toHaveBeenCalled());
+});
+
+test("the participant's film on air is the latest one, also when its change was missed", async () => {
+  sharedStore.set(userCell, { id: "iris", email: "" });
+  sharedStore.set(meetingRoleAtom, "admin");
+  const connection = openStreamsConnection("m");
+  onTestFinished(() => {
+    connection.close();
+    sharedStore.set(userCell, null);
+  });
+  connectWebSocket("iris");
+  testSocket().open("a");
+  const onAir = () => ["SH010", "SH020", "SH030"].filter(sharedStore.get(isFileOnAirAtom));
+  const film = (assetId: string) => ({ assetId, damType: "local" });
+  const list = (assetId: string) => {
+    // The desktop app's films are not joined by a meeting's page.
+    const entry = { roomId: "1", userId: "iris", userName: "Iris", streamType: "dam", sourceApp: "desktop" };
+    testSocket().emit("streams-sync", { type: "full", streams: [{ ...entry, damMetadata: film(assetId) }] });
+  };
+  list("SH010");
+  await vi.waitFor(() => expect(onAir()).toEqual(["SH010"]));
+  testSocket().emit("dam-source-changed", { roomId: "1", damStats: film("SH020") });
+  expect(onAir()).toEqual(["SH020"]);
+  list("SH030");
+  await vi.waitFor(() => expect(onAir()).toEqual(["SH030"]));
 });

@@ -1,5 +1,6 @@
 import { meetingApi } from "../../api/meetingApi";
 import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
+import { playbackEvents } from "../../realtime/events/playback";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
@@ -98,11 +99,15 @@ export function openStreamsConnection(meetingId: string) {
     const stopSwitches = onEvents(socket, publisherEvents.toPage, {
       "switch-source": ({ roomId, sourceType }) => streams.takeSwitch(roomId, sourceType),
     });
+    const stopFilms = onEvents(socket, playbackEvents.toPage, {
+      "dam-source-changed": ({ roomId, damStats }) => damStats && streams.takeFilm(roomId, damStats),
+    });
     const stopPlaybackStates = followPlaybackStates(socket);
     return () => {
       stopPlaybackStates();
       stopStreams();
       stopSwitches();
+      stopFilms();
     };
   });
 

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
+import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
@@ -66,9 +67,16 @@ function followOwnPresentation(socket: EventSource): () => void {
     "stream-stopped": ({ roomId }) => forget(roomId),
     "stream-superseded": ({ oldRoomId }) => forget(oldRoomId),
   });
+  const endSwitches = onEvents(socket, playbackEvents.toPage, {
+    "dam-source-changed": ({ roomId, assetId, damStats }) =>
+      sharedStore.set(ownPresentationAtom, (own) =>
+        own?.roomId === roomId ? { roomId, assetId: damStats?.assetId ?? assetId } : own,
+      ),
+  });
   return () => {
     endWatch();
     endEvents();
+    endSwitches();
   };
 }
 
