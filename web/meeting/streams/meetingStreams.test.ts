@@ -279,6 +279,24 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
   },
 );
 
+test("viewers don't keep the last frame of a presenter who stops while the next video is on its way", async () => {
+  const heard: unknown[] = [];
+  const listening = new AbortController();
+  onTestFinished(() => listening.abort());
+  onRoomEvent("presentation-over", listening.signal, ({ presenterId, goesOn }) =>
+    heard.push([presenterId, goesOn]),
+  );
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ben]);
+  await streams.takeStarted(benAgain);
+  streams.takeStopped("3", "ben", undefined, "seat-released");
+  expect(heard).toEqual([
+    ["ben", true],
+    ["ben", false],
+  ]);
+});
+
 test("viewers are told when a presenter comes back whose next video never came", async () => {
   const info = vi.spyOn(toast, "info").mockReturnValue();
   const streams = openStreams();

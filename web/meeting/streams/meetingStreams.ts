@@ -291,7 +291,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       if (goesOn && presenterId) {
         movingOn.set(presenterId, performance.now());
         keepLastFrame(stoppedRoomId, presenterId, true);
-      }
+      } else if (presenterId) tellRoomEvent("presentation-over", { presenterId, goesOn });
       // It can mean the room's stream before this one. The first list may be as old as the notice.
       recent.doubtStart(stoppedRoomId);
       requestListSoon();
