@@ -75,12 +75,18 @@ test.each([
   expect(isEditingText(document.body.firstElementChild)).toBe(isEditing);
 });
 
-test("reloads neither during a presentation nor offline", () => {
-  vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+test("reloads neither offline, nor during a presentation or within ten minutes after it", () => {
+  const onLine = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
   expect(newBuildReloadBlocker()).toBe("offline");
+  onLine.mockReturnValue(true);
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
+  vi.advanceTimersByTime(700_000);
   expect(newBuildReloadBlocker()).toBe("presenting");
   sharedStore.set(heldRoomAtom, null);
+  vi.advanceTimersByTime(599_000);
+  expect(newBuildReloadBlocker()).toBe("presenting");
+  vi.advanceTimersByTime(1_000);
+  expect(newBuildReloadBlocker()).toBeNull();
 });
 
 const Page = () => void useNewBuildReload();
