@@ -95,6 +95,19 @@ it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: bo
   expect(showError.mock.calls.length > 0).toBe(isTold);
 });
 
+it.each([true, false])("the next film loops if the one before did: %s", async (loop) => {
+  const channel = openRoom({ a: "confirms" });
+  const control = vi.spyOn(channel, "control");
+  const reading = channel.sync("1");
+  await vi.advanceTimersByTimeAsync(10);
+  const first = await reading;
+  if (first?.record) channel.adopt("1", { ...first.record, version: 2, loop });
+  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  await vi.advanceTimersByTimeAsync(20);
+  const isLooped = control.mock.calls.some(([, body]) => body.action === "loop" && body.loop);
+  expect(isLooped).toBe(loop);
+});
+
 it("a switch that was lost in an outage goes back once the room's record can be read", async () => {
   vi.setSystemTime(0);
   vi.spyOn(toast, "error").mockReturnValue(undefined as never);

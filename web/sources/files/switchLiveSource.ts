@@ -22,7 +22,7 @@ const SWITCH_ENDED_PUBLISH_KINDS = ["dam", "webrtc", "miris"] as const;
 
 export type BufferedSelection = SelectedSource & { damFile: SelectedDamFile };
 
-type Channel = Pick<PlaybackRecordChannel, "control" | "sync">;
+type Channel = Pick<PlaybackRecordChannel, "control" | "get" | "sync">;
 
 /**
  * Moves a live room to another buffered file. The page shows the new file at once, and goes back when the
@@ -35,6 +35,7 @@ export async function switchLiveSource(
   currentChannel: () => Channel | null,
 ): Promise<void> {
   const { assetId, damType } = source.damFile;
+  const isLooping = channel.get(roomId)?.loop;
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
   const change = switchInRoom(source);
   renewPublishRecord(source.damFile, roomId);
@@ -42,7 +43,11 @@ export async function switchLiveSource(
   const { ack, superseded } = await answer;
   if (superseded) return;
   const isConfirmed = ack ? ack.ok : await verify(currentChannel, roomId, assetId);
-  if (isConfirmed !== false) return change.confirm();
+  if (isConfirmed !== false) {
+    // The service begins each file without it. Who reviews shot after shot has switched it on for all of them.
+    if (isLooping) void currentChannel()?.control(roomId, { action: "loop", loop: true });
+    return change.confirm();
+  }
 
   if (!change.refuse()) return;
   // The service explains these itself, with "playback-error".

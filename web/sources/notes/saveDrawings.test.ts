@@ -105,7 +105,7 @@ it("saves nothing with the next file while the room may still show the one befor
     new Promise<ControlResult>((resolve) => {
       answer = resolve;
     });
-  const channel = { control, sync: async () => null };
+  const channel = { control, get: () => null, sync: async () => null };
   const next: BufferedSelection = {
     type: "dam",
     damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
