@@ -76,10 +76,13 @@ export const isFileOnAirAtom = atom((get) => {
 /** What the console is about: what viewers see, else what the next start takes. */
 export const shownSourceAtom = atom((get) => get(presentedSourceAtom) ?? get(selectedSourceAtom));
 
+/** Something else is on its way to the viewers, in place of what they see. Stop ends both. */
+export const isSwitchingAtom = atom((get) => get(presentationAtom).phase === "switching");
+
 /** A pipeline presents, or is about to: Stop ends it, and so would a reload. */
 export const isPresentingAtom = atom((get) => {
   const presentation = get(presentationAtom);
-  return presentation.phase !== "idle" && presentation.pipeline !== null;
+  return get(isSwitchingAtom) || (presentation.phase !== "idle" && presentation.pipeline !== null);
 });
 
 /** What is chosen now goes live at once, in place of what is presented. After the press of Stop it does not. */
@@ -90,7 +93,7 @@ export const isReplaceableAtom = atom(
 /** Viewers see something. A switch passes through a moment in which they don't, and counts too. */
 export const isPresentationShownAtom = atom((get) => {
   const presentation = get(presentationAtom);
-  return presentation.phase === "switching" || (presentation.phase !== "idle" && presentation.isSeen);
+  return get(isSwitchingAtom) || (presentation.phase !== "idle" && presentation.isSeen);
 });
 
 /** From the press of Start until all has ended. */

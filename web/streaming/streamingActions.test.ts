@@ -6,7 +6,7 @@ import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/loss";
-import type { PipelineState } from "../stores/presentation";
+import { type PipelineState, presentationAtom } from "../stores/presentation";
 import { atom, sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
@@ -296,6 +296,27 @@ it("replaces what is live, unless a stop came in between", async () => {
   const replaced = replacePresentation({ pipeline: "engine" });
   await Promise.all([stopStreaming(), replaced]);
   expect([log.at(-1), isWaiting()]).toEqual(["stop engine", false]);
+});
+
+it("the button stops a switch also while the former presentation has ended and the next one isn't live", async () => {
+  let goOn = () => {};
+  const { toggleStreaming, replacePresentation, log, report } = stage({
+    async stopPublish() {
+      await report("disconnected");
+      await new Promise<void>((resolve) => (goOn = resolve));
+      return { success: true };
+    },
+  });
+  await toggleStreaming();
+  void replacePresentation({ pipeline: "engine" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sharedStore.get(presentationAtom)).toMatchObject({ phase: "switching", pipeline: null });
+  void toggleStreaming();
+  for (const _stop of ["of the switch", "of the button"]) {
+    goOn();
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect([log.includes("publish 2"), log.includes("release 2"), room()]).toEqual([false, true, null]);
 });
 
 it.each<[report: string, isStop: boolean, report: ConnectionStatus | null, isWaiting: boolean]>([

@@ -7,6 +7,7 @@ import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
 import { areRulesCurrentAtom } from "../policy/missedRules";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
+import { isSwitchingAtom } from "../stores/presentation";
 import {
   fileNameOf,
   type PipelineName,
@@ -210,7 +211,8 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   async function toggleStreaming(request: Omit<StartRequest, "isRestart"> = {}): Promise<void> {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const source = sharedStore.get(selectedSourceAtom);
-    const isLive = pipelines.live() !== undefined;
+    // Between the two presentations of a switch, none is live.
+    const isLive = pipelines.live() !== undefined || sharedStore.get(isSwitchingAtom);
     dismissInterruption();
     try {
       await (isLive ? stopStreaming() : startStreaming(request));

@@ -53,6 +53,18 @@ it("takes a double-click once, and lets whoever goes on clicking stop, but not s
   vi.unstubAllGlobals();
 });
 
+it("stops the wrong source also while the next one is on its way", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const switching = { ...IDLE, isStreaming: true, isLoading: true, loadingDirection: "switching" } as const;
+  act(() => root.render(<PresentButton {...switching} isSwitching />));
+  const button = host.querySelector("button");
+  expect([button?.textContent, button?.disabled]).toEqual(["Stop presenting", false]);
+  act(() => root.unmount());
+  vi.unstubAllGlobals();
+});
+
 describe("the label of a very short stop", () => {
   let root: Root;
   const host = document.createElement("div");

@@ -4,6 +4,7 @@ import { Button, type ButtonProps } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
 import { type LoadingDirection, presentButtonLabel, presentButtonPhase } from "./presentButtonState";
 import { exceptSecondClick, onFirstClick } from "./repeatedClicks";
+import { Spinner } from "./Spinner";
 import { useMinimumVisible } from "./useMinimumVisible";
 
 interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loading" | "children"> {
@@ -11,6 +12,8 @@ interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loa
   isStreaming: boolean;
   isLoading?: boolean;
   loadingDirection?: LoadingDirection | null;
+  /** The next source is on its way. If the wrong one is on air, nobody must wait for that to stop it. */
+  isSwitching?: boolean;
   hasSource?: boolean;
   fullWidth?: boolean;
   size?: "default" | "small";
@@ -61,6 +64,7 @@ export function PresentButton({
   isStreaming,
   isLoading = false,
   loadingDirection,
+  isSwitching = false,
   disabled = false,
   hasSource = true,
   fullWidth = true,
@@ -70,11 +74,12 @@ export function PresentButton({
   onClick,
   ...rest
 }: PresentButtonProps) {
-  const input = { janusState, isStreaming, isLoading, loadingDirection, isOffline };
+  const isWaiting = isLoading && !isSwitching;
+  const input = { janusState, isStreaming, isLoading: isWaiting, loadingDirection, isOffline };
   const { live, connecting, stopping, starting } = presentButtonPhase(input);
   const held = useMinimumVisible(stopping) && !starting;
-  const busy = isLoading || connecting || isOffline || held;
-  const ending = held || (isLoading && loadingDirection === "stopping");
+  const busy = isWaiting || connecting || isOffline || held;
+  const ending = held || (isWaiting && loadingDirection === "stopping");
   const button = useFocusAcross(busy || disabled);
   const idle = live ? "destructive" : hasSource ? "neutral" : "inactive";
 
@@ -100,6 +105,7 @@ export function PresentButton({
       onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
       ref={button}
     >
+      {isSwitching && !busy && <Spinner size={16} aria-hidden />}
       {presentButtonLabel(input, held)}
     </Button>
   );

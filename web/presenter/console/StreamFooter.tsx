@@ -10,7 +10,7 @@ import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { streamingLoadingAtom } from "../../stores/activityState";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isPresentingAtom, isSwitchingAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -82,6 +82,7 @@ export function StreamFooter() {
         isStreaming={isLive}
         isLoading={loading.isLoading || busyPhase !== null || isCutOff}
         loadingDirection={isCutOff ? null : busyPhase}
+        isSwitching={useAtomValue(isSwitchingAtom)}
         hasSource={hasSource}
         isOffline={isCutOff}
         // A running presentation can be ended whatever has become of its source.
@@ -89,7 +90,6 @@ export function StreamFooter() {
           isCutOff ||
           isPicking ||
           isStarting ||
-          busyPhase === "switching" ||
           (!isLive && (isEngineAwaited || !hasSource || !isProtectionKnown))
         }
         onClick={isLive ? stop : () => void start()}

@@ -1,11 +1,15 @@
+import { streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { pipelineStatesAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
 import type { PipePhase } from "./combinePipePhases";
 
 /** What the pipelines themselves are busy with. A start or stop that the store waits for comes on top. */
-export const pipePhasesAtom = atom((get): PipePhase[] => [
-  ...[...get(pipelineStatesAtom)].map(([pipe, stateAtom]) => {
+export const pipePhasesAtom = atom((get): PipePhase[] => {
+  // After the press of Stop, what was on its way is only called off.
+  const isStopped = get(streamingLoadingDirectionAtom) === "stopping";
+  return [...get(pipelineStatesAtom)].map(([pipe, stateAtom]) => {
     const state = get(stateAtom);
-    return { pipe, phase: state === "starting" || state === "stopping" ? state : null };
-  }),
-]);
+    if (state !== "starting" && state !== "stopping") return { pipe, phase: null };
+    return { pipe, phase: isStopped ? "stopping" : state };
+  });
+});

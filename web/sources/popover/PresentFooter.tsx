@@ -1,6 +1,6 @@
 import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { streamingLoadingAtom } from "../../stores/activityState";
-import { isPresentationShownAtom } from "../../stores/presentation";
+import { isPresentationShownAtom, isSwitchingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
@@ -35,6 +35,7 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
         isStreaming={isPresenting}
         isLoading={phase !== null}
         loadingDirection={phase}
+        isSwitching={useAtomValue(isSwitchingAtom)}
         hasSource={hasSource || phase !== null}
         disabled={!(isPresenting || (hasSource && isProtectionKnown))}
         onClick={() => togglePresenting(holdPreview())}
