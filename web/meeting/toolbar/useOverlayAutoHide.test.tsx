@@ -76,9 +76,24 @@ it("keeps them for whoever moves by keyboard, until the pointer is used", () => 
   expect(after(3000)).toBe("hidden");
   press("Tab");
   expect(after(60_000)).toBe("shown");
+  press("Escape");
+  expect([after(0), document.activeElement], "the focus stays").toEqual(["hidden", button]);
+  press("ArrowRight");
+  expect(after(60_000)).toBe("shown");
   mouse("pointermove", 0);
   expect(after(3000)).toBe("hidden");
   button.remove();
+});
+
+it("leaves an Escape that closes something else to that", () => {
+  show(true);
+  press("Escape");
+  expect(after(0), "a panel").toBe("shown");
+  show();
+  const closeMenu = (event: Event) => event.preventDefault();
+  document.addEventListener("keydown", closeMenu, { once: true, capture: true });
+  dispatch(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+  expect(after(0), "a menu").toBe("shown");
 });
 
 it("takes presses only after the touch that brought them back", () => {

@@ -80,9 +80,11 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
       } else if (isTouch) waking = setTimeout(endWaking, CLICK_AFTER_TOUCH_MS);
       keepAwhile();
     };
-    const noteKey = ({ key }: KeyboardEvent) => {
+    const noteKey = ({ key, defaultPrevented }: KeyboardEvent) => {
       movesByKeyboard ||= key === "Tab";
       show();
+      // For whoever has no pointer. One that closes a menu or a dialog has its default prevented.
+      if (key === "Escape" && !defaultPrevented && !isKept.current) setPhase("hidden");
     };
 
     keepAwhile();
