@@ -93,10 +93,13 @@ export default scenario("review-notes", async (harness) => {
   await dialog.getByRole("button", { name: "frame.jpg" }).waitFor();
   await harness.screenshot(viewer, "opened-comment");
   await dialog.getByRole("button", { name: "Close dialog" }).click();
-  await until("the diamond has the focus again", () =>
-    diamonds.first().evaluate((diamond) => diamond === document.activeElement),
-  );
+  const isFocused = (diamond: Element) => diamond === document.activeElement;
+  await until("the diamond has the focus again", () => diamonds.first().evaluate(isFocused));
   assert.equal(await viewer.getByRole("tooltip").count(), 0, "no comment covers the film");
+  await viewer.keyboard.press("ArrowRight");
+  await until("an arrow key leads to the next diamond", () => diamonds.nth(1).evaluate(isFocused));
+  await viewer.keyboard.press("Tab");
+  assert.equal(await diamonds.nth(2).evaluate(isFocused), false, "and Tab past all of them");
 
   harness.step("an image that is a page in disguise is not shown");
   await control.setNoteFaults({ sendsScriptedImages: true });

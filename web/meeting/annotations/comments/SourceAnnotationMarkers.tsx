@@ -1,3 +1,4 @@
+import { Toolbar } from "radix-ui";
 import { type SyntheticEvent, useEffect, useMemo, useRef, useState } from "react";
 import { formatMediaTimecode } from "../../../lib/formatters";
 import { SourceAnnotationsEvent } from "../../../realtime/events/annotations";
@@ -96,44 +97,49 @@ export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceA
   };
 
   return (
-    <div className="pointer-events-none absolute inset-x-0 bottom-full mb-1 h-3">
-      {groups.map((group) => (
-        <div
-          key={group.key}
-          className="press-track absolute top-0 z-controls -translate-x-1/2 has-[[role=tooltip]]:z-raised"
-          style={{ left: `${group.percent}%` }}
-          onPointerEnter={() => show(group)}
-          onPointerLeave={hideSoon}
-          onPointerMove={stopPropagation}
-          onPointerDown={stopPropagation}
-          onPointerUp={stopPropagation}
-        >
-          <button
-            type="button"
-            aria-label={titleOf(label, group)}
-            className="grid size-3 place-items-center before:absolute before:-inset-1"
-            // A dialog closed by mouse gives the focus back while the pointer is elsewhere.
-            onFocus={({ currentTarget }) => currentTarget.matches(":focus-visible") && show(group)}
-            onBlur={hideSoon}
-            onClick={() => open(group)}
+    <>
+      {/* One stop for Tab: a film can have hundreds of comments, and "Play" comes after them. */}
+      <Toolbar.Root
+        aria-label={`${label} comments`}
+        className="pointer-events-none absolute inset-x-0 bottom-full mb-1 h-3"
+      >
+        {groups.map((group) => (
+          <div
+            key={group.key}
+            className="press-track absolute top-0 z-controls -translate-x-1/2 has-[[role=tooltip]]:z-raised"
+            style={{ left: `${group.percent}%` }}
+            onPointerEnter={() => show(group)}
+            onPointerLeave={hideSoon}
+            onPointerMove={stopPropagation}
+            onPointerDown={stopPropagation}
+            onPointerUp={stopPropagation}
           >
-            <span
-              className={mergeClassNames(
-                "size-2.5 rotate-45 border border-black/60 bg-[#FFCC00] shadow-popover transition-transform duration-fast",
-                group.key === shownKey && "scale-125",
-              )}
-            />
-          </button>
-          {group.key === shownKey && (
-            <SourceAnnotationTooltip
-              group={group}
-              streamId={streamId}
-              label={label}
-              onOpen={() => open(group)}
-            />
-          )}
-        </div>
-      ))}
+            <Toolbar.Button
+              aria-label={titleOf(label, group)}
+              className="grid size-3 place-items-center before:absolute before:-inset-1"
+              // A dialog closed by mouse gives the focus back while the pointer is elsewhere.
+              onFocus={({ currentTarget }) => currentTarget.matches(":focus-visible") && show(group)}
+              onBlur={hideSoon}
+              onClick={() => open(group)}
+            >
+              <span
+                className={mergeClassNames(
+                  "size-2.5 rotate-45 border border-black/60 bg-[#FFCC00] shadow-popover transition-transform duration-fast",
+                  group.key === shownKey && "scale-125",
+                )}
+              />
+            </Toolbar.Button>
+            {group.key === shownKey && (
+              <SourceAnnotationTooltip
+                group={group}
+                streamId={streamId}
+                label={label}
+                onOpen={() => open(group)}
+              />
+            )}
+          </div>
+        ))}
+      </Toolbar.Root>
       <Dialog open={opened !== null} onOpenChange={() => setOpened(null)}>
         {opened && (
           <DialogContent
@@ -150,6 +156,6 @@ export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceA
           </DialogContent>
         )}
       </Dialog>
-    </div>
+    </>
   );
 }
