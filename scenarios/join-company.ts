@@ -11,6 +11,8 @@ import { signIn } from "./support/signIn";
 /** She belongs to no organisation, and has only a personal workspace. */
 const MARA = "mara@example.com";
 const MEETING = "pilot";
+/** For longer than this, a page doesn't rely on the list of workspaces that it has read. */
+const FRESH_MS = 30_000;
 
 export default scenario("join-company", async (harness) => {
   const { control, origin } = harness;
@@ -69,4 +71,19 @@ export default scenario("join-company", async (harness) => {
   await console.start();
   assert.deepEqual(await presented(), sealed);
   await harness.screenshot(console.page, "desktop");
+
+  harness.step(
+    "the company ends her membership while she is live: after Stop, the app has let go of its film",
+  );
+  const gone = await noel.request.delete("/api/v1/workspaces/northlight/members/user_mara");
+  assert.ok(gone.ok(), `she can't be removed: ${gone.status()}`);
+  await console.page.evaluate((ms) => {
+    const now = Date.now;
+    Date.now = () => now() + ms;
+  }, FRESH_MS);
+  await Promise.all([console.page.waitForEvent("load"), console.button("Stop presenting").click()]);
+  await console.hears("You're no longer a member of Northlight Films");
+  await console.button(/^Workspace.*Mara/).waitFor();
+  await console.hears("Add something to present");
+  await harness.screenshot(console.page, "membership-ended");
 });

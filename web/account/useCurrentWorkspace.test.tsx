@@ -7,7 +7,10 @@ import { testRefusal } from "../api/testRefusal";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import {
+  currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
+  keepsLostWorkspaceAtom,
+  lostWorkspaceAtom,
   presentingWorkspaceSlugAtom,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
@@ -32,7 +35,7 @@ async function openPage(remembered: string | null, shown: string, listed = ["me"
     const workspace = (one: string) =>
       one === "me"
         ? { slug: one, type: "personal" }
-        : { slug: one, type: "org", organization: { id: `org_${one.split("-")[0]}` } };
+        : { slug: one, type: "org", organization: { id: `org_${one.split("-")[0]}`, name: `${one} Ltd` } };
     const data = slug
       ? workspace(slug)
       : slugs.map((one) => ({ ...workspace(one), status: "active", canPublish: true }));
@@ -63,6 +66,19 @@ it("asks for the next workspace in its own name when the user has lost the one b
   await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
   await vi.waitFor(() => expect(page.textContent).toBe("bolt"));
   expect(organizationOf).toEqual({ acme: undefined, bolt: undefined });
+});
+
+it("keeps a page that holds films of a lost workspace there, and says which one is lost", async () => {
+  sharedStore.set(keepsLostWorkspaceAtom, true);
+  onTestFinished(() => sharedStore.set(keepsLostWorkspaceAtom, false));
+  const page = await openPage("acme", "acme");
+  const lost = () => sharedStore.get(lostWorkspaceAtom);
+  await join("me", "acme-films", "bolt");
+  expect([page.textContent, lost()], "only renamed").toEqual(["acme-films", null]);
+  await join("me", "bolt");
+  expect([page.textContent, lost()]).toEqual(["acme-films", "acme-films Ltd"]);
+  expect(sharedStore.get(currentOrganizationIdAtom)).toBe("org_acme");
+  expect(organizationOf).not.toHaveProperty("bolt");
 });
 
 it("stays in a workspace whose URL an admin changes, and remembers the new one", async () => {

@@ -7,7 +7,9 @@ import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
+  keepsLostWorkspaceAtom,
   LAST_WORKSPACE_KEY,
+  lostWorkspaceAtom,
   PERSONAL_WORKSPACE_SLUG,
   readUserWorkspace,
   storedWorkspaceSlugAtom,
@@ -52,9 +54,13 @@ export function useCurrentWorkspace(enabled = true) {
   const last = listedSlugOf(userId ? readUserWorkspace(userId) : null);
   // A personal workspace that nobody has chosen holds for the page, also when an organisation turns up: nothing of one
   // workspace may reach the next. Whoever presents from there is asked.
-  const isPersonal = useAtomValue(currentWorkspaceSlugAtom) === PERSONAL_WORKSPACE_SLUG;
-  const isHeld = isPersonal && remembered === null;
-  const slug = isHeld ? PERSONAL_WORKSPACE_SLUG : resolveWorkspaceSlug(remembered, workspaces, last);
+  const current = useAtomValue(currentWorkspaceSlugAtom);
+  const isHeld = current === PERSONAL_WORKSPACE_SLUG && remembered === null;
+  const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
+  const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;
+  const isListed = (one: string | null) => workspaces?.some((entry) => entry.slug === one) ?? true;
+  const isLost = isKept && !isListed(listedSlugOf(current)) && !isListed(remembered);
+  const slug = isHeld || isLost ? current : resolveWorkspaceSlug(remembered, workspaces, last);
 
   useEffect(() => {
     if (remembered !== null && remembered !== stored) setSlug(remembered);
@@ -76,11 +82,11 @@ export function useCurrentWorkspace(enabled = true) {
 
   const isRefused = slug !== PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(record.error);
   useEffect(() => {
-    if (!isRefused) return;
+    if (!isRefused || isLost) return;
     // For this page only: the refusal may be over soon.
     sharedStore.set(storedWorkspaceSlugAtom, null);
     sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
-  }, [isRefused]);
+  }, [isRefused, isLost]);
 
   // A page that is still shown during a sign-out must not write the former user's workspace back.
   const organizationId = (isSomebodyHere && record.data?.organization?.id) || null;
@@ -89,6 +95,8 @@ export function useCurrentWorkspace(enabled = true) {
   // Ahead of the effects that send requests: one for the next workspace must not name the former organisation.
   useLayoutEffect(() => sharedStore.set(currentOrganizationIdAtom, organizationId), [organizationId]);
   useLayoutEffect(() => sharedStore.set(currentWorkspaceSlugAtom, publishedSlug), [publishedSlug]);
+  const lostName = isLost ? (record.data?.organization?.name ?? slug) : null;
+  useLayoutEffect(() => sharedStore.set(lostWorkspaceAtom, lostName), [lostName]);
 
   return {
     slug,

@@ -60,6 +60,14 @@ export const isWorkspaceKnownAtom = atom((get) => {
   return slug === PERSONAL_WORKSPACE_SLUG || Boolean(slug && get(currentOrganizationIdAtom));
 });
 
+/**
+ * Set in a page that holds films and settings of its organisation. One that the person has lost stays in effect there
+ * until the page is loaded anew: nothing of one workspace may reach the next.
+ */
+export const keepsLostWorkspaceAtom = atom(false);
+/** The name of the organisation that is in effect though the person is no longer a member. */
+export const lostWorkspaceAtom = atom<string | null>(null);
+
 export const workspaceSwitchingAtom = atom(false);
 
 export function storeUserWorkspace(userId: string, slug: string): void {

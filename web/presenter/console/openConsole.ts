@@ -4,6 +4,7 @@ import { acquireServerClock, releaseServerClock } from "../../playback/sync/serv
 import { followMissedRules } from "../../policy/missedRules";
 import { watchExports } from "../../sources/files/newerExport";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
+import { leaveLostWorkspace } from "./leaveLostWorkspace";
 import { watchScreenPermission } from "./watchScreenPermission";
 import { watchSession } from "./watchSession";
 import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
@@ -16,6 +17,7 @@ export function openConsole(): () => void {
     followMissedRules(),
     watchScreenPermission(),
     watchSession(),
+    leaveLostWorkspace(),
     withdrawExpiredFiles(),
     watchExports(),
     warnOfSeveralMeetings(),
