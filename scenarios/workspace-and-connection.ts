@@ -55,10 +55,12 @@ async function switchWorkspace(harness: Harness, page: Page): Promise<void> {
   await choose(page, "Iris");
   assert.equal(await organizationSent(harness), "none");
 
-  harness.step("an organisation that refuses her gives way to her personal workspace");
+  harness.step(
+    "an organisation that refuses her gives way to her personal workspace, which nobody has chosen",
+  );
   await harness.control.fail({ path: "/api/v1/workspaces/northlight", times: 50, status: 403 });
   await choose(page, "Northlight Films");
-  await page.getByRole("button", { name: "Workspace: Iris" }).waitFor();
+  await page.getByRole("button", { name: "Workspace", exact: true }).waitFor();
   await harness.control.stopFailing();
 }
 

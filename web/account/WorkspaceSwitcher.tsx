@@ -15,6 +15,8 @@ import { useWorkspaces } from "./workspaceQueries";
 
 interface WorkspaceSwitcherProps {
   currentSlug: string;
+  /** False while the current workspace is in effect without a choice. It isn't marked then beside an organisation. */
+  isChosen?: boolean;
   /** The analytics event of the place where the switcher stands. */
   event: MixpanelEvent;
   /** After the choice is remembered. */
@@ -30,6 +32,7 @@ interface WorkspaceSwitcherProps {
 
 export function WorkspaceSwitcher({
   currentSlug,
+  isChosen = true,
   event,
   onSwitch,
   isShownAlone = false,
@@ -57,7 +60,7 @@ export function WorkspaceSwitcher({
     <SingleSelect
       ariaLabel="Workspace"
       placeholder="Workspace"
-      value={currentSlug}
+      value={isChosen || !entries.some(({ type }) => type === "org") ? currentSlug : null}
       onChange={(slug) => void choose(slug)}
       options={entries.map((entry) => ({
         value: entry.slug,

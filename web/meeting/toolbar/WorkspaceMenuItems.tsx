@@ -11,7 +11,7 @@ import { userAtom } from "../../stores/identityState";
 import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { workspaceSwitchingAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceSlugAtom, workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";
 
 /** Menu items: the current workspace, and under it the others once that is pressed. */
@@ -23,6 +23,8 @@ export function WorkspaceMenuItems() {
   const [isOpen, setOpen] = useState(false);
   const entries = switcherEntries(workspaces);
   const current = entries.find((entry) => entry.slug === slug);
+  const isUnchosen = useAtomValue(presentingWorkspaceSlugAtom) === null;
+  const isChoiceMissing = isUnchosen && entries.some(({ type }) => type === "org");
   const label = current ? workspaceLabel(current, userName) : slug;
 
   const choose = async (entry: WorkspaceListEntry) => {
@@ -59,7 +61,7 @@ export function WorkspaceMenuItems() {
             setOpen(!isOpen);
           }}
         >
-          <span className="min-w-0 flex-1 truncate">{label}</span>
+          <span className="min-w-0 flex-1 truncate">{isChoiceMissing ? "Choose a workspace" : label}</span>
           {isOpen ? <ChevronUp size={16} /> : <ChevronDown size={16} />}
         </DropdownMenuItem>
       )}
@@ -68,7 +70,7 @@ export function WorkspaceMenuItems() {
         entries.map((entry) => (
           <DropdownMenuItem
             key={entry.slug}
-            aria-current={entry.slug === slug || undefined}
+            aria-current={(!isChoiceMissing && entry.slug === slug) || undefined}
             className="pl-4"
             onSelect={(event) => {
               event.preventDefault();
@@ -76,7 +78,7 @@ export function WorkspaceMenuItems() {
             }}
           >
             <span className="min-w-0 flex-1 truncate">{workspaceLabel(entry, userName)}</span>
-            {entry.slug === slug && <Check size={16} className="text-ink-muted" />}
+            {!isChoiceMissing && entry.slug === slug && <Check size={16} className="text-ink-muted" />}
           </DropdownMenuItem>
         ))}
     </>

@@ -1,6 +1,8 @@
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { WorkspaceSwitcher } from "../../account/WorkspaceSwitcher";
 import { MixpanelEvent } from "../../analytics/events";
+import { useAtomValue } from "../../stores/sharedStore";
+import { presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { DesktopTitleBar } from "../../ui/DesktopTitleBar";
 import { MeetingConnectionStatus } from "./MeetingConnectionStatus";
 import { UserMenu } from "./UserMenu";
@@ -12,11 +14,13 @@ interface DesktopHeaderProps {
 
 export function DesktopHeader({ collapsed, onLogout }: DesktopHeaderProps) {
   const { slug } = useCurrentWorkspace();
+  const isChosen = useAtomValue(presentingWorkspaceSlugAtom) !== null;
   return (
     <DesktopTitleBar>
       <MeetingConnectionStatus collapsed={collapsed} />
       <WorkspaceSwitcher
         currentSlug={slug}
+        isChosen={isChosen}
         event={MixpanelEvent.DesktopSwitchWorkspace}
         // Nothing of one workspace may reach the next.
         onSwitch={(entry) => entry.slug !== slug && window.location.reload()}
