@@ -25,7 +25,7 @@ import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
 import type { SeekBarProps } from "./controls/seekBar/SeekBar";
 import { type PlayerRuntime, useDamLiveRuntime } from "./engine/useDamLiveRuntime";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
-import { errorAdvice, UNSUPPORTED_DEVICE_TEXT } from "./player/errorLadder";
+import { errorAdvice, UNSUPPORTED_DEVICE_TEXT, UNSUPPORTED_FORMAT_TEXT } from "./player/errorLadder";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
 import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
 import { meetingIdOfPage } from "./protected/meetingIdOfPage";
@@ -155,8 +155,9 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     return () => onObstacleChange?.(false);
   }, [isObstructed, onObstacleChange]);
   const hasFailed = error !== null && !isObstructed;
-  // No retry brings one. A license that this device refuses has the same text, and another may do.
-  const lacksKeySystem = state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT;
+  // No retry brings a decoder or a key system. A license that this device refuses has the same text, and another may do.
+  const isHopeless =
+    error === UNSUPPORTED_FORMAT_TEXT || (state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT);
   useEffect(() => {
     if (!hasFailed) return;
     onPlaybackFailedChange?.(true);
@@ -199,7 +200,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
           icon={<TriangleAlert />}
           title={error}
           body={errorAdvice(error)}
-          action={lacksKeySystem ? undefined : { label: "Retry", onClick: () => player.retry() }}
+          action={isHopeless ? undefined : { label: "Retry", onClick: () => player.retry() }}
         />
       )}
       {state.frameBanner && <SafariMeetUnsupported />}

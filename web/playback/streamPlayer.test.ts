@@ -105,6 +105,12 @@ test.each([
   expect([loaded, state.generation, state.error]).toEqual([["/dam/u/a.m3u8", "/dam/u/b.m3u8"], 2, error]);
 });
 
+test("a browser without a media source, such as an older iPhone's, says that it can't play a file", () => {
+  vi.spyOn(Hls, "isSupported").mockReturnValue(false);
+  const { state } = mount(fileClient());
+  expect(state.error).toBe("This video format isn't supported by your browser.");
+});
+
 test("a channel that is sealed keeps its player, which loads the end with the next playlist", () => {
   const windowed = (query: string) => ({ high: `/out/v1/c/index.m3u8?${query}`, low: "" });
   const client = fileClient({ damType: "mediapackage", manifestUrls: windowed("start=5") });

@@ -18,7 +18,7 @@ import { leavePlayback, leftPlaybackOf } from "./engine/leftPlayback";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
 import { usesFairplayMse } from "./player/drm/keySystems";
 import { licenseBindingFor } from "./player/drm/license";
-import { PLAYBACK_ERROR_TEXT } from "./player/errorLadder";
+import { PLAYBACK_ERROR_TEXT, UNSUPPORTED_FORMAT_TEXT } from "./player/errorLadder";
 import { type NativeFairplayDeps, playNativeFairplay } from "./player/fairplay/playNativeFairplay";
 import { startNativeHls } from "./player/fairplay/startNativeHls";
 import { HlsPort } from "./player/hlsPort";
@@ -167,6 +167,8 @@ export class StreamPlayer {
     this.deps.onChange({ frameBanner: path.kind === "unsupported" && isFramed() });
     if (path.kind === "unsupported") {
       console.error("[DAMVideoPlayer] HLS not supported in this browser");
+      // An iPhone below iOS 17.1, for instance. In a frame the banner says it.
+      if (!isFramed()) this.deps.onChange({ error: UNSUPPORTED_FORMAT_TEXT });
       return;
     }
     announceRoom(client.roomId);

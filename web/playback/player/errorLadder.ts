@@ -5,7 +5,7 @@ import { ReadyState } from "../sync/bufferedRanges";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./drm/license";
 
 export const PLAYBACK_ERROR_TEXT = "Playback error.";
-const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your browser.";
+export const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your browser.";
 export const UNSUPPORTED_DEVICE_TEXT =
   "This device can't play protected content. Try another browser or device.";
 
