@@ -9,6 +9,7 @@ import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { meetingClientsAtom } from "../../streaming/store/openMeetings";
 import { PresentingFrom } from "./PresentingFrom";
 
 const entry = (slug: string, role: string | null) =>
@@ -20,18 +21,8 @@ const me = entry("me", null);
 const acme = entry("acme", "member");
 const founded = entry("acme", "owner");
 
-it.each([
-  ["has only a personal workspace", [me], null, ""],
-  ["works in their only organisation", [acme], "acme", ""],
-  ["has a choice", [me, acme], "acme", "Presenting from acme"],
-  [
-    "has joined an organisation since the page opened",
-    [me, acme],
-    null,
-    "Choose a workspace before you add films",
-  ],
-  ["has founded one since", [me, founded], null, "Choose a workspace before you add films"],
-])("tells a presenter who %s for whom films are added", (_who, workspaces, chosen, text) => {
+/** What stands above Start. */
+function shownText(workspaces: WorkspaceListEntry[], chosen: string | null) {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   apiClient.adapter = () => new Promise(() => {});
   sharedStore.set(userCell, { id: "ada", email: "" });
@@ -47,6 +38,29 @@ it.each([
       </QueryClientProvider>,
     ),
   );
-  expect(host.textContent).toBe(text);
+  const text = host.textContent;
   act(() => root.unmount());
+  return text;
+}
+
+it.each([
+  ["has only a personal workspace", [me], null, ""],
+  ["works in their only organisation", [acme], "acme", ""],
+  ["has a choice", [me, acme], "acme", "Presenting from acme"],
+  [
+    "has joined an organisation since the page opened",
+    [me, acme],
+    null,
+    "Choose a workspace before you add films",
+  ],
+  ["has founded one since", [me, founded], null, "Choose a workspace before you add films"],
+])("tells a presenter who %s for whom films are added", (_who, workspaces, chosen, text) => {
+  expect(shownText(workspaces, chosen)).toBe(text);
+});
+
+it("names the meetings that will see a presentation, if there are several", () => {
+  sharedStore.set(meetingClientsAtom, { review: "zoom" });
+  expect(shownText([me], null)).toBe("");
+  sharedStore.set(meetingClientsAtom, { review: "zoom", morning: "web" });
+  expect(shownText([me], null)).toBe("2 meetings will see it: Zoom “review”, Web “morning”");
 });
