@@ -228,6 +228,17 @@ describe("this page's controls", () => {
     expect(socket.bodies("pause")[0]?.pauseAtFileTime).toBeCloseTo(15.02, 1);
   });
 
+  test("a player that has given up has no rest of a short film to show, once the room has ended it", async () => {
+    const record = { state: "playing", anchorPos: 0 } as const;
+    const { room, video } = await joinRoom({ record, filmSeconds: 4 });
+    video.unload();
+    await wait(2000);
+    expect(shown()?.isPlaying).toBe(true);
+    room.change({ state: "ended", anchorPos: 4 });
+    await wait(500);
+    expect(shown()?.isPlaying).toBe(false);
+  });
+
   test("the late record of an earlier step does not take a later one back", async () => {
     const { room, video, controller } = await joinRoom();
     video.seeks.length = 0;

@@ -1,6 +1,6 @@
 import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { isAdvancing, isBufferedAt } from "../sync/bufferedRanges";
+import { isAdvancing, isBufferedAt, lacksSource } from "../sync/bufferedRanges";
 import { clampBeforeEnd } from "../sync/frameMath";
 import type { PausePositionTracker } from "../sync/pause/pausePositionTracker";
 import { recordPositionAt } from "../sync/playbackRecord";
@@ -172,7 +172,7 @@ export class RecordEchoFeed {
     const end = (duration ?? 0) - AT_END_SECONDS;
     // It can take longer to load than to play.
     if (seek.kind === "manifest-wait") return seek.target < end;
-    return seek.kind === "none" && filePositionOf(engine.state, element) < end;
+    return seek.kind === "none" && !lacksSource(element) && filePositionOf(engine.state, element) < end;
   }
 
   /** Says how a seek inside a growing file can be served: by this player as it is, or at a reported position. */
