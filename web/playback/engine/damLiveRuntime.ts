@@ -14,14 +14,10 @@ import type { DAMClient } from "../sync/damClient";
 import { driftCorrectionCount } from "../sync/driftStats";
 import { positionFromRecord } from "../sync/extrapolation";
 import { PausePositionTracker } from "../sync/pause/pausePositionTracker";
-import { watchPausedFrame } from "../sync/pause/watchPausedFrame";
-import { withPlaybackAnalytics } from "../sync/playbackAnalytics";
-import { installPressTracking, onPlaybackPress, recentPressStamp } from "../sync/playbackPress";
+import { installPressTracking, recentPressStamp } from "../sync/playbackPress";
 import { isRecordForPlayerAsset, recordPositionAt } from "../sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
-import { createHlsLibraryAdapter } from "../sync/playerAdapter";
 import { serverNow } from "../sync/serverClock";
-import { pauseMedia } from "../sync/systemPause";
 import {
   assetToElementTime,
   declaredFrameRate,
@@ -29,26 +25,21 @@ import {
   elementToAssetTime,
   getMediaOffset,
 } from "../sync/timeMapping";
-import { backfillChannelDuration } from "./backfillChannelDuration";
-import { DEAD_BAND_SECONDS, isSeekPreferred, isShortFilm, SEEK_THRESHOLD_SECONDS } from "./drift/driftRules";
-import { rateCostOf } from "./drift/learnedCosts";
-import {
-  createStallReanchorWatcher,
-  progressiveResolveNeedsReanchor,
-  type RecordAnchor,
-  type StallReanchorWatcher,
-} from "./drift/stallReanchor";
-import { EndLatch, endAtServedDuration, isAtServedEnd } from "./endLatch";
+import { AttachedPlayer } from "./attachedPlayer";
+import { isShortFilm } from "./drift/driftRules";
+import { isAtServedEnd } from "./endLatch";
+import { createFileController } from "./fileController";
 import { FrameStallWatch } from "./frameStallWatch";
 import { type FileController, PlaybackEngine, type PlaybackEngineDeps } from "./playbackEngine";
 import { PlaybackStatusPublisher } from "./playbackStatus";
 import type { PlaybackTelemetrySource } from "./playbackTelemetry";
 import { PlaybarClock } from "./playbarTime";
-import { expectedPlayerPosition, filePositionOf, reachableEndOf } from "./positions";
+import { filePositionOf } from "./positions";
 import { RecordEchoFeed } from "./recordEchoFeed";
 import { buildHydrateSnapshot } from "./reducer/applyHydrate";
 import { type ControlEffect, type EngineSeek, fileToPlayerTime, playbackView } from "./reducer/engineState";
 import { restOnAnchor } from "./restOnAnchor";
+import type { RuntimeParts } from "./runtimeParts";
 import { SentControls } from "./sentControls";
 
 /** What the player lends the runtime. */
@@ -78,13 +69,14 @@ export function recordForClient(
 
 /**
  * Keeps one element in step with its room. It has three lifetimes: its own, that of the connection
- * (`connect`), and that of each player instance on the element (`attachPlayer`).
+ * (`connect`), and that of each player instance on the element (`AttachedPlayer`).
  */
 export class DamLiveRuntime {
   readonly controller: FileController;
   private readonly engine: PlaybackEngine;
   private readonly tracker = new PausePositionTracker();
   private readonly controls: SentControls;
+  private readonly parts: RuntimeParts;
   private readonly feed: RecordEchoFeed;
   private readonly rest: ReturnType<typeof restOnAnchor>;
   private readonly status: PlaybackStatusPublisher;
@@ -93,15 +85,13 @@ export class DamLiveRuntime {
   private readonly stopListening: () => void;
 
   private channel: PlaybackRecordChannel | null = null;
-  private stallWatcher: StallReanchorWatcher | null = null;
-  private attachedHls: Hls | null = null;
-  /** The length of a MediaPackage channel's complete playlist, which its element may overrun. */
-  private servedDuration: number | undefined;
+  private player: AttachedPlayer | null = null;
+  /** What was attached last, also once that is over. */
+  private lastHls: Hls | null = null;
   private lastSeek: EngineSeek = { kind: "none" };
   private hasSource = false;
   /** A reload, as after a network error, has taken the element's frame away. */
   private isEmptied = false;
-  private pauseRequest = 0;
   private isDisposed = false;
 
   constructor(
@@ -116,16 +106,27 @@ export class DamLiveRuntime {
       if (!isDone && !controls.controlInFlight()) this.feed.onRecord(null);
       this.afterChange();
     });
-    const follower = { element, engine, controls, tracker, record: () => this.record() };
+    const parts: RuntimeParts = {
+      element,
+      client,
+      engine,
+      controls,
+      tracker,
+      record: () => this.record(),
+      channel: () => this.channel,
+      isPublisher: () => this.isPublisher(),
+      hasSegmenter: () => this.segmenter() !== null,
+      isNativeHls: deps.isNativeHls,
+    };
     this.engine = engine;
     this.controls = controls;
+    this.parts = parts;
     this.feed = new RecordEchoFeed({
-      ...follower,
+      ...parts,
       atEnd: () =>
-        isAtServedEnd({ currentTime: this.playerTime(), ended: element.ended }, this.servedDuration),
-      hasSegmenter: () => this.segmenter() !== null,
+        isAtServedEnd({ currentTime: this.playerTime(), ended: element.ended }, this.player?.servedDuration),
     });
-    this.rest = restOnAnchor(follower);
+    this.rest = restOnAnchor(parts);
     this.stalls = new FrameStallWatch(element, {
       roomPlays: () => positionFromRecord(this.record(), client).playing,
       isExempt: () =>
@@ -145,10 +146,14 @@ export class DamLiveRuntime {
         roomPosition: this.roomPosition(),
         isStalled: this.stalls.isStalled,
       }),
-      servedDuration: this.servedDuration,
+      servedDuration: this.player?.servedDuration,
       record: this.record(),
     }));
-    this.controller = this.createController();
+    this.controller = createFileController({
+      ...parts,
+      isDisposed: () => this.isDisposed,
+      isSnapCoverArmed: () => deps.options().isSnapCoverArmed(element),
+    });
 
     engine.subscribe(() => this.afterChange());
     const publish = () => this.status.publish();
@@ -201,35 +206,17 @@ export class DamLiveRuntime {
     });
   }
 
-  /** Wires the current player instance. Returns the function that unwires it. */
+  /** Follows the player instance that the element has now. Returns the function that stops it. */
   attachPlayer(): () => void {
-    const { element, client, engine, tracker } = this;
-    const backfill = new AbortController();
-    const stallWatcher = this.createStallWatcher();
-    this.stallWatcher = stallWatcher;
-    this.servedDuration = undefined;
-    this.stalls.noteEnd(false);
-    const stops = [
-      tracker.attach(element),
-      watchPausedFrame(element, {
-        frameDuration: () => tracker.frameDuration(),
-        expectedPosition: () => {
-          // The record lags behind a control that it has not answered yet.
-          const record = this.controls.controlInFlight() ? null : this.record();
-          return expectedPlayerPosition(engine.state, record, serverNow(), getMediaOffset(element));
-        },
-      }),
-      onPlaybackPress((stamp) => tracker.notePress(stamp, element)),
-      stallWatcher.dispose,
-      this.followPlaylist(),
-      this.endAtServedDuration(),
-      () => backfill.abort(),
-    ];
-    void backfillChannelDuration(client, backfill.signal);
+    const hls = this.deps.hls();
+    const player = new AttachedPlayer(this.parts, this.stalls, hls);
+    this.player = player;
+    const detach = player.attach(hls !== this.lastHls);
+    this.lastHls = hls;
     this.onRecord(null);
     return () => {
-      this.stallWatcher = null;
-      for (const stop of stops) stop();
+      this.player = null;
+      detach();
     };
   }
 
@@ -314,7 +301,7 @@ export class DamLiveRuntime {
       recordControl: (effect) => this.recordControl(effect),
       sendProgressive: (fileTime, localPos) => void this.sendProgressive(fileTime, localPos),
       onProgressiveResolved: (seekTime) => {
-        if (this.segmenter()) this.reanchorAfterProgressiveSeek(seekTime);
+        if (this.segmenter()) this.player?.reanchor.afterProgressiveSeek(seekTime);
       },
       isPublisher: () => this.isPublisher(),
       recordSealed: () => this.record()?.sealed ?? false,
@@ -323,7 +310,7 @@ export class DamLiveRuntime {
           ? fileToPlayerTime(this.engine.state, this.roomPosition(), getMediaOffset(element))
           : (tracker.pressPosition(recentPressStamp()) ??
             tracker.pausePositionAt(performance.now(), element)),
-      holdDriftCorrection: () => this.stallWatcher?.playPending() ?? false,
+      holdDriftCorrection: () => this.player?.reanchor.isPending() ?? false,
       onNeedsGestureChange: () => this.status.publish(),
     });
   }
@@ -365,56 +352,17 @@ export class DamLiveRuntime {
     });
   };
 
-  // ---- from the player
-
   /** This page has uploaded the file; an encrypted copy of it may still be growing. */
   private onUploadComplete(uploadedAssetId: string): void {
     const { assetId, drmConfig } = this.client.getDAMStreamData();
     if (!drmConfig && assetId === uploadedAssetId) this.engine.noteUploadComplete();
   }
 
-  private followPlaylist(): () => void {
-    const hls = this.deps.hls();
-    const adapter = createHlsLibraryAdapter(this.element);
-    const onLevel = (live: boolean, elementDuration: number) => {
-      const isChannel = this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
-      if (isChannel && !live && elementDuration > 0) this.servedDuration ??= elementDuration;
-      this.engine.onLevelLoaded({ live, elementDuration });
-    };
-    adapter.attachHls(hls);
-    adapter.subscribe(
-      (event) =>
-        event.type === "level" ? onLevel(event.live, event.levelDuration) : this.engine.onFragBuffered(),
-      ["level", "fragment"],
-    );
-    // A complete playlist is loaded only once, and a new instance may have been quicker than this.
-    const loaded = hls === this.attachedHls ? null : hls?.latestLevelDetails;
-    this.attachedHls = hls;
-    if (loaded) onLevel(loaded.live, loaded.totalduration);
-    return adapter.dispose;
-  }
-
-  private endAtServedDuration(): () => void {
-    const { element, engine, stalls } = this;
-    const latch = new EndLatch();
-    return listen(element, {
-      timeupdate: () => {
-        const served = this.servedDuration;
-        if (served === undefined || !latch.observe(endAtServedDuration(this.playerTime(), served))) return;
-        latch.consume();
-        pauseMedia(element);
-        engine.dispatch({ t: "end" });
-        if (!engine.state.intent.loop) stalls.noteEnd(true);
-      },
-      play: () => stalls.noteEnd(false),
-    });
-  }
-
   // ---- to the room
 
   private recordControl(effect: ControlEffect): void {
     if (!this.channel) return;
-    if (effect.control === "play") this.stallWatcher?.armPlay();
+    if (effect.control === "play") this.player?.reanchor.notePlay();
     void this.controls.send(this.channel, effect);
   }
 
@@ -425,101 +373,5 @@ export class DamLiveRuntime {
     if (result?.ack?.reason === "stale_seek" && record && !record.sealed) {
       this.feed.feedSeek(record, recordPositionAt(record, serverNow()));
     }
-  }
-
-  private createStallWatcher(): StallReanchorWatcher {
-    const { element, engine } = this;
-    return createStallReanchorWatcher(element, {
-      record: () => this.record(),
-      intentPlay: () => engine.state.intent.play,
-      actualPos: () => this.filePosition(),
-      reachableEnd: () => reachableEndOf(engine.state, element, this.record()),
-      ownAnchor: () => this.controls.ownAnchor,
-      isPublisher: () => this.isPublisher(),
-      minDriftS: () =>
-        isSeekPreferred(!this.deps.isNativeHls(), rateCostOf(element))
-          ? DEAD_BAND_SECONDS
-          : SEEK_THRESHOLD_SECONDS,
-      reanchor: (position) => this.reanchorAfterStall(position),
-    });
-  }
-
-  private async reanchorAfterStall(position: number): Promise<RecordAnchor | null> {
-    const { channel } = this;
-    const anchor = channel && (await this.controls.reanchor(channel, position));
-    if (anchor && this.segmenter() && this.engine.state.mode.pipe === "dam-s3-progressive") {
-      const localPos = this.playerTime() + position - this.filePosition();
-      void channel.progressive(this.client.roomId, { assetPos: position, localPos });
-    }
-    return anchor;
-  }
-
-  private reanchorAfterProgressiveSeek(position: number): void {
-    const record = this.record();
-    if (!this.channel || !record) return;
-    if (progressiveResolveNeedsReanchor(record, position, serverNow())) {
-      console.debug(`[stall-reanchor] progressive resolve → re-anchor at ${position.toFixed(3)}`);
-      const result = this.controls.reanchor(this.channel, position);
-      this.stallWatcher?.noteReanchor(result);
-    } else {
-      this.stallWatcher?.armLoad();
-    }
-  }
-
-  // ---- from the user
-
-  private createController(): FileController {
-    const { client } = this;
-    const controls: FileController = {
-      ...this.engine.controller,
-      play: () => this.play(),
-      pause: () => this.pause(),
-      pressHold: () => this.pressHold(),
-    };
-    return withPlaybackAnalytics(controls, () => ({
-      pipeline: pipelineForDamType(client.getDAMStreamData().damType),
-      roomId: client.roomId,
-      mediaTime: this.roomPosition(),
-    }));
-  }
-
-  private play(): void {
-    if (this.isDisposed) {
-      void this.channel?.control(this.client.roomId, { action: "play" });
-      return;
-    }
-    this.engine.controller.play();
-    if (!this.deps.isNativeHls()) return;
-    const { element } = this;
-    element.play().catch(() => {
-      const retry = () => {
-        if (!this.isDisposed && element.paused && this.engine.state.intent.play)
-          element.play().catch(() => {});
-      };
-      if (element.readyState >= ReadyState.FUTURE_DATA) retry();
-      else element.addEventListener("canplay", retry, { once: true });
-    });
-  }
-
-  private pause(): void {
-    if (this.isDisposed) {
-      void this.channel?.control(this.client.roomId, { action: "pause" });
-    } else if (this.engine.state.pressHold) {
-      // The element may be about to present one more frame, which the tracker has to see first.
-      cancelAnimationFrame(this.pauseRequest);
-      this.pauseRequest = requestAnimationFrame(this.engine.controller.pause);
-    } else {
-      this.engine.controller.pause();
-    }
-  }
-
-  private pressHold(): boolean {
-    const { element } = this;
-    const stamp = recentPressStamp();
-    if (this.isDisposed || this.deps.isNativeHls() || stamp === null) return false;
-    if (!this.engine.controller.pressHold()) return false;
-    const coveredAt = this.deps.options().isSnapCoverArmed(element) ? performance.now() : null;
-    this.tracker.noteHeldPress(stamp, element, { coveredAt });
-    return true;
   }
 }

@@ -2,18 +2,16 @@ import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { isAdvancing, isBufferedAt, lacksSource } from "../sync/bufferedRanges";
 import { clampBeforeEnd } from "../sync/frameMath";
-import type { PausePositionTracker } from "../sync/pause/pausePositionTracker";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { assetToElementTime, elementToAssetTime } from "../sync/timeMapping";
 import { isShortFilm, nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
-import type { PlaybackEngine } from "./playbackEngine";
 import { filePositionOf, isBufferedLocally, progressiveLocalPosition, reachableEndOf } from "./positions";
 import { SAME_SEEK_SECONDS } from "./reducer/applyEcho";
 import { fileToPlayerTime } from "./reducer/engineState";
 import { isAtRest } from "./restOnAnchor";
-import type { SentControls } from "./sentControls";
+import type { RuntimeParts } from "./runtimeParts";
 
 const CHECK_INTERVAL_MS = 2000;
 /** Just after the drift corrector's quiet second. */
@@ -21,16 +19,9 @@ const CHECK_AFTER_PLAYING_MS = 1300;
 /** The playlist of an encrypted copy may end a little before its film. */
 const AT_END_SECONDS = 0.1;
 
-export interface RecordEchoFeedDeps {
-  element: HTMLVideoElement;
-  engine: PlaybackEngine;
-  controls: SentControls;
-  tracker: PausePositionTracker;
-  /** The room's record, when it is for this player's file. */
-  record(): PlaybackRecord | null;
+interface RecordEchoFeedDeps extends RuntimeParts {
   /** The player is at the end of what is served. */
   atEnd(): boolean;
-  hasSegmenter(): boolean;
 }
 
 /** Decides when the engine hears of the room's record, and adds what only this player knows. */

@@ -3,12 +3,11 @@ import { clamp } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { ReadyState } from "../sync/bufferedRanges";
 import { clampBeforeEnd, frameIndexFloor } from "../sync/frameMath";
-import { isPausedOffAnchor, type PausePositionTracker } from "../sync/pause/pausePositionTracker";
+import { isPausedOffAnchor } from "../sync/pause/pausePositionTracker";
 import { declaredFrameRate } from "../sync/timeMapping";
-import type { PlaybackEngine } from "./playbackEngine";
 import { filePositionOf } from "./positions";
 import { fileToPlayerTime } from "./reducer/engineState";
-import type { SentControls } from "./sentControls";
+import type { RuntimeParts } from "./runtimeParts";
 
 /** An anchor that the element cannot reach must not keep it seeking. */
 const MAX_SEEKS_PER_RECORD = 2;
@@ -44,20 +43,12 @@ export function decideRestSeek(facts: RestFacts): number | null {
   return isOff || !isOnFrame ? insideFrame(anchorTime, SAFE_FRAMES) : null;
 }
 
-interface RestDeps {
-  element: HTMLVideoElement;
-  engine: PlaybackEngine;
-  controls: SentControls;
-  tracker: PausePositionTracker;
-  record(): PlaybackRecord | null;
-}
-
 /**
  * Whenever the room stands still, everybody sees the same frame. Echoes alone cannot promise that: a pause
  * may meet an open seek, a load or a clamp near the end. So once nothing else is going on, this puts the
  * element on the record's anchor, however it got to where it is.
  */
-export function restOnAnchor({ element, engine, controls, tracker, record: currentRecord }: RestDeps) {
+export function restOnAnchor({ element, engine, controls, tracker, record: currentRecord }: RuntimeParts) {
   let attempts = { key: "", count: 0 };
 
   function check({ type }: { type?: string } = {}): void {
