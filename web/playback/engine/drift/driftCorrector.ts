@@ -57,6 +57,18 @@ interface DriftSeek {
   resumedAt: number | null;
 }
 
+type WaitReason =
+  | "held"
+  | "no-data"
+  | "stalled"
+  | "just-resumed"
+  | "just-started"
+  /** The last corrective seek is still being measured. */
+  | "cooldown"
+  | "just-sought"
+  /** A seek would most likely mean a slow load. */
+  | "slow-loads";
+
 export const createDriftCorrector = (element: HTMLMediaElement, deps: DriftCorrectorDeps): DriftCorrector =>
   new DriftCorrector(element, deps);
 
@@ -131,19 +143,11 @@ export class DriftCorrector {
     this.checkResumed(now);
     const playing = isAdvancing(element);
     const expected = Math.min(request.to, this.latestTarget());
-    const none = { kind: "none", drift: Math.abs(expected - elementTime) } as const;
-    if (this.deps.hold() || this.isBusy() || now < this.quietUntil) return none;
-
-    const canRate = this.deps.canRate() && (this.nudge.rate !== undefined || element.playbackRate === 1);
-    const rateUsable = !isSeekPreferred(canRate, costs.rateCost);
-    // A start is always a little late; the next periodic check sees how late it really was.
-    if (request.fromPause && (rateUsable || this.deps.rateCostlyEngine())) return none;
-
     const decision = decideDriftCorrection({
       elementTime,
       expectedTime: expected,
       playing,
-      canRate,
+      canRate: this.canRate(),
       visibility,
       seekCost: costs.seekCost,
       seekCostMeasured: costs.isSeekMeasured,
@@ -151,8 +155,12 @@ export class DriftCorrector {
       nudgeRate: this.nudge.rate,
       uploading: request.uploading && this.behindEdge,
     });
+    const none = { kind: "none", drift: decision.drift } as const;
     const clamped = { ...request, to: expected };
-    const isCoolingDown = this.isCoolingDown(now);
+
+    const reason = this.reasonToWait(decision, clamped, now);
+    const isCoolingDown = reason === "cooldown";
+    if (reason && !isCoolingDown) return none;
     if (isCoolingDown && playing && decision.kind !== "none") {
       this.defer(clamped, now);
       return none;
@@ -163,7 +171,7 @@ export class DriftCorrector {
       return none;
     }
     if (decision.kind === "rate") return this.nudge.run(decision.rate, expected, elementTime, now);
-    return this.seekUnlessCostly(decision, clamped, rateUsable, now);
+    return this.seekUnlessCostly(decision, clamped, now);
   }
 
   dispose(): void {
@@ -175,54 +183,82 @@ export class DriftCorrector {
 
   // ---- correcting
 
-  private isBusy(): boolean {
-    const { element } = this;
-    if (this.loading && element.readyState === ReadyState.NOTHING) return true;
-    return !element.paused && (this.settling || (!this.pendingSeek && !isAdvancing(element)));
+  /** Returns why the element is left as it is for now, however far off it is, or null. */
+  private reasonToWait(decision: DriftDecision, request: DriftRequest, now: number): WaitReason | null {
+    const { element, deps } = this;
+    const playing = isAdvancing(element);
+    if (deps.hold()) return "held";
+    if (this.loading && element.readyState === ReadyState.NOTHING) return "no-data";
+    if (!element.paused && (this.settling || (!this.pendingSeek && !playing))) return "stalled";
+    if (now < this.quietUntil) return "just-resumed";
+    // A start is always a little late; the next periodic check sees how late it really was.
+    if (request.fromPause && (this.isRateUsable() || deps.rateCostlyEngine())) return "just-started";
+    if (this.isCoolingDown(now)) return "cooldown";
+
+    if (decision.kind !== "seek" || !playing) return null;
+    const { drift } = decision;
+    if (this.isWithinPlayGrace(drift, now)) return "just-started";
+    if (this.quietAfterSeek && drift <= AFTER_SEEK_TOLERANCE_SECONDS) return "just-sought";
+    const isBuffered = isBufferedAhead(element, this.withinFile(decision.to));
+    const hasJustLoaded = this.hasJustLoaded(now);
+    if ((hasJustLoaded || !isBuffered) && drift <= SEEK_THRESHOLD_SECONDS) return "slow-loads";
+    const isPlainDrift = this.classify(request).kind === "drift";
+    return isPlainDrift && hasJustLoaded && !isBuffered && !this.isRateUsable() ? "slow-loads" : null;
+  }
+
+  private canRate(): boolean {
+    return this.deps.canRate() && (this.nudge.rate !== undefined || this.element.playbackRate === 1);
+  }
+
+  private isRateUsable(): boolean {
+    return !isSeekPreferred(this.canRate(), this.costs.rateCost);
+  }
+
+  private hasJustLoaded(now: number): boolean {
+    return now < this.loadWindow.until && this.loadWindow.loads >= 1;
+  }
+
+  private classify({ to, elementTime }: DriftRequest) {
+    return classifyDrift(to, elementTime, this.element.duration);
   }
 
   private latestTarget(): number {
     return (seekableEnd(this.element) ?? Number.POSITIVE_INFINITY) - END_MARGIN_SECONDS;
   }
 
+  private withinFile(position: number): number {
+    const { duration } = this.element;
+    const end = isPositiveNumber(duration) ? duration - END_MARGIN_SECONDS : Number.POSITIVE_INFINITY;
+    return Math.max(0, Math.min(position, end));
+  }
+
   private seekUnlessCostly(
     decision: Extract<DriftDecision, { kind: "seek" }>,
     request: DriftRequest,
-    rateUsable: boolean,
     now: number,
   ): DriftDecision {
     const { element, costs } = this;
     const { drift } = decision;
     const { to: expected, elementTime } = request;
-    const none = { kind: "none", drift } as const;
-    const end = isPositiveNumber(element.duration)
-      ? element.duration - END_MARGIN_SECONDS
-      : Number.POSITIVE_INFINITY;
-    const classified = classifyDrift(expected, elementTime, element.duration);
+    const classified = this.classify(request);
     const isPlainDrift = classified.kind === "drift";
-    let target = Math.max(0, Math.min(decision.to, end));
+    let target = this.withinFile(decision.to);
 
-    if (isAdvancing(element)) {
-      const isBuffered = isBufferedAhead(element, target);
-      const hasJustLoaded = now < this.loadWindow.until && this.loadWindow.loads >= 1;
-      if (this.isWithinPlayGrace(drift, now)) return none;
-      if (this.quietAfterSeek && drift <= AFTER_SEEK_TOLERANCE_SECONDS) return none;
-      if ((hasJustLoaded || !isBuffered) && drift <= SEEK_THRESHOLD_SECONDS) return none;
-      if (isPlainDrift && hasJustLoaded && rateUsable) {
+    if (isAdvancing(element) && isPlainDrift) {
+      if (this.hasJustLoaded(now) && this.isRateUsable()) {
         const rate = nudgeRateFor(expected - elementTime);
         return this.nudge.run(rate, expected, elementTime, now, " after a load");
       }
-      if (isPlainDrift && !isBuffered) {
-        if (hasJustLoaded) return none;
+      if (!isBufferedAhead(element, target)) {
         const waitMs = this.buffer.waitMs(target, now);
         if (waitMs !== null) {
           this.defer(request, now, now + waitMs);
           logDrift(`${seconds(drift)}: waiting ${Math.round(waitMs)} ms for the buffer`);
-          return none;
+          return { kind: "none", drift };
         }
         // Aim at where the room will be once the load is done.
-        const ahead = Math.min(expected + costs.missCost + MISS_LEAD_SECONDS, this.latestTarget(), end);
-        if (costs.isMissMeasured) target = Math.max(target, ahead);
+        const ahead = Math.min(expected + costs.missCost + MISS_LEAD_SECONDS, this.latestTarget());
+        if (costs.isMissMeasured) target = Math.max(target, this.withinFile(ahead));
         this.buffer.forget();
         this.loadWindow = { until: now + LOAD_WINDOW_MS, loads: this.loadWindow.loads + 1 };
       }
