@@ -1,7 +1,7 @@
 import { listen } from "../../lib/listen";
 import { sharedStore } from "../../stores/sharedStore";
 import { mutedAtom, muteUntilGesture, playMedia } from "../../stores/viewerSound";
-import { ReadyState } from "./bufferedRanges";
+import { isAdvancing, ReadyState } from "./bufferedRanges";
 
 /** Phones pause a video soon after its page is hidden, or their full-screen player closed. Its sound comes back with it. */
 const LEAVING_PAUSES_WITHIN_MS = 3000;
@@ -17,8 +17,9 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
   let leftAt = Number.NEGATIVE_INFINITY;
   const forget = () => void playing.delete(element);
   const check = () => {
+    const isLeaving = performance.now() - leftAt <= LEAVING_PAUSES_WITHIN_MS;
     if (element.ended) forget();
-    else if (!element.paused && performance.now() - leftAt > LEAVING_PAUSES_WITHIN_MS) playing.add(element);
+    else if (isAdvancing(element) && !isLeaving) playing.add(element);
   };
   const leave = () => {
     leftAt = performance.now();
