@@ -1,6 +1,7 @@
 import { userAtom } from "../stores/identityState";
 import { isLossAcceptedAtom, lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
+import { abandonUploadsAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { askAboutLoss } from "../ui/askAboutLoss";
 
 /** Names the person: on a shared computer, somebody else may be signing them out. */
@@ -13,6 +14,10 @@ export function confirmSignOut(): Promise<boolean> {
 export async function confirmWorkspaceSwitch(): Promise<boolean> {
   const loss = sharedStore.get(lossAtom);
   const isWanted = await askAboutLoss(loss, "Switch workspace?", "Switch");
-  if (loss && isWanted) sharedStore.set(isLossAcceptedAtom, true);
-  return isWanted;
+  if (!isWanted) return false;
+  if (loss) sharedStore.set(isLossAcceptedAtom, true);
+  // The service takes this only in the name of the workspace that is left. A film that is still sent would be listed again.
+  void sharedStore.get(abandonUploadsAtom).run?.();
+  sharedStore.set(uploadQueueAtom, []);
+  return true;
 }

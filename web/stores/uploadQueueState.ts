@@ -165,7 +165,7 @@ export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({
  * Has the service forget all unfinished uploads and removed films, once `after` has settled; registered by the queue. What
  * the service doesn't hear of is sent at the next start.
  */
-export const abandonUploadsAtom = atom<{ run: ((after: Promise<unknown>) => Promise<unknown>) | null }>({
+export const abandonUploadsAtom = atom<{ run: ((after?: Promise<unknown>) => Promise<unknown>) | null }>({
   run: null,
 });
 

@@ -3,6 +3,7 @@
 import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { confirmWorkspaceSwitch } from "../../account/confirmLeaving";
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
@@ -219,6 +220,7 @@ it.each([
   ["the page goes", () => window.dispatchEvent(new Event("pagehide"))],
   ["the app quits", () => sharedStore.get(abandonUploadsAtom).run?.(Promise.resolve())],
   ["its person signs out", runSignOutCleaners],
+  ["its workspace is left", confirmWorkspaceSwitch],
 ])("deletes a removed film when %s before the time for Undo is over", async (_event, leave) => {
   const root = createRoot(document.createElement("div"));
   await act(async () => root.render(createElement(Page)));
