@@ -59,7 +59,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
       localFilePath: path,
       useDrm,
       status,
-      isChanged,
+      waitsFor,
       uploadDeferred = false,
     } = item;
     return {
@@ -71,7 +71,8 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         ? isRealTimeFile(sharedStore.get(presentedSourceAtom), name)
         : isOnAir(assetIdOf(item)),
       isUseless: status === "failed" || (isDrmOn && useDrm === false) || (uploadDeferred && !isForRealTime),
-      isChanged,
+      // Most browsers only say that they can't read it any more. The desktop app tells a changed one from a drive that is away.
+      isChanged: item.isChanged || (waitsFor === "file" && !path),
       // After a reload, nobody looks for its exports.
       isReopenable: uploadDeferred && !isDrmOn && file instanceof File,
       adopt(picked) {

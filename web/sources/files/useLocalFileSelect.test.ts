@@ -259,3 +259,10 @@ it("asks for a film that was changed, which Firefox would go on reading, and tak
   await addLocalFiles([film("a.mov", 2)], {});
   expect([question(), queue()]).toMatchObject([null, [{ status: "queued", file: { lastModified: 2 } }]]);
 });
+
+it("takes the next version of a film that the browser can't read any more without a question", async () => {
+  await addLocalFiles([film("a.mov")], {});
+  uploadQueue.tell(queue()[0]?.id ?? "", { type: "stopped", why: "file" });
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect([question(), queue()]).toMatchObject([null, [{ status: "queued", file: { lastModified: 2 } }]]);
+});

@@ -189,6 +189,22 @@ test("a failed file and one removed in mid-push each give their slot back once",
   await expectState(["a ready", "b ready"], 2);
 });
 
+test.each([true, false])(
+  "a failed file is asked for again if it can't be read any more (readable: %s)",
+  async (isReadable) => {
+    const file = new File(["film"], "bad");
+    if (!isReadable)
+      vi.spyOn(file, "slice").mockImplementation(() =>
+        Object.assign(new Blob(), {
+          arrayBuffer: () => Promise.reject(new DOMException("", "NotReadableError")),
+        }),
+      );
+    await addMediaPackageFiles([file]);
+    await expect.poll(listed).toEqual(["bad error"]);
+    expect(getMediaPackageQueue()[0]?.isChanged).toBe(!isReadable);
+  },
+);
+
 test("a failed file that the room watches keeps its channel until it is removed", async () => {
   sharedStore.set(heldRoomAtom, {
     roomId: "1",

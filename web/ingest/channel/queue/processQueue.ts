@@ -5,6 +5,7 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
 import { FileChangedError, isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { isReadable } from "../../../media/container/sourceFile";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
 import { type ChannelProgress, NO_PROGRESS } from "../../../stores/mediaPackageProgress";
@@ -164,7 +165,8 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       if (isCodecRefused || isSourceAnalysisError(error))
         toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
     }
-    const isChanged = error instanceof FileChangedError;
+    // Most browsers refuse to read a changed file, and FFmpeg would give another reason.
+    const isChanged = error instanceof FileChangedError || !(await isReadable(file));
     updateItem({ status: "error", error: errorMessage(error), isChanged });
     // The room plays on what was pushed. The presenter gives the channel back by removing the file.
     if (!isSourceInUse(isFileWithKey(channelId))) await releaseItemChannel(id);
