@@ -127,8 +127,9 @@ export const toneMapActiveAtom = atom(false);
 
 /** The meeting's live rooms; null until the first list has come. */
 export const liveRoomIdsAtom = atom<string[] | null>(null);
-/** What the account presents, from whichever of its pages. */
-export const ownPresentationAtom = atom<{ roomId: string; assetId?: string } | null>(null);
+/** What the account presents, from whichever of its pages; undefined until the first list has come. */
+export const ownPresentationAtom = atom<{ roomId: string; assetId?: string } | null | undefined>(undefined);
+export const isOwnPresentationKnownAtom = atom((get) => get(ownPresentationAtom) !== undefined);
 export const ownPresentingRoomIdAtom = atom((get) => get(ownPresentationAtom)?.roomId ?? null);
 /** The stage shows what this account presents. */
 export const isOwnRoomShownAtom = atom((get) => {

@@ -63,7 +63,8 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
   set(liveRoomIdsAtom, list.isLoading ? null : rooms);
-  set(ownPresentationAtom, own ? { roomId: own.roomId, assetId: own.damMetadata?.assetId } : null);
+  const presented = own && { roomId: own.roomId, assetId: own.damMetadata?.assetId };
+  set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
   set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
   return ended;

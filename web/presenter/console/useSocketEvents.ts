@@ -49,7 +49,7 @@ function followOwnPresentation(socket: EventSource): () => void {
     sharedStore.set(ownPresentationAtom, own && { roomId: own.roomId, assetId: own.damMetadata?.assetId });
   };
   const forget = (roomId: string | undefined) =>
-    sharedStore.set(ownPresentationAtom, (own) => (own?.roomId === roomId ? null : own));
+    sharedStore.set(ownPresentationAtom, (own) => (own && own.roomId === roomId ? null : own));
   const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
   let heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
   const endWatch = sharedStore.sub(heldRoomAtom, () => {

@@ -2,9 +2,9 @@
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
-import { heldRoomAtom } from "../../../stores/activityState";
 import "../../../stores/formerUser";
 import { userCell } from "../../../stores/identityState";
+import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
 import { beginRemoval, followUnsentRemovals, sendLastRemovals, unsentRemovalNames } from "./unsentRemovals";
@@ -16,6 +16,7 @@ it("sends what a page could not send when it went, once the same person is back"
   const cancel = vi.spyOn(damApi, "cancelUpload").mockRejectedValue(testRefusal(503));
   const remove = vi.spyOn(damApi, "deleteLocalFile").mockRejectedValue(testRefusal(503));
   sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
+  sharedStore.set(ownPresentationAtom, null);
   signIn("iris");
   beginRemoval({ s3Key: "uploads/iris/film.mov", fileName: "secret.mov" });
   await sendLastRemovals([{ s3Key: "half", fileName: "secret 2.mov" }]);
@@ -45,9 +46,11 @@ it("sends nothing in the name of the next person, whose sign-in ends the former 
   await new Promise((resolve) => setTimeout(resolve));
   expect([cancel.mock.calls, remove.mock.calls]).toEqual([[], []]);
 
-  const damFile = { assetId: "onAir", name: "b.mp4", damType: "local" } as const;
-  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: { type: "dam", damFile } });
+  sharedStore.set(ownPresentationAtom, undefined);
   signIn("iris");
+  await new Promise((resolve) => setTimeout(resolve));
+  // The first list of a connection tells what another page of hers presents.
+  sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "onAir" });
   await vi.waitFor(() => expect(unsentRemovalNames().size).toBe(0));
   expect(new Set(cancel.mock.calls.map(([{ s3Key }]) => s3Key))).toEqual(new Set(["film", upload]));
   stop();

@@ -5,8 +5,9 @@ import { streamNameFromFile } from "../../../lib/fileNames";
 import { mayPass, retryInBackground } from "../../../lib/retry";
 import { browserStorage } from "../../../platform/browserStorage";
 import { currentUserIdAtom } from "../../../stores/identityState";
+import { isOwnPresentationKnownAtom } from "../../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../../stores/presentation";
-import { followAtom, sharedStore } from "../../../stores/sharedStore";
+import { followAtom, sharedStore, untilTrue } from "../../../stores/sharedStore";
 import { uploadOwnerAtom } from "../resume/resumeRecord";
 
 /** Survives a sign-out. */
@@ -139,6 +140,7 @@ async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<v
     await requestRemoval(removal, removal.isRemoved);
   };
   try {
+    await untilTrue(isOwnPresentationKnownAtom, signal);
     await retryInBackground(send, signal);
   } catch (error) {
     if (signal.aborted || mayPass(error)) return;
