@@ -8,6 +8,7 @@ import { clientNameOf, openMeetingsAtom, reachableMeetingsAtom } from "../../str
 import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
 import { accountHint, meetingHint } from "./useUnseenNotice";
+import { hasSessionEndedAtom } from "./watchSession";
 
 const LOOK = "inline-flex items-center gap-2 text-body-sm whitespace-nowrap";
 
@@ -18,13 +19,16 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
   const [connected] = reachable;
   const isPublishing = useAtomValue(isPresentingAtom);
   const email = useAtomValue(userAtom)?.email;
+  const isServiceLost = useIsServiceLost();
+  const hasSessionEnded = useAtomValue(hasSessionEndedAtom);
 
   // Without the service, the console knows of no meeting.
-  if (useIsServiceLost()) {
+  if (isServiceLost) {
+    const text = hasSessionEnded ? "Signed out" : NO_CONNECTION_TEXT;
     return (
-      <span role="status" title={NO_CONNECTION_TEXT} className={`${LOOK} min-w-0`}>
+      <span role="status" title={text} className={`${LOOK} min-w-0`}>
         <StatusDot tone="warning" />
-        <span className="truncate">{collapsed ? "No connection" : NO_CONNECTION_TEXT}</span>
+        <span className="truncate">{collapsed && !hasSessionEnded ? "No connection" : text}</span>
       </span>
     );
   }

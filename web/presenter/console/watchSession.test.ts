@@ -9,7 +9,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { resumableUploadsAtom, uploadOutageAtom } from "../../stores/uploadQueueState";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
-import { watchSession } from "./watchSession";
+import { hasSessionEndedAtom, watchSession } from "./watchSession";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
@@ -62,7 +62,7 @@ test("a node that only refuses the connection asks nobody to sign in", async () 
 test("the question waits for the end of a presentation and of another question", async () => {
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   await refuse();
-  expect(question()).toBeUndefined();
+  expect([question(), sharedStore.get(hasSessionEndedAtom)]).toEqual([undefined, true]);
   sharedStore.set(heldRoomAtom, null);
 
   dialogs.open(DialogKind.Confirm, { title: "Remove it?", body: "", onConfirm() {} });

@@ -14,6 +14,9 @@ const canAsk = () => sharedStore.get(canAskAtom);
 const doesUploadNeedSignInAtom = atom((get) => get(uploadOutageAtom) === "session" && get(canAskAtom));
 const lastPressAtom = atom((get) => get(currentUploadAtom)?.pressedAt);
 
+/** The service has said so since the last connection. */
+export const hasSessionEndedAtom = atom(false);
+
 /**
  * Asks somebody whose session has ended to sign in, before they present to a waiting meeting, and when an upload waits for
  * it. Returns the function that ends the watch.
@@ -23,9 +26,11 @@ export function watchSession(): () => void {
   let hasAsked = false;
   // A refused connection is tried again every few seconds: what speaks against the question now only puts it off.
   const check = async () => {
-    if (hasAsked || !canAsk()) return;
+    if (hasAsked) return;
     const user = await checkSession(ending.signal).catch(() => undefined);
-    if (user !== null || hasAsked || !canAsk()) return;
+    if (user !== null) return;
+    sharedStore.set(hasSessionEndedAtom, true);
+    if (hasAsked || !canAsk()) return;
     hasAsked = true;
     askToSignIn();
   };
@@ -39,6 +44,7 @@ export function watchSession(): () => void {
     }),
     onEachConnection(() => {
       hasAsked = false;
+      sharedStore.set(hasSessionEndedAtom, false);
     }),
     sharedStore.sub(doesUploadNeedSignInAtom, () => {
       if (sharedStore.get(doesUploadNeedSignInAtom)) void check();
