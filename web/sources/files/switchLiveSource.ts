@@ -44,8 +44,10 @@ export async function switchLiveSource(
   if (superseded) return;
   const isConfirmed = ack ? ack.ok : await verify(currentChannel, roomId, assetId);
   if (isConfirmed !== false) {
-    // The service begins each file without it. Who reviews shot after shot has switched it on for all of them.
-    if (isLooping) void currentChannel()?.control(roomId, { action: "loop", loop: true });
+    // The service begins each file without it. Who reviews shot after shot has switched it on for all of them. A Play
+    // that was pressed meanwhile is carried over as well.
+    if (isLooping && ack?.ok)
+      void currentChannel()?.control(roomId, { action: "loop", loop: true }, { carried: true });
     return change.confirm();
   }
 
