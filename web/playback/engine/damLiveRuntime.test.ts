@@ -614,6 +614,15 @@ describe("a film that is paused plays on", () => {
     ],
     [
       "with its sound",
+      "the page being hidden, which it hears of later",
+      async ({ video }) => {
+        video.pause();
+        await wait(300);
+        hidePage();
+      },
+    ],
+    [
+      "with its sound",
       "the room",
       async ({ room }) => {
         room.run({ action: "pause", pauseAtFileTime: 12.02 });

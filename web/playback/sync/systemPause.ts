@@ -1,10 +1,15 @@
 import { listen } from "../../lib/listen";
 import { sharedStore } from "../../stores/sharedStore";
-import { mutedAtom, muteUntilGesture, playMedia } from "../../stores/viewerSound";
+import { isSoundRefusedAtom, mutedAtom, muteUntilGesture, playMedia } from "../../stores/viewerSound";
 import { isAdvancing, ReadyState } from "./bufferedRanges";
 
 /** Phones pause a video soon after its page is hidden, or their full-screen player closed. Its sound comes back with it. */
 const LEAVING_PAUSES_WITHIN_MS = 3000;
+
+/** Some report the pause just before the page is hidden. */
+const PAUSES_BEFORE_LEAVING_MS = 1000;
+
+let mutedAt = Number.NEGATIVE_INFINITY;
 
 /** The elements that play until the page pauses them. One that is paused all the same was paused by the system. */
 const playing = new WeakSet<HTMLMediaElement>();
@@ -24,6 +29,9 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
   const leave = () => {
     leftAt = performance.now();
     forget();
+    if (leftAt - mutedAt > PAUSES_BEFORE_LEAVING_MS) return;
+    sharedStore.set(isSoundRefusedAtom, false);
+    element.muted = sharedStore.get(mutedAtom);
   };
   const stops = [
     listen(element, {
@@ -55,6 +63,9 @@ export function pauseMedia(element: HTMLMediaElement): void {
  * loudspeaker. The next gesture brings the sound back.
  */
 export function resumeMedia(element: HTMLMediaElement): Promise<void> {
-  if (isPausedBySystem(element) && !sharedStore.get(mutedAtom)) muteUntilGesture(element);
+  if (isPausedBySystem(element) && !sharedStore.get(mutedAtom)) {
+    mutedAt = performance.now();
+    muteUntilGesture(element);
+  }
   return playMedia(element);
 }

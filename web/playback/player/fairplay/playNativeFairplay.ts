@@ -12,7 +12,7 @@ import {
   damDisplayTimeAtom,
   damPlaybackStateAtom,
 } from "../../sync/playbackState";
-import { isPausedBySystem, pauseMedia, resumeMedia } from "../../sync/systemPause";
+import { pauseMedia, resumeMedia } from "../../sync/systemPause";
 import { setMediaOffset } from "../../sync/timeMapping";
 import {
   LICENSE_FAILED_TEXT,
@@ -123,7 +123,7 @@ abstract class NativeFairplayPath {
     this.on("pause", () => {
       this.publish({ isPlaying: false });
       // Nobody can pause a screenshare.
-      if (!this.isFile && isPausedBySystem(video) && !document.hidden && this.roomPlays()) this.play();
+      if (!this.isFile && video.paused && !video.ended && !document.hidden && this.roomPlays()) this.play();
     });
     this.on("timeupdate", () => sharedStore.set(damDisplayTimeAtom, video.currentTime));
     this.on("durationchange", () => this.noteDuration());
