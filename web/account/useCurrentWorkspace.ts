@@ -58,7 +58,8 @@ export function useCurrentWorkspace(enabled = true) {
   const isHeld = current === PERSONAL_WORKSPACE_SLUG && remembered === null;
   const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
   const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;
-  const isListed = (one: string | null) => workspaces?.some((entry) => entry.slug === one) ?? true;
+  const isListed = (one: string | null) =>
+    !workspaces?.length || workspaces.some((entry) => entry.slug === one);
   const isLost = isKept && !isListed(listedSlugOf(current)) && !isListed(remembered);
   const slug = isHeld || isLost ? current : resolveWorkspaceSlug(remembered, workspaces, last);
 
@@ -104,7 +105,7 @@ export function useCurrentWorkspace(enabled = true) {
     workspaces,
     workspace: record.data,
     // Another workspace takes the place of a refused one.
-    isLoading: isListLoading || record.isLoading || isRefused,
+    isLoading: isListLoading || record.isLoading || (isRefused && !isLost),
     setSlug,
   };
 }

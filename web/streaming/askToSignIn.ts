@@ -4,7 +4,7 @@ import { DialogKind, dialogs } from "../ui/dialogs";
 export function askToSignIn(): void {
   dialogs.open(DialogKind.Confirm, {
     title: "You have been signed out",
-    body: "Your session has ended. Sign in again to present.",
+    body: "Your session has ended. Sign in again to go on.",
     confirmLabel: "Sign in",
     onConfirm: () => window.location.reload(),
   });

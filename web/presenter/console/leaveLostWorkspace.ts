@@ -1,7 +1,8 @@
-import { tabStorage } from "../../platform/browserStorage";
+import { signOutSettled } from "../../account/signingOut";
+import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import { autoReloadBlockerAtom } from "../../stores/loss";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
-import { keepsLostWorkspaceAtom, lostWorkspaceAtom } from "../../stores/workspaceState";
+import { keepsLostWorkspaceAtom, LAST_WORKSPACE_KEY, lostWorkspaceAtom } from "../../stores/workspaceState";
 import { toast } from "../../ui/toast";
 
 /** The name of the organisation that the page before this one has left. */
@@ -26,12 +27,15 @@ export function leaveLostWorkspace(): () => void {
   sharedStore.set(keepsLostWorkspaceAtom, true);
   const ends = [
     followAtom(lostWorkspaceAtom, (name) => {
-      if (name) tell(name, "The app leaves it once your presentation and uploads have ended.");
+      if (name) tell(name, "The app leaves it once your presentation has ended.");
     }),
     followAtom(leavableWorkspaceAtom, (name) => {
       if (!name) return;
       tabStorage.write(LEFT_WORKSPACE_KEY, name);
-      window.location.reload();
+      // Remembered, it would be taken again by an open page, with another's films in it, once it is listed again.
+      browserStorage.write(LAST_WORKSPACE_KEY, null);
+      // A sign-out ends the presentation first, and tells the service last.
+      void signOutSettled().then(() => window.location.reload());
     }),
   ];
   return () => {
