@@ -12,6 +12,7 @@ import {
   mediaPackageChannelCountAtom,
   updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
+import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { normalizeName } from "../../lib/fileNames";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
@@ -77,14 +78,10 @@ export async function removeChannelFile(row: ReadyItem): Promise<void> {
     channelId: item.channelId,
     fileName: item.name,
   });
-  await endPresentationOf(item);
+  // Viewers hear of the end before their segments vanish.
+  await withdrawFile(row.id);
   if (!(await removeMediaPackageItem(item.id)))
     toast.error("Failed to remove file", "It is in your list again. Please try once more.");
-}
-
-/** To be called before a release, so that viewers hear of the end before their segments vanish. */
-async function endPresentationOf({ channelId }: MediaPackageItem): Promise<void> {
-  if (channelId) await streaming.withdraw(isFileWithKey(channelId));
 }
 
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
@@ -97,7 +94,8 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
     askToReAddFile(row.name);
     return;
   }
-  await endPresentationOf(item);
+  // The text watermark stays for the new try.
+  if (item.channelId) await streaming.withdraw(isFileWithKey(item.channelId));
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
   else showFileNotAdded(item.name);
 }

@@ -1,6 +1,5 @@
 import { useMemo } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
@@ -46,11 +45,7 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
       sources: ["mediapackage"],
       items: queue.map((item) => mediaPackageToReadyItem(item, rowContext)),
       select: selectChannelFile,
-      remove: (row) =>
-        confirmChannelRemoval(row, async () => {
-          await withdrawFile(row.id);
-          await removeChannelFile(row);
-        }),
+      remove: (row) => confirmChannelRemoval(row, () => removeChannelFile(row)),
       retry: (row) => void retryChannelFile(row),
       inFlightDrmChannelId,
       inFlightDrmProbe,
