@@ -14,7 +14,7 @@ import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { getStoredPublisherRoomId } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { upsertUploadItemAtom } from "../../stores/uploadQueueState";
+import { type UploadQueueItem, upsertUploadItemAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
@@ -62,14 +62,11 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   if (hasTriedResume) return;
   hasTriedResume = true;
   const isComplete = await checkDamAssetCompleted(assetId, damType);
-  // All uploads of the page before are listed again by now, unless the workspace isn't known yet.
-  const listed = uploadQueue.getItemById(assetId);
-  const upload = isComplete ? null : (listed ?? (await resumeBufferedUploadItem(assetId, damType)));
-  const hasChanged = upload !== null && (await hasFileChanged(assetId));
+  const upload = isComplete ? null : await findUpload({ assetId, damType });
   // Something else may have been started meanwhile, which `stopOrphan` would end.
   if (!ownSeat.isLeftover(listedPresentation(own))) return;
   // Nobody could finish or stop what the room shows.
-  if (!isComplete && (!upload || hasChanged)) return stopOrphan(own);
+  if (!isComplete && !upload) return stopOrphan(own);
   if (!ownSeat.resume("buffered", { sourceType: "desktop" })) return;
 
   const stored = restoreFile(assetId, damType);
@@ -78,6 +75,14 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   resumeWatermark();
   if (upload && !uploadQueue.getItemById(assetId)) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, own.roomId));
+}
+
+/** Null if it can't go on. */
+async function findUpload({ assetId, damType }: BufferedSource): Promise<UploadQueueItem | null> {
+  // All uploads of the page before are listed again by now, unless the workspace isn't known yet.
+  const listed = uploadQueue.getItemById(assetId);
+  if (!listed) return resumeBufferedUploadItem(assetId, damType);
+  return (await hasFileChanged(assetId)) ? null : listed;
 }
 
 /** False for a file that is only away for now, such as one on a network drive. */
