@@ -10,7 +10,7 @@ import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
 import type { SeatDeps } from "./seat/publisherSeat";
-import { type SourceTest, withFactsOf } from "./sources";
+import { isEngineOnFile, type SourceTest, withFactsOf } from "./sources";
 import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
 import { streamModeAtomRead } from "./store/streamingState";
@@ -85,7 +85,9 @@ export function createSourceSelection(
     const onAirSource = sharedStore.get(presentedSourceAtom);
     const isOnAir = wasLive === pipeline && onAirSource !== null && isSameSource(onAirSource, source);
     const isReopened = source.type === "file" && isOnAir;
-    if (isReopened && !isNewExport && isHeldByEngine(source)) {
+    // A film on air can be lost, for example with its drive.
+    const isHeld = isEngineOnFile(sharedStore.get(streamingStatusAtom).source?.video, source.filePath);
+    if (isReopened && !isNewExport && isHeld) {
       // The presenter has taken another pick back. Opened anew, the film would begin from its start.
       setSelectedSource(onAirSource);
       return { success: true };
@@ -203,12 +205,6 @@ export function createSourceSelection(
       await running;
     },
   };
-}
-
-/** A film on air can be lost, for example with its drive. */
-function isHeldByEngine({ filePath }: SelectedSource): boolean {
-  const video = sharedStore.get(streamingStatusAtom).source?.video;
-  return video?.type === "file" && (video.filePath ?? filePath) === filePath;
 }
 
 function chooseStreamMode({ type }: SelectedSource, requested: StreamMode | undefined): void {

@@ -1,4 +1,4 @@
-import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { baseFileName } from "../lib/fileNames";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
@@ -38,6 +38,10 @@ export const isFileWith =
     [damFile?.assetId, filePath].some((key) => key !== undefined && isKey(key));
 
 export const isFileWithKey = (key: string): SourceTest => isFileWith((one) => one === key);
+
+/** The engine may leave out the path of the file that it was given. */
+export const isEngineOnFile = (video: EngineSourceVideo | undefined, filePath: string | undefined): boolean =>
+  video?.type === "file" && (video.filePath ?? filePath) === filePath;
 
 /** A real-time file stands in for its buffered copy until viewers can load that. */
 function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): boolean {

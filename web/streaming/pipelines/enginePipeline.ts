@@ -1,5 +1,4 @@
 import type { DesktopApi } from "../../../src/shared/desktopApi";
-import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import { MixpanelEvent } from "../../analytics/events";
 import {
@@ -28,6 +27,7 @@ import {
   SurfacedStreamingError,
   webrtcError,
 } from "../seat/publisherSeat";
+import { isEngineOnFile } from "../sources";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { followEngine } from "../store/nextState";
 import { serverUrlRecord } from "../store/publisherRecords";
@@ -167,11 +167,6 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
   };
 }
 
-const holdsFile = (video: EngineSourceVideo | undefined, filePath: string) =>
-  video?.type === "file" &&
-  Number.isFinite(video.playback?.currentTime) &&
-  (video.filePath ?? filePath) === filePath;
-
 /**
  * Makes the engine show this file, paused: the room starts where the preview stands. The engine opens it anew, as it may
  * have been exported again since it was selected.
@@ -179,7 +174,8 @@ const holdsFile = (video: EngineSourceVideo | undefined, filePath: string) =>
 async function holdFile(engine: Engine, filePath: string, isRestart: boolean): Promise<void> {
   if (!isRestart) {
     const video = (await engine.getStatus())?.source?.video;
-    const playback = holdsFile(video, filePath) ? video?.playback : undefined;
+    const isKnown = isEngineOnFile(video, filePath) && Number.isFinite(video?.playback?.currentTime);
+    const playback = isKnown ? video?.playback : undefined;
     const { success, error } = await engine.selectFileSource(filePath);
     if (!success) {
       throw new StreamingError(error || "Failed to select file source", StreamingErrorCode.INVALID_STATE);
