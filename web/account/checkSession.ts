@@ -1,10 +1,10 @@
+import { untilAborted } from "../../src/shared/untilAborted";
 import { authApi } from "../api/authApi";
 import { failureOf } from "../api/errors";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { backoffMs, spreadMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
 import { mayPass } from "../lib/retry";
-import { untilAborted } from "../lib/untilAborted";
 import { getSessionBearer, isGuestBearer, sessionBearerEpoch } from "../platform/sessionBearer";
 import type { SessionUser } from "../stores/identityState";
 import { isPresentingAtom } from "../stores/presentation";

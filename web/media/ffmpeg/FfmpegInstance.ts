@@ -1,5 +1,5 @@
 import { type FFFSType, FFmpeg } from "@ffmpeg/ffmpeg";
-import { untilAborted } from "../../lib/untilAborted";
+import { untilAborted } from "../../../src/shared/untilAborted";
 import type { Bytes } from "../container/sourceFile";
 import { forgetCoreFile, loadCoreFile } from "./coreFile";
 import { withWorkTimeout } from "./withWorkTimeout";

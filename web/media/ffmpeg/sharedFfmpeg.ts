@@ -1,8 +1,8 @@
 // The page's shared instance, and the one queue for all that use it.
 
+import { untilAborted } from "../../../src/shared/untilAborted";
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
-import { untilAborted } from "../../lib/untilAborted";
 import { echoErrorLines, FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 import { withWorkTimeout } from "./withWorkTimeout";
 

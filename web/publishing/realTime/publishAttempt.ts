@@ -1,10 +1,10 @@
+import { untilAborted } from "../../../src/shared/untilAborted";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import type { EndOptions } from "../../analytics/livePublishes";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
-import { untilAborted } from "../../lib/untilAborted";
 import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import { isReadable } from "../../media/container/sourceFile";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";

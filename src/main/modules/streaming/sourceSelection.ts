@@ -1,6 +1,6 @@
 import { basename, extname } from "node:path";
 import type { NativeCallResult, SelectWindowResult } from "../../../shared/desktopApi";
-import { abortable } from "../core/abortable";
+import { untilAborted } from "../../../shared/untilAborted";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
@@ -75,7 +75,7 @@ export class SourceSelection {
     this.awaited ??= { filePath, abort: new AbortController() };
     const { signal } = this.awaited.abort;
     // The engine opens it on this process's only thread.
-    const outcome = await abortable(probeFile(filePath), signal).catch(() => "givenUp" as const);
+    const outcome = await untilAborted(probeFile(filePath), signal).catch(() => "givenUp" as const);
     if (outcome === "givenUp") return { success: false, error: "Another source was selected." };
     if (outcome !== "readable") {
       log.warn("A file can't be read:", outcome, extname(filePath));

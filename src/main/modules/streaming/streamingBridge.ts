@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
+import { untilAborted } from "../../../shared/untilAborted";
 import { withTimeout } from "../../../shared/withTimeout";
-import { abortable } from "../core/abortable";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { GatewayConnectionError } from "../janus/gatewayConnection";
@@ -74,7 +74,7 @@ const refusal = (reason: string, code = 0) =>
   new PublishError("janus_error", `${reason} (code: ${code})`, code);
 
 const isInTime = (promise: Promise<void>, limitMs: number, signal: AbortSignal): Promise<boolean> =>
-  abortable(Promise.race([promise.then(() => true), sleep(limitMs, false, { ref: false })]), signal);
+  untilAborted(Promise.race([promise.then(() => true), sleep(limitMs, false, { ref: false })]), signal);
 
 /**
  * The signalling of one publish, between the gateway and the publisher's connection inside the engine.
@@ -186,7 +186,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     }
     const opaqueId = `${userId || displayName}|${roomId}`;
     const attaching = this.janus.attach("janus.plugin.videoroom", opaqueId);
-    const handle = await abortable(attaching, signal).catch((error) => {
+    const handle = await untilAborted(attaching, signal).catch((error) => {
       attaching.then((late) => this.janus.detach(late)).catch(() => {});
       throw error;
     });
@@ -194,7 +194,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
     // The gateway can let the publisher in before it acknowledges the request.
     await Promise.all([
-      abortable(this.janus.joinAsPublisher(handle, roomId, displayName, pin), signal).then((reply) => {
+      untilAborted(this.janus.joinAsPublisher(handle, roomId, displayName, pin), signal).then((reply) => {
         if (!reply) throw new GatewayConnectionError("Failed to join room: the connection was lost");
         const data = reply.plugindata?.data;
         // As a rule the same refusal has already come as an event.
@@ -215,7 +215,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     signal.throwIfAborted();
     // A refusal ("no free seat", "no such codec") comes after the acknowledgement, in place of the answer.
     await Promise.all([
-      abortable(this.janus.configurePublisher(handle, { type: "offer", sdp }), signal).then((reply) => {
+      untilAborted(this.janus.configurePublisher(handle, { type: "offer", sdp }), signal).then((reply) => {
         if (!reply) throw new GatewayConnectionError("Failed to send the offer: the connection was lost");
         this.emit("offerSent");
       }),

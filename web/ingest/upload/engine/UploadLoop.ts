@@ -1,4 +1,4 @@
-import { untilAborted } from "../../../lib/untilAborted";
+import { untilAborted } from "../../../../src/shared/untilAborted";
 import { isOutage } from "../transport/retryAsync";
 
 /** After its target's predecessor and the target, a seek waits for this many more. */

@@ -1,6 +1,6 @@
+import { untilAborted } from "../../../../src/shared/untilAborted";
 import { damApi } from "../../../api/damApi";
 import { errorMessage } from "../../../lib/errorMessage";
-import { untilAborted } from "../../../lib/untilAborted";
 import type { SourceAnalysis } from "../../../media/analyzeSource";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { SeekSupersededError } from "../../../stores/progressiveSeek";
