@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { BrowserContext, Page } from "playwright-core";
+import { writeTestFilm } from "../local/media/testFilm";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { joinMeetingAsGuest } from "./support/meetingPeople";
@@ -54,6 +56,27 @@ async function switchWorkspace(harness: Harness, page: Page): Promise<void> {
   await harness.control.forget();
   await choose(page, "Iris");
   assert.equal(await organizationSent(harness), "none");
+
+  harness.step("an upload that ends with a switch is cancelled in the workspace that is left");
+  await choose(page, "Northlight Films");
+  const film = await writeTestFilm(join(await harness.temporaryFolder(), "film.mp4"), { seconds: 12 });
+  await harness.control.failBucket({ key: "segment_[1-9]", action: "hold", times: "always" });
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    page.getByRole("button", { name: "Present video file" }).click(),
+  ]);
+  await chooser.setFiles(film);
+  const sent = (path: string) => harness.control.listRequests(`/api/v1/dam/${path}`);
+  await until("the upload has begun", async () => (await sent("hls/plan")).length > 0);
+  await page.getByRole("button", { name: /^Workspace/ }).click();
+  await page.getByRole("menuitemradio", { name: "Iris" }).click();
+  await page.getByRole("button", { name: "Switch", exact: true }).click();
+  const [cancel] = await until("it is cancelled", async () => {
+    const requests = await sent("upload/cancel");
+    return requests.length > 0 && requests;
+  });
+  assert.equal(cancel?.headers["x-organization-id"], "org_northlight");
+  await harness.control.stopFailingBucket();
 
   harness.step(
     "an organisation that refuses her gives way to her personal workspace, which nobody has chosen",
