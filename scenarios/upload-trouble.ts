@@ -101,7 +101,8 @@ export default scenario("upload-trouble", async (harness) => {
   const [locked, before, bad, after] = await uploads.add(film, film, broken, film);
   await uploads.untilFailed(locked, "plan_locked");
   await uploads.untilFailed(bad, "This file format isn't supported for buffering.");
-  await page.getByText("Can't upload this file").waitFor();
+  // The notice before it may still be fading out.
+  await page.getByText("Can't upload this file").last().waitFor();
   await harness.screenshot(page, "failures");
   for (const path of [before, after]) await expectHealed(await uploads.untilPlayable(path));
   const plans = (await control.listRequests(`${HLS}plan`)).map(({ body }) => body as { fileName: string });
