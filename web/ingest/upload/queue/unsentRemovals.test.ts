@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import "../../../stores/formerUser";
@@ -53,5 +53,19 @@ it("sends nothing in the name of the next person, whose sign-in ends the former 
   sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "onAir" });
   await vi.waitFor(() => expect(unsentRemovalNames().size).toBe(0));
   expect(new Set(cancel.mock.calls.map(([{ s3Key }]) => s3Key))).toEqual(new Set(["film", upload]));
+  stop();
+});
+
+it("sends them after a while where no event channel tells what is on air", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(damApi, "cancelUpload").mockRejectedValueOnce(testRefusal(503)).mockResolvedValue({});
+  sharedStore.set(ownPresentationAtom, undefined);
+  await sendLastRemovals([{ s3Key: "half" }]);
+  const stop = followUnsentRemovals();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(damApi.cancelUpload).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(damApi.cancelUpload).toHaveBeenCalledTimes(2);
   stop();
 });

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
+import { delay } from "../../../lib/delay";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { mayPass, retryInBackground } from "../../../lib/retry";
 import { browserStorage } from "../../../platform/browserStorage";
@@ -13,6 +14,8 @@ import { uploadOwnerAtom } from "../resume/resumeRecord";
 /** Survives a sign-out. */
 export const UNSENT_REMOVALS_KEY = "tessavon-unsent-removals";
 const LIMIT = 100;
+/** Some networks let no event channel through, which would tell what is on air. */
+const LIST_LIMIT_MS = 30_000;
 
 /** Without the film's name, which the next person at this computer could read. */
 const UnsentRemoval = z.object({
@@ -135,12 +138,12 @@ export function followUnsentRemovals(): () => void {
 
 async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<void> {
   const send = async () => {
+    await Promise.race([untilTrue(isOwnPresentationKnownAtom, signal), delay(LIST_LIMIT_MS, signal)]);
     // The presenter can have put it on air since, from another page.
     if (sharedStore.get(isFileOnAirAtom)(removal.s3Key)) return;
     await requestRemoval(removal, removal.isRemoved);
   };
   try {
-    await untilTrue(isOwnPresentationKnownAtom, signal);
     await retryInBackground(send, signal);
   } catch (error) {
     if (signal.aborted || mayPass(error)) return;
