@@ -184,18 +184,20 @@ export class Day {
     await until(
       `${name} is ready`,
       async () => {
-        // Pressed again, as its user would.
-        if (await row.filter({ hasText: "try again" }).isVisible()) {
-          this.harness.step(`  ${name} has failed, and is tried again`);
-          await row.click();
-        }
         // A reload ends the buffering of a channel for good, as its row says.
         if (await row.filter({ hasText: "Remove the file" }).isVisible()) {
           this.harness.step(`  ${name} was interrupted, and is added again`);
           await console.button(`Remove ${name}`).click();
           await console.addFiles(paths[name]);
         }
-        return ready.isVisible();
+        if (await ready.isVisible()) return true;
+        // Pressed, as its user would. One that can be shown already would go live.
+        for (const reason of ["try again", "Waits while you are live"]) {
+          if (!(await row.filter({ hasText: reason }).isVisible())) continue;
+          this.harness.step(`  ${name} says "${reason}", and is pressed`);
+          await row.click();
+        }
+        return false;
       },
       { withinMs: UPLOAD_PATIENCE_MS, everyMs: 500 },
     );
