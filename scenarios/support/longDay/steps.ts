@@ -276,17 +276,26 @@ const STEPS: Record<string, Step> = {
     await day.openConsole();
   }, isLiveFrom("console")),
   "console signed out": ending(async (day) => {
-    await day.console.page.getByRole("button", { name: "Account", exact: true }).click();
-    await day.console.page.getByRole("menuitem", { name: "Sign out" }).click();
-    await day.console.page.getByLabel("Email address").waitFor();
+    const { page } = day.console;
+    await page.getByRole("button", { name: "Account", exact: true }).click();
+    await page.getByRole("menuitem", { name: "Sign out" }).click();
+    const signInField = page.getByLabel("Email address");
+    // Asks if that ends the presentation, or an upload.
+    const agree = page.getByRole("dialog").getByRole("button", { name: "Sign out" });
+    await agree.or(signInField).waitFor();
+    if (await agree.isVisible()) await agree.click();
+    await signInField.waitFor();
     await day.signInToConsole();
   }, isLiveFrom("console")),
   "workspace switched": {
     // While somebody presents, the switch is locked.
     isPossible: ({ live }) => live === undefined,
     async play({ console }) {
-      await console.chooseWorkspace("Northlight Films");
-      await console.chooseWorkspace("Iris");
+      const agree = console.page.getByRole("dialog").getByRole("button", { name: "Switch" });
+      for (const name of ["Northlight Films", "Iris"]) {
+        // Asks if an upload ends with the page.
+        await Promise.all([console.chooseWorkspace(name), agree.click({ timeout: 5_000 }).catch(() => {})]);
+      }
     },
   },
   "right to present withdrawn": ending(async ({ control, live }) => {
