@@ -150,6 +150,16 @@ it("releases over each of its connections, the newest first, and never by the ro
   expect(page.log).toEqual(["release R c2", "release R c1"]);
 });
 
+it("releases over all its connections at once when its page is closed", async () => {
+  const page = openPage();
+  await page.present();
+  page.page.connection = "c2";
+  await page.pass(10_000);
+  page.answers.push(new Promise(() => {}), new Promise(() => {}));
+  void page.release({ isUnloading: true });
+  expect(page.log.sort()).toEqual(["release R c1", "release R c2"]);
+});
+
 it("repeats a release while the service is away, but not once the next start has begun", async () => {
   const page = openPage();
   await page.present();

@@ -85,6 +85,11 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
     const connections = connectionsOf(release);
     // The next connection brings it up again: without one, the request would free the seat of any device.
     if (connections.length === 0) return { failure: null };
+    if (isUnloading) {
+      // Nothing runs any more once the first request is refused because the service knows the seat by another one.
+      for (const connection of connections.slice(1))
+        void deps.release({ roomId, connection, isUnloading }).catch(() => {});
+    }
     let failure: unknown = null;
     for (const pauseMs of [0, ...DEPLOYMENT_DELAYS_MS]) {
       // The first request is sent at once: a page that is being closed runs no further.
