@@ -578,8 +578,8 @@ test("a screenshare that the system pauses plays on, silent until a gesture; one
 });
 
 describe("a film that is paused plays on", () => {
-  const hidePage = () => {
-    Object.assign(document, { hidden: true });
+  const hidePage = (hidden = true) => {
+    Object.assign(document, { hidden });
     document.dispatchEvent(new Event("visibilitychange"));
   };
   test.each<[sound: string, cause: string, (joined: Joined) => unknown]>([
@@ -619,6 +619,8 @@ describe("a film that is paused plays on", () => {
         video.pause();
         await wait(300);
         hidePage();
+        expect(sharedStore.get(mutedAtom), "while nobody looks").toBe(true);
+        hidePage(false);
       },
     ],
     [

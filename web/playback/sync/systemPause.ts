@@ -26,10 +26,15 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
     if (element.ended) forget();
     else if (isAdvancing(element) && !isLeaving) playing.add(element);
   };
+  let wasMutedByLeaving = false;
   const leave = () => {
     leftAt = performance.now();
     forget();
-    if (leftAt - mutedAt > PAUSES_BEFORE_LEAVING_MS) return;
+    wasMutedByLeaving = leftAt - mutedAt < PAUSES_BEFORE_LEAVING_MS;
+  };
+  const comeBack = () => {
+    if (!wasMutedByLeaving) return;
+    wasMutedByLeaving = false;
     sharedStore.set(isSoundRefusedAtom, false);
     element.muted = sharedStore.get(mutedAtom);
   };
@@ -39,9 +44,12 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
       timeupdate: check,
       pause: check,
       emptied: forget,
-      webkitendfullscreen: leave,
+      webkitendfullscreen() {
+        leave();
+        comeBack();
+      },
     }),
-    listen(document, { visibilitychange: () => document.hidden && leave() }),
+    listen(document, { visibilitychange: () => (document.hidden ? leave() : comeBack()) }),
   ];
   return () => {
     for (const stop of stops) stop();
