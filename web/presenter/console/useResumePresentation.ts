@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import {
   endLivePublishes,
   reportOrphanedLivePublishes,
@@ -24,6 +25,9 @@ import { resumeWatermark } from "../../streaming/setWatermark";
 import { resumeSource } from "../../streaming/sources";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
 import { showPageCrashed } from "../../streaming/store/streamNotices";
+
+/** A network drive can leave a request without a response, and the seat lapses without a heartbeat. */
+const STAT_TIMEOUT_MS = 3_000;
 
 /** Holds for the life of the page. */
 let hasTriedResume = false;
@@ -89,8 +93,9 @@ async function findUpload({ assetId, damType }: BufferedSource): Promise<UploadQ
 async function hasFileChanged(assetId: string): Promise<boolean> {
   const upload = readBufferedUploadResume(assetId);
   const files = desktopBridge()?.files;
-  const found = upload && (await files?.stat(upload.path).catch(() => null));
-  return Boolean(found && !isSameGrantedFile(upload, found));
+  if (!upload || !files) return false;
+  const found = await withTimeout(files.stat(upload.path), STAT_TIMEOUT_MS, "stat").catch(() => null);
+  return found !== null && !isSameGrantedFile(upload, found);
 }
 
 function stopOrphan(own: StreamEntry): void {
