@@ -48,6 +48,11 @@ function SourceAnnotationTooltip({ group, streamId, label, onOpen }: SourceAnnot
       ref={placeInWindow}
       className="absolute bottom-full mb-2 w-72 cursor-pointer rounded-md bg-popover p-3 text-ink shadow-popover"
       onClick={onOpen}
+      // The markers' toolbar would take the focus, and show its first comment after the dialog.
+      onMouseDown={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+      }}
     >
       <p className="mb-2 text-[11px] text-ink-muted uppercase tabular-nums">
         {label} · {timeOf(group)}
