@@ -4,7 +4,7 @@ import { randomNumbers } from "../../local/service/core/randomNumbers";
 import type { Bench, Figure } from "../support/bench";
 import { pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
-import { expectTruth } from "../support/longDay/expectTruth";
+import { expectProtection, expectTruth } from "../support/longDay/expectTruth";
 import { Day } from "../support/longDay/openDay";
 import { SOURCES } from "../support/longDay/sources";
 import { drawStep, findStep } from "../support/longDay/steps";
@@ -75,7 +75,7 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
         const { workers } = await resourcesOf(day.chromium);
         course.readings.push({ heapMib: await heapMibOf(day.chromium), workers });
       } catch (error) {
-        await report(error);
+        await expectProtection(day).then(() => report(error), report);
         await day.startAfresh();
         await expectTruth(day);
       }

@@ -12,15 +12,24 @@ const MAX_STILL_MS = 8_000;
 /** Fails unless both viewers' screens show what is presented, and the service knows of nothing else. */
 export async function expectTruth(day: Day): Promise<void> {
   await expectStages(day);
-  for (const [name, viewer] of Object.entries(day.viewers)) {
-    const { bare, stillMs } = await takeSeenFrames(viewer);
-    assert.deepEqual(bare, [], `${name} was shown a protected frame in the clear, or one without its mark`);
+  for (const { name, stillMs } of await expectProtection(day)) {
     if (stillMs >= MAX_STILL_MS) {
       throw new TimeoutError(
         `${name} took a picture for live that stood still for ${Math.round(stillMs)} ms`,
       );
     }
   }
+}
+
+/** Fails if a viewer has seen since the last call what they must not, on however busy a machine. */
+export async function expectProtection({ viewers }: Day) {
+  const seen = [];
+  for (const [name, viewer] of Object.entries(viewers)) {
+    const { bare, stillMs } = await takeSeenFrames(viewer);
+    assert.deepEqual(bare, [], `${name} was shown a protected frame in the clear, or one without its mark`);
+    seen.push({ name, stillMs });
+  }
+  return seen;
 }
 
 async function expectStages({ control, chromium, viewers, live }: Day): Promise<void> {
