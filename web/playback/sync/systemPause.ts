@@ -30,10 +30,10 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
   const leave = () => {
     leftAt = performance.now();
     forget();
-    wasMutedByLeaving = leftAt - mutedAt < PAUSES_BEFORE_LEAVING_MS;
+    wasMutedByLeaving ||= leftAt - mutedAt < PAUSES_BEFORE_LEAVING_MS;
   };
   const comeBack = () => {
-    if (!wasMutedByLeaving) return;
+    if (!wasMutedByLeaving || document.hidden) return;
     wasMutedByLeaving = false;
     sharedStore.set(isSoundRefusedAtom, false);
     element.muted = sharedStore.get(mutedAtom);

@@ -85,7 +85,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
     const connections = connectionsOf(release);
     // The next connection brings it up again: without one, the request would free the seat of any device.
     if (connections.length === 0) return { failure: null };
-    if (isUnloading) {
+    if (isUnloading && now() <= release.until) {
       // Nothing runs any more once the first request is refused because the service knows the seat by another one.
       for (const connection of connections.slice(1))
         void deps.release({ roomId, connection, isUnloading }).catch(() => {});
