@@ -81,6 +81,26 @@ it("keeps a page that holds films of a lost workspace there, and says which one 
   expect(organizationOf).not.toHaveProperty("bolt");
 });
 
+it("keeps a page there, too, whose person has lost the only workspace", async () => {
+  sharedStore.set(keepsLostWorkspaceAtom, true);
+  onTestFinished(() => sharedStore.set(keepsLostWorkspaceAtom, false));
+  const queries = queryClient.getDefaultOptions().queries;
+  queryClient.setDefaultOptions({ queries: { ...queries, retryDelay: 0 } });
+  onTestFinished(() => queryClient.setDefaultOptions({ queries }));
+  const page = await openPage("acme", "acme", ["acme"]);
+  const respond = apiClient.adapter;
+  apiClient.adapter = (request) => {
+    if (request.path.includes("acme")) throw testRefusal(403);
+    return respond(request);
+  };
+  await join();
+  expect(sharedStore.get(lostWorkspaceAtom), "an empty list alone").toBeNull();
+  await queryClient.invalidateQueries();
+  await vi.waitFor(() => expect(sharedStore.get(lostWorkspaceAtom)).toBe("acme Ltd"));
+  expect(page.textContent).toBe("acme");
+  expect(sharedStore.get(currentOrganizationIdAtom)).toBe("org_acme");
+});
+
 it("stays in a workspace whose URL an admin changes, and remembers the new one", async () => {
   const page = await openPage("acme", "acme");
   slugs = ["me", "acme-films", "bolt"];

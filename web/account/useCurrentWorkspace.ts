@@ -82,12 +82,14 @@ export function useCurrentWorkspace(enabled = true) {
   const record = useWorkspace(slug, enabled && workspaces !== undefined);
 
   const isRefused = slug !== PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(record.error);
+  // An empty list alone doesn't say so.
+  const isGone = isLost || (isKept && workspaces?.length === 0 && isRefused);
   useEffect(() => {
-    if (!isRefused || isLost) return;
+    if (!isRefused || isGone) return;
     // For this page only: the refusal may be over soon.
     sharedStore.set(storedWorkspaceSlugAtom, null);
     sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
-  }, [isRefused, isLost]);
+  }, [isRefused, isGone]);
 
   // A page that is still shown during a sign-out must not write the former user's workspace back.
   const organizationId = (isSomebodyHere && record.data?.organization?.id) || null;
@@ -96,7 +98,7 @@ export function useCurrentWorkspace(enabled = true) {
   // Ahead of the effects that send requests: one for the next workspace must not name the former organisation.
   useLayoutEffect(() => sharedStore.set(currentOrganizationIdAtom, organizationId), [organizationId]);
   useLayoutEffect(() => sharedStore.set(currentWorkspaceSlugAtom, publishedSlug), [publishedSlug]);
-  const lostName = isLost ? (record.data?.organization?.name ?? slug) : null;
+  const lostName = isGone ? (record.data?.organization?.name ?? slug) : null;
   useLayoutEffect(() => sharedStore.set(lostWorkspaceAtom, lostName), [lostName]);
 
   return {
@@ -105,7 +107,7 @@ export function useCurrentWorkspace(enabled = true) {
     workspaces,
     workspace: record.data,
     // Another workspace takes the place of a refused one.
-    isLoading: isListLoading || record.isLoading || (isRefused && !isLost),
+    isLoading: isListLoading || record.isLoading || (isRefused && !isGone),
     setSlug,
   };
 }
