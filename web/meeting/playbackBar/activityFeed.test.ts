@@ -54,3 +54,13 @@ it("shows a repeated action once in three seconds, and each for five", () => {
   vi.advanceTimersByTime(1500);
   expect(pills()).toEqual(["Noel pause"]);
 });
+
+it("doesn't name the loop that is kept over a change of film", () => {
+  const loop = { ...pause, action: "loop" };
+  socket.emit("dam-source-changed", { roomId: "7", assetId: "next", damType: "local" });
+  socket.emit("playback-activity", loop);
+  expect(pills()).toEqual([]);
+  vi.advanceTimersByTime(3000);
+  socket.emit("playback-activity", loop);
+  expect(pills()).toEqual(["Noel loop"]);
+});

@@ -31,6 +31,8 @@ export const playbackActivityItemsAtom = atom<readonly PlaybackActivityItem[]>([
 export function followPlaybackActivity(socket: EventSource): () => void {
   const timers = new Set<ReturnType<typeof setTimeout>>();
   const recent = new Set<string>();
+  /** Rooms whose film has just changed. The presenter's page then switches the loop on again. */
+  const changed = new Set<string>();
   const after = (delayMs: number, task: () => void) => {
     const timer = setTimeout(() => {
       timers.delete(timer);
@@ -52,11 +54,16 @@ export function followPlaybackActivity(socket: EventSource): () => void {
       const action = ROOM_ACTIONS.find((known) => known === activity.action);
       const actor = actorOf(activity);
       if (!action || !actor || activity.roomId !== sharedStore.get(activeRoomIdAtom)) return;
+      if (action === "loop" && changed.has(activity.roomId)) return;
       const key = [actor.actorId, activity.roomId, action, (activity.position ?? 0).toFixed(1)].join(":");
       if (recent.has(key)) return;
       recent.add(key);
       after(REPEAT_WINDOW_MS, () => recent.delete(key));
       add(action, actor);
+    },
+    "dam-source-changed"({ roomId }) {
+      changed.add(roomId);
+      after(REPEAT_WINDOW_MS, () => changed.delete(roomId));
     },
   });
   const stopPins = sharedStore.sub(pinnedRoomIdAtom, () => {
