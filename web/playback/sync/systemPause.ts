@@ -3,7 +3,10 @@ import { sharedStore } from "../../stores/sharedStore";
 import { isSoundRefusedAtom, mutedAtom, muteUntilGesture, playMedia } from "../../stores/viewerSound";
 import { isAdvancing, ReadyState } from "./bufferedRanges";
 
-/** Phones pause a video soon after its page is hidden, or their full-screen player closed. Its sound comes back with it. */
+/**
+ * Phones pause a video soon after its page is hidden or their full-screen player closed, and browsers one whose
+ * picture-in-picture is closed. Its sound comes back with it.
+ */
 const LEAVING_PAUSES_WITHIN_MS = 3000;
 
 /** Some report the pause just before the page is hidden. */
@@ -38,16 +41,18 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
     sharedStore.set(isSoundRefusedAtom, false);
     element.muted = sharedStore.get(mutedAtom);
   };
+  const leavePlayer = () => {
+    leave();
+    comeBack();
+  };
   const stops = [
     listen(element, {
       playing: check,
       timeupdate: check,
       pause: check,
       emptied: forget,
-      webkitendfullscreen() {
-        leave();
-        comeBack();
-      },
+      webkitendfullscreen: leavePlayer,
+      leavepictureinpicture: leavePlayer,
     }),
     listen(document, { visibilitychange: () => (document.hidden ? leave() : comeBack()) }),
   ];
