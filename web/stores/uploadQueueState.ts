@@ -138,6 +138,8 @@ export interface MediaPackageItem {
   error?: string;
   /** It has failed because its file was changed after it was picked. */
   isChanged?: boolean;
+  /** Most browsers refuse to read a changed file, and one whose drive is away. */
+  isUnreadable?: boolean;
 }
 
 /** A film for a channel, as the rules for uploads see it. */

@@ -14,6 +14,7 @@ import {
 } from "../../ingest/channel/queue/mediaPackageState";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { normalizeName } from "../../lib/fileNames";
+import { isReadable } from "../../media/container/sourceFile";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -89,8 +90,8 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   const item =
     findChannelItem(row.id) ??
     getMediaPackageQueue().find(({ name }) => normalizeName(name) === normalizeName(row.name));
-  // Firefox goes on reading a file that was changed since.
-  if (!item?.file || item.isChanged) {
+  // Firefox goes on reading a file that was changed since, and a drive may be back.
+  if (!item?.file || item.isChanged || !(await isReadable(item.file))) {
     askToReAddFile(row.name);
     return;
   }

@@ -141,7 +141,7 @@ function findChannelFile(fileName: string): ListedEntry | undefined {
     (one) => one.status !== "removing" && normalizeName(one.name) === name,
   );
   if (!item) return undefined;
-  const { id, channelId = id, file, status, useDrm, isChanged } = item;
+  const { id, channelId = id, file, status, useDrm, isChanged, isUnreadable } = item;
   const isDrm = item.channelId ? isDrmMediaPackageAsset(channelId) : useDrm;
   return {
     name,
@@ -150,7 +150,7 @@ function findChannelFile(fileName: string): ListedEntry | undefined {
     path: file && localPathOf(file),
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
     isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
-    isChanged,
+    isChanged: isChanged || isUnreadable,
     adopt: () => updateMediaPackageItem(id, { pressedAt: Date.now() }),
     async replace() {
       const isGone = (await removeMediaPackageItem(id)) !== undefined;

@@ -201,7 +201,7 @@ test.each([true, false])(
       );
     await addMediaPackageFiles([file]);
     await expect.poll(listed).toEqual(["bad error"]);
-    expect(getMediaPackageQueue()[0]?.isChanged).toBe(!isReadable);
+    expect(getMediaPackageQueue()[0]?.isUnreadable).toBe(!isReadable);
   },
 );
 

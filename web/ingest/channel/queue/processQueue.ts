@@ -165,9 +165,10 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       if (isCodecRefused || isSourceAnalysisError(error))
         toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
     }
-    // Most browsers refuse to read a changed file, and FFmpeg would give another reason.
-    const isChanged = error instanceof FileChangedError || !(await isReadable(file));
-    updateItem({ status: "error", error: errorMessage(error), isChanged });
+    const isChanged = error instanceof FileChangedError;
+    // FFmpeg would give another reason.
+    const isUnreadable = !(await isReadable(file));
+    updateItem({ status: "error", error: errorMessage(error), isChanged, isUnreadable });
     // The room plays on what was pushed. The presenter gives the channel back by removing the file.
     if (!isSourceInUse(isFileWithKey(channelId))) await releaseItemChannel(id);
   } finally {
