@@ -95,6 +95,8 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
     askToReAddFile(row.name);
     return;
   }
+  // Pressed again while the drive was starting: the first press has begun.
+  if (!getMediaPackageQueue().some(({ id, status }) => id === item.id && status === "error")) return;
   // The text watermark stays for the new try.
   if (item.channelId) await streaming.withdraw(isFileWithKey(item.channelId));
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
