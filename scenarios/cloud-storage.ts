@@ -228,9 +228,12 @@ export default scenario(
     await files.getByText(/Preparing: \d+%/).waitFor(CONVERSION);
     await inBothThemes(harness, page, "preparing");
     assert.equal((await processesOn(data)).length, 1);
-    // As soon as it can be played, it stands above the browser instead.
+    // As soon as it can be played, it stands above the browser instead, and is removed after a question.
     const remove = panel.getByRole("button", { name: "Remove The crossing.mp4" });
     await cancel("The crossing.mp4").or(remove).click();
+    const confirm = page.getByRole("dialog").getByRole("button", { name: "Remove" });
+    await prepare("The crossing.mp4").or(confirm).waitFor();
+    if (await confirm.isVisible()) await confirm.click();
     await prepare("The crossing.mp4").waitFor();
     await until("the conversion has ended", async () => (await processesOn(data)).length === 0);
     await control.setPreparationFault(PRESENTER, {});

@@ -3,7 +3,12 @@ import type { UploadQueueItem } from "../../stores/uploadQueueState";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import type { ReadyItem } from "../rows/readyItem";
 
-function ask(title: string, work: "upload" | "buffer", onConfirm: () => Promise<void>): void {
+/** Asks before a removal that deletes at once what took long to make. */
+export function askToRemove(
+  title: string,
+  work: "upload" | "buffer" | "prepare",
+  onConfirm: () => Promise<void>,
+): void {
   dialogs.open(DialogKind.Confirm, {
     title,
     body: `To present this file later, you would have to ${work} it again.`,
@@ -18,7 +23,7 @@ export function confirmRemoval(item: UploadQueueItem, remove: (item: UploadQueue
   const { id, progress, status } = item;
   if (progress === 0 || status === "failed") remove(item);
   else
-    ask(`${progress} % is uploaded. Remove it?`, "upload", async () => {
+    askToRemove(`${progress} % is uploaded. Remove it?`, "upload", async () => {
       remove(uploadQueue.getItemById(id) ?? item);
     });
 }
@@ -27,6 +32,6 @@ export function confirmRemoval(item: UploadQueueItem, remove: (item: UploadQueue
 export function confirmChannelRemoval(row: ReadyItem, remove: () => Promise<void>): void {
   const { name, status, bufferingPercent } = row;
   if (status === "ready" || (status === "buffering" && bufferingPercent))
-    ask(`Remove ${name}?`, "buffer", remove);
+    askToRemove(`Remove ${name}?`, "buffer", remove);
   else void remove();
 }

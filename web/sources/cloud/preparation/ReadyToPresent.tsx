@@ -74,7 +74,7 @@ export function ReadyToPresent({ damType, files, isHeld }: ReadyToPresentProps) 
       item={item}
       active={item.id === selectedId}
       onSelect={(row) => void selectCloudFile(row)}
-      onRemove={(row) => void removeCloudFile(row)}
+      onRemove={removeCloudFile}
       onRetry={(row) => void retryPreparation(row.id)}
     />
   );

@@ -1,7 +1,10 @@
-import { expect, test } from "vitest";
-import type { PreparedDamFile } from "../../../api/damApi";
+// @vitest-environment jsdom
+import { expect, test, vi } from "vitest";
+import { damApi, type PreparedDamFile } from "../../../api/damApi";
+import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadQueueItem } from "../../../stores/uploadQueueState";
-import { cloudReadyItems } from "./useCloudReadyList";
+import { dialogRegistryAtom, dialogs } from "../../../ui/dialogs";
+import { cloudReadyItems, removeCloudFile } from "./useCloudReadyList";
 
 test("a file that doesn't say whether it is protected was prepared as its queue item says", () => {
   const file = { assetId: "a", name: "a.mp4", damType: "box" } as PreparedDamFile;
@@ -9,4 +12,25 @@ test("a file that doesn't say whether it is protected was prepared as its queue 
   const isProtected = (given: Partial<PreparedDamFile>) =>
     cloudReadyItems([{ ...file, ...given }], [item])[0]?.drmProtected;
   expect([isProtected({}), isProtected({ drmProtected: true })]).toEqual([false, true]);
+});
+
+test("a prepared copy is deleted after a question, and a preparation is cancelled at once", async () => {
+  const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockResolvedValue({});
+  const copy = { assetId: "a", name: "a.mp4", damType: "box" } as PreparedDamFile;
+  const running = {
+    source: "box",
+    providerAssetId: "b",
+    status: "uploading",
+    progress: 9,
+  } as UploadQueueItem;
+  const question = () => sharedStore.get(dialogRegistryAtom).confirm;
+  for (const row of cloudReadyItems([], [running])) removeCloudFile(row);
+  expect([deleteCopy.mock.calls, question()]).toEqual([[["box", "b"]], null]);
+
+  for (const row of cloudReadyItems([copy], [])) removeCloudFile(row);
+  expect(question()?.body).toBe("To present this file later, you would have to prepare it again.");
+  expect(deleteCopy).toHaveBeenCalledOnce();
+  await question()?.onConfirm();
+  expect(deleteCopy).toHaveBeenLastCalledWith("box", "a", "s3");
+  dialogs.close("confirm");
 });

@@ -5,6 +5,7 @@ import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProvi
 import { useAtomValue } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { DamType } from "../../../stores/vocabulary";
+import { askToRemove } from "../../files/confirmRemoval";
 import { selectDamFile } from "../../files/damFileSelection";
 import type { ReadyItem } from "../../rows/readyItem";
 import { preparationToReadyItem, preparedAssetToReadyItem } from "../../rows/readyItems";
@@ -62,16 +63,15 @@ export function selectCloudFile({
   );
 }
 
-export async function removeCloudFile({
-  id,
-  assetId,
-  source,
-  mediaPackageChannelId,
-}: ReadyItem): Promise<void> {
+/** Removes a prepared copy after a question, as the file would have to be prepared again. */
+export function removeCloudFile({ id, name, assetId, source, mediaPackageChannelId }: ReadyItem): void {
   if (!isStorageProvider(source)) return;
   // Only a prepared row knows its asset apart from its id.
-  if (!assetId) await cancelPreparation(source, id);
-  else await removePreparedFile({ damType: source, assetId, mediaPackageChannelId });
+  if (!assetId) void cancelPreparation(source, id);
+  else
+    askToRemove(`Remove ${name}?`, "prepare", () =>
+      removePreparedFile({ damType: source, assetId, mediaPackageChannelId }),
+    );
 }
 
 export function useCloudReadyList(): ReadyList {
