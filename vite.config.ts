@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { createReadStream, readFileSync } from "node:fs";
 import { copyFile, mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -6,19 +5,8 @@ import tailwindcss from "@tailwindcss/vite";
 import { defineConfig, type Plugin } from "vite";
 import { pageChunks } from "./tools/pageChunks.ts";
 
-function readBuildId(): string {
-  try {
-    return execFileSync("git", ["rev-parse", "--short=9", "HEAD"], {
-      encoding: "utf8",
-      stdio: ["ignore", "pipe", "ignore"],
-    }).trim();
-  } catch {
-    return Date.now().toString(36);
-  }
-}
-
 const { version } = JSON.parse(readFileSync(new URL("package.json", import.meta.url), "utf8"));
-const buildId = process.env.BUILD_ID || readBuildId();
+const buildId = process.env.BUILD_ID || "local";
 
 /** An open page compares this file with the build it runs, to learn that a newer one is deployed. */
 const versionFile: Plugin = {

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
@@ -28,7 +29,7 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
   for (const file of [...all, ...files.map((name) => join(projectRoot, name))]) {
     if (/\.test\.tsx?$/.test(file)) continue;
     // Every scenario starts with this, and over a thousand files `await readFile` takes ten times as long.
-    hash.update(file).update(readFileSync(file));
+    hash.update(relative(projectRoot, file)).update(readFileSync(file));
   }
   for (const [name, value] of Object.entries(process.env).sort()) {
     if (name.startsWith("VITE_") || name === "BUILD_ID") hash.update(`${name}=${value}`);
@@ -128,13 +129,15 @@ const chunkModules: Plugin = {
   },
 };
 
-const CONFIGURATION = ["vite.config.ts", "tools/pageChunks.ts", "package-lock.json"];
+const APPLICATION = ["web", "src/shared"];
+/** The pages show the version in `package.json`. */
+const CONFIGURATION = ["vite.config.ts", "tools/pageChunks.ts", "package.json", "package-lock.json"];
 
 /** The application's pages, for the local service; returns the folder to serve. */
 export async function buildWeb(): Promise<string> {
   setDefaults(LOCAL_SETTINGS);
   if (handedOver.web) return handedOver.web;
-  return buildOnce("web", ["web", "src/shared"], CONFIGURATION, (outDir) => {
+  return buildOnce("web", APPLICATION, CONFIGURATION, (outDir) => {
     console.log("Building the pages...");
     return build({
       configFile: join(projectRoot, "vite.config.ts"),
@@ -145,10 +148,18 @@ export async function buildWeb(): Promise<string> {
   });
 }
 
+/** Begins with the commit. Open pages would miss a release that only has other settings, or changes without a commit. */
+export async function releaseId(): Promise<string> {
+  const git = spawnSync("git", ["rev-parse", "--short=9", "HEAD"], { cwd: projectRoot, encoding: "utf8" });
+  const content = await fingerprint(APPLICATION, CONFIGURATION);
+  return [git.stdout?.trim(), content.slice(0, 8)].filter(Boolean).join("-");
+}
+
 /** The application's pages for a real service, with only those settings that the environment has. */
 export async function buildRelease(): Promise<{ pages: string; sourceMaps: string }> {
   setDefaults(Object.fromEntries(Object.keys(LOCAL_SETTINGS).map((name) => [name, ""])));
-  const folder = await buildOnce("release", ["web", "src/shared"], CONFIGURATION, async (outDir) => {
+  process.env.BUILD_ID ||= await releaseId();
+  const folder = await buildOnce("release", APPLICATION, CONFIGURATION, async (outDir) => {
     const [pages, sourceMaps] = [join(outDir, "pages"), join(outDir, "source-maps")];
     await build({
       configFile: join(projectRoot, "vite.config.ts"),
@@ -167,7 +178,7 @@ export async function buildScenarioPages(): Promise<string> {
   setDefaults(LOCAL_SETTINGS);
   if (handedOver.scenarios) return handedOver.scenarios;
   const pagesFolder = join(projectRoot, "scenarios/pages");
-  return buildOnce("scenarios", ["scenarios/pages", "web", "src/shared"], CONFIGURATION, async (outDir) => {
+  return buildOnce("scenarios", ["scenarios/pages", ...APPLICATION], CONFIGURATION, async (outDir) => {
     const names = existsSync(pagesFolder) ? await readdir(pagesFolder) : [];
     const pages = names.filter((name) => existsSync(join(pagesFolder, name, "index.html")));
     await mkdir(outDir, { recursive: true });
