@@ -1,4 +1,4 @@
-import type { BrowserContextOptions } from "playwright-core";
+import type { BrowserContextOptions, Page } from "playwright-core";
 import { CARRIER, MARK_GRID, markOf } from "../local/service/meeting/forensicWatermark";
 import type { ForensicWatermark } from "../web/api/meetingApi";
 import { assert, pause, until } from "./support/expect";
@@ -24,6 +24,7 @@ export default scenario("forensic", async (harness) => {
   harness.step("a presentation without marks");
   await presenter.start();
   await until("a picture", async () => (await noel.frames())[0]?.length);
+  assert.equal(await opensContextMenu(noel.page), false, "the browser offers to save the picture");
 
   harness.step("the same person presents with marks: each frame carries the viewer's, the first one too");
   const { roomId } = await presenter.start({ forensicWatermarkEnabled: true });
@@ -61,13 +62,11 @@ export default scenario("forensic", async (harness) => {
   await visible.waitFor();
   await noel.page.waitForFunction(() => !document.fullscreenElement);
   const isKeptInPage = await noel.page.locator("video").evaluate(async (video: HTMLVideoElement) => {
-    const menu = new MouseEvent("contextmenu", { bubbles: true, cancelable: true });
     const cast = await video.remote.prompt().then(
       () => "cast",
       (error: DOMException) => error.name,
     );
-    const isRefused = cast === "InvalidStateError" && !video.dispatchEvent(menu);
-    return isRefused && video.disablePictureInPicture && !video.controls;
+    return cast === "InvalidStateError" && video.disablePictureInPicture && !video.controls;
   });
   assert.ok(isKeptInPage, "the browser shows the picture beside the page, without the text");
   await noel.page.locator("video").evaluate(async (video: HTMLVideoElement) => {
@@ -100,6 +99,17 @@ export default scenario("forensic", async (harness) => {
   await unlucky.page.getByText("A new version of Tessavon is available").waitFor();
   await unlucky.page.getByText("Unable to load the required watermark").waitFor();
 });
+
+/** Whether a right-click in the middle of the picture does. */
+async function opensContextMenu(page: Page): Promise<boolean | undefined> {
+  await page.evaluate(() =>
+    window.addEventListener("contextmenu", (event) =>
+      Object.assign(window, { opensMenu: !event.defaultPrevented }),
+    ),
+  );
+  await page.mouse.click(640, 360, { button: "right" });
+  return page.evaluate(() => (window as { opensMenu?: boolean }).opensMenu);
+}
 
 /** Rows of the mark where the test pattern is plain, and no name stands when a busy machine sends it small. */
 const PLAIN_ROWS = [6, 8];

@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useRef } from "react";
+import { listen } from "../../lib/listen";
 import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { keepInPage } from "./keepInPage";
@@ -28,10 +29,21 @@ function useKeptInPage(
   }, [videoRef, isNeeded, hasPicture]);
 }
 
+/** The browser's menu offers to save what an element shows, which can be a whole film. A text field needs the menu. */
+function useNoContextMenu(container: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    if (!container.current) return;
+    return listen(container.current, {
+      contextmenu: (event) => event.target instanceof HTMLInputElement || event.preventDefault(),
+    });
+  }, [container]);
+}
+
 /** A video under its presenter's text watermark. */
 export function MarkedPicture({ videoRef, watermark, hasPicture, children }: MarkedPictureProps) {
   const container = useRef<HTMLDivElement>(null);
   const timesTampered = useWatermarkTamperGuard(container, watermark?.text);
+  useNoContextMenu(container);
   useKeptInPage(videoRef, Boolean(watermark?.text.trim()), hasPicture);
   return (
     <div ref={container} className="absolute inset-0">

@@ -8,12 +8,11 @@ const VIEW_CHANGES = ["enterpictureinpicture", "webkitpresentationmodechanged", 
 
 /**
  * Keeps a video out of every view that shows the element's own media without what lies over it: those of the
- * browser, of a television, and of the context menu. Returns how to end that. Picture-in-picture stays refused: the
- * element may have moved to a component that needs it, too.
+ * browser and of a television. Returns how to end that. Picture-in-picture stays refused: the element may have moved to
+ * a component that needs it, too.
  */
 export function keepInPage(video: HTMLVideoElement): () => void {
   const leave = () => leaveNativeViews(video);
-  const refuse = (event: Event) => event.preventDefault();
   video.disablePictureInPicture = true;
   // Also while the tab is cast, Chrome may send the film itself in place of the page. It is never set back: Safari's
   // media source needs it.
@@ -21,10 +20,8 @@ export function keepInPage(video: HTMLVideoElement): () => void {
   leave();
   // Safari offers picture-in-picture in its own interface whatever the element says.
   for (const change of VIEW_CHANGES) video.addEventListener(change, leave);
-  video.addEventListener("contextmenu", refuse);
   return () => {
     for (const change of VIEW_CHANGES) video.removeEventListener(change, leave);
-    video.removeEventListener("contextmenu", refuse);
   };
 }
 

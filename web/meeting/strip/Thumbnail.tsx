@@ -83,6 +83,8 @@ function Tile({
           isDimmed && !isLoading && "bg-black/40",
         )}
         onClick={() => onSelect(roomId)}
+        // A browser's menu may offer the image under the button.
+        onContextMenu={(event) => event.preventDefault()}
       >
         {isLoading ? <Spinner aria-hidden /> : isDimmed && <Eye size={20} strokeWidth={1.75} />}
       </button>
