@@ -76,8 +76,15 @@ export default scenario("console", async (harness) => {
 
   await setQuality(harness, desktop, page);
 
+  harness.step("Premiere is closed while it is live: she is told, and finds her sources again");
+  await button("Start presenting").click();
+  await button("Stop presenting").waitFor();
+  await writeFile(switches, "{}");
+  await page.getByText("Premiere Pro's output ended").waitFor();
+  await button("Present your screen").waitFor();
+  await harness.screenshot(page, "premiere-closed");
+
   harness.step("what cannot be presented says why");
-  await button("Go back").click();
   await writeFile(switches, `{"premiere":true,"blocked":["Recorder"]}`);
   await page.getByText("Close Recorder to share your screen").waitFor();
   await writeFile(switches, `{"premiere":true}`);

@@ -84,7 +84,10 @@ export function createEngine(): Omit<
     candidate: (clientId, json) => listeners.localCandidate(clientId, json),
     changed,
   });
-  const switches = watchSwitches((state) => listeners.blocked(state));
+  const switches = watchSwitches(
+    (state) => listeners.blocked(state),
+    () => source.video.type === "premiere" && present(NO_SOURCE),
+  );
 
   function pictureLimit() {
     const scale = Math.min(1, MAX_HEIGHT / output.height);

@@ -154,6 +154,7 @@ it("ends when the engine has lost what it presents, but not while it changes the
 it.each<[gone: string, source: SelectionRequest]>([
   ["window was closed", WINDOW],
   ["screen was disconnected", { type: "screen", displayId: 1 }],
+  ["output ended", { type: "premiere" }],
 ])("the presenter, who looks at the meeting, is told that the %s", async (gone, source) => {
   const { clearEngine } = createTestStreaming();
   setPublisherRoomId("1", source);

@@ -19,6 +19,7 @@ import { perFileStreamModesAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
   showPresentedFileRemoved,
+  showPresentedPremiereGone,
   showPresentedScreenGone,
   showPresentedWindowClosed,
 } from "./store/streamNotices";
@@ -266,6 +267,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     if (work.some(({ phase }) => phase !== "starting") || !(isPresentedLost || isStartLost)) return;
     if (isPresentedLost && held?.source?.type === "window") showPresentedWindowClosed();
     if (isPresentedLost && held?.source?.type === "screen") showPresentedScreenGone();
+    if (isPresentedLost && held?.source?.type === "premiere") showPresentedPremiereGone();
     void stop();
   }
 

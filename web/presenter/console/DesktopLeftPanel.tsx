@@ -1,6 +1,7 @@
 import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { integrationPanelAtom } from "../../stores/consoleState";
-import { useAtom } from "../../stores/sharedStore";
+import { shownSourceAtom } from "../../stores/presentation";
+import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { selectPremiere } from "../picker/selectCapture";
 import { QualitySettingsPanel } from "../quality/QualitySettingsPanel";
@@ -10,6 +11,7 @@ import { StreamFooter } from "./StreamFooter";
 
 export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void }) {
   const [panel, setPanel] = useAtom(integrationPanelAtom);
+  const isPremiere = useAtomValue(shownSourceAtom)?.type === "premiere";
 
   async function pickPremiere() {
     if (await selectPremiere()) setPanel(IntegrationPanel.Premiere);
@@ -19,7 +21,7 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
     <>
       {/* Its fading edges show that there is more; a scroll bar would take the rows' width. */}
       <div className="-mx-4 min-h-0 flex-1 overflow-y-auto px-4 pb-3 [scrollbar-width:none] [mask-image:linear-gradient(transparent,#000_6px,#000_calc(100%-12px),transparent)]">
-        {panel === IntegrationPanel.Premiere ? (
+        {panel === IntegrationPanel.Premiere && isPremiere ? (
           <ConsolePanelFrame onBack={() => setPanel(IntegrationPanel.Default)}>
             <QualitySettingsPanel />
           </ConsolePanelFrame>

@@ -49,6 +49,12 @@ export const showPresentedScreenGone = () =>
     "This screen was disconnected. Pick a different one to present.",
     INTERRUPTION,
   );
+export const showPresentedPremiereGone = () =>
+  toast.warning(
+    "Stream stopped",
+    "Premiere Pro's output ended. Once it is back, press Present Premiere again.",
+    INTERRUPTION,
+  );
 
 /** A browser doesn't say which of them it was. */
 export const showPresentedCaptureEnded = () =>
