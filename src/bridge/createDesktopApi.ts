@@ -12,7 +12,7 @@ export interface BridgeChannel {
 }
 
 /** Everything but `on` and `removeListener`, which must know the page's own function objects. */
-export type DesktopApiMembers = Omit<DesktopApi, "on" | "removeListener">;
+export type DesktopApiMembers = Omit<GroupOf<"">, GroupName> & { [Name in GroupName]: GroupOf<Name> };
 
 export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
   /** Members that pass their arguments on. The types of both ends are those of `DesktopApi`. */

@@ -15,13 +15,15 @@ type KindOf<Member> = Member extends (first: infer First, ...rest: never[]) => i
       : "local"
   : "value";
 
-/** `on` and its counterpart subscribe by name. */
-type TopLevel = Omit<DesktopApi, "on" | "removeListener">;
+/** `on` and its counterpart subscribe by name. What is optional for the page is there in this version. */
+type TopLevel = Required<Omit<DesktopApi, "on" | "removeListener">>;
 export type GroupName = {
   [Name in keyof TopLevel]: TopLevel[Name] extends AnyFunction | string | null ? never : Name;
 }[keyof TopLevel];
 /** "" stands for the members that are in no group. */
-export type GroupOf<Name extends GroupName | ""> = Name extends GroupName ? DesktopApi[Name] : TopLevel;
+export type GroupOf<Name extends GroupName | ""> = Name extends GroupName
+  ? Required<TopLevel[Name]>
+  : TopLevel;
 
 export type MembersOfKind<Name extends GroupName | "", Kind extends "request" | "notice"> = {
   [Member in keyof GroupOf<Name> & string]: KindOf<GroupOf<Name>[Member]> extends Kind ? Member : never;
@@ -36,8 +38,8 @@ export type BridgeRequest = RouteOfKind<"request">;
 export type BridgeNotice = RouteOfKind<"notice">;
 
 type MemberAt<Route> = Route extends `${infer Name extends GroupName}.${infer Member}`
-  ? DesktopApi[Name][Member & keyof DesktopApi[Name]]
-  : DesktopApi[Route & keyof DesktopApi];
+  ? GroupOf<Name>[Member & keyof GroupOf<Name>]
+  : TopLevel[Route & keyof TopLevel];
 
 /** What the desktop process receives. */
 export type CallValues<Route extends BridgeRequest | BridgeNotice> = Route extends "files.grantRead"

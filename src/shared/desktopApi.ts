@@ -210,7 +210,6 @@ interface StreamingGroup {
   onJanusReconnected(listener: Listener<typeof bridgeEvents.janusReconnected>): Unsubscribe;
 }
 
-/** The page's only way into the desktop process: `window.desktopAPI`, absent outside the desktop window. */
 /** What would end with the page. The texts are shown to the user, and name no file. */
 export interface DesktopLoss {
   /** Viewers see something. */
@@ -220,6 +219,10 @@ export interface DesktopLoss {
   reloadText: string | null;
 }
 
+/**
+ * The page's only way into the desktop process: `window.desktopAPI`, absent outside the desktop window. The page is
+ * newer than many an installed app, so what the first ones lack is optional, and so is each new member.
+ */
 export interface DesktopApi {
   /** Version of the installed desktop app; there before the page's first request. */
   readonly appVersion: string | null;
@@ -244,18 +247,18 @@ export interface DesktopApi {
   /** Empty text for a file object that does not stand for a file the user chose; throws for anything else. */
   getPathForFile(file: File): string;
   /** Shows the log in its folder. */
-  showLog(): void;
+  showLog?(): void;
   getDeviceName(): Promise<string>;
   getSourcesWithThumbnails(): Promise<SourcePickerEntry[]>;
   setMainWindowCollapsed(collapsed: boolean): Promise<{ success: boolean; deferred?: boolean }>;
   /** From the start of a presentation to its end. */
-  setScreenKeptOn(isKept: boolean): void;
+  setScreenKeptOn?(isKept: boolean): void;
   /** Leaves the window out of captures of the screen, where the system can. */
-  setContentProtection(isProtected: boolean): void;
+  setContentProtection?(isProtected: boolean): void;
   /** At each change. A new page begins with null. */
-  setLoss(loss: DesktopLoss | null): void;
+  setLoss?(loss: DesktopLoss | null): void;
   /** Keeps the computer awake. */
-  setUploading(isUploading: boolean): void;
+  setUploading?(isUploading: boolean): void;
 
   checkForUpdates(): Promise<UpdateInfo | null>;
   downloadUpdate(version: string): Promise<{ success: boolean; message: string }>;

@@ -1,11 +1,5 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
 
-declare global {
-  interface Window {
-    desktopAPI?: DesktopApi;
-  }
-}
-
 /** What the desktop app offers its page; undefined in a browser and in the meeting clients. */
 export function desktopBridge(): DesktopApi | undefined {
   return typeof window === "undefined" ? undefined : window.desktopAPI;
