@@ -10,7 +10,6 @@ import {
   retryChannelFile,
   selectChannelFile,
 } from "../../sources/channels/channelFiles";
-import { confirmChannelRemoval } from "../../sources/files/confirmRemoval";
 import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { LocalFileRow } from "../../sources/files/localFileRows";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
@@ -46,7 +45,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
         mixpanelService.track(MixpanelEvent.DesktopMediaPackageSelectFile, { channelId, fileName });
         void selectChannelFile(item);
       },
-      remove: () => confirmChannelRemoval(item, () => removeChannelFile(item)),
+      remove: () => removeChannelFile(item),
       retry: () => void retryChannelFile(item),
     };
   });

@@ -30,6 +30,7 @@ import { isFileWithKey, isSourceInUse } from "../../streaming/sources";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { askToRemove } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
 import { showFileNotAdded } from "../files/pickedFile";
 import type { ReadyItem } from "../rows/readyItem";
@@ -71,16 +72,24 @@ export async function selectChannelFile(row: ReadyItem): Promise<void> {
   );
 }
 
-/** Takes the file from the room, if it is shown, and gives its channel back. */
-export async function removeChannelFile(row: ReadyItem): Promise<void> {
-  const item = findChannelItem(row.id);
+/** Removes the file; what is buffered only after a question, as its channel keeps nothing. */
+export function removeChannelFile({ id, name, status, bufferingPercent }: ReadyItem): void {
+  const remove = () => giveChannelBack(id);
+  if (status === "ready" || (status === "buffering" && bufferingPercent))
+    askToRemove(`Remove ${name}?`, "buffer", remove);
+  else void remove();
+}
+
+/** Takes the file from the room first, if it is shown. */
+async function giveChannelBack(rowId: string): Promise<void> {
+  const item = findChannelItem(rowId);
   if (!item || markMediaPackageItemRemoving(item.id) === null) return;
   mixpanelService.track(MixpanelEvent.DesktopMediaPackageRemoveFile, {
     channelId: item.channelId,
     fileName: item.name,
   });
   // Viewers hear of the end before their segments vanish.
-  await withdrawFile(row.id);
+  await withdrawFile(rowId);
   if (!(await removeMediaPackageItem(item.id)))
     toast.error("Failed to remove file", "It is in your list again. Please try once more.");
 }

@@ -1,7 +1,6 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import type { UploadQueueItem } from "../../stores/uploadQueueState";
 import { DialogKind, dialogs } from "../../ui/dialogs";
-import type { ReadyItem } from "../rows/readyItem";
 
 /** Asks before a removal that deletes at once what took long to make. */
 export function askToRemove(
@@ -26,12 +25,4 @@ export function confirmRemoval(item: UploadQueueItem, remove: (item: UploadQueue
     askToRemove(`${progress} % is uploaded. Remove it?`, "upload", async () => {
       remove(uploadQueue.getItemById(id) ?? item);
     });
-}
-
-/** The same for a file in a channel, which is given back at once and for good. */
-export function confirmChannelRemoval(row: ReadyItem, remove: () => Promise<void>): void {
-  const { name, status, bufferingPercent } = row;
-  if (status === "ready" || (status === "buffering" && bufferingPercent))
-    askToRemove(`Remove ${name}?`, "buffer", remove);
-  else void remove();
 }

@@ -12,7 +12,6 @@ import {
 import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
 import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
-import { confirmChannelRemoval } from "../files/confirmRemoval";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 
@@ -45,7 +44,7 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
       sources: ["mediapackage"],
       items: queue.map((item) => mediaPackageToReadyItem(item, rowContext)),
       select: selectChannelFile,
-      remove: (row) => confirmChannelRemoval(row, () => removeChannelFile(row)),
+      remove: removeChannelFile,
       retry: (row) => void retryChannelFile(row),
       inFlightDrmChannelId,
       inFlightDrmProbe,
