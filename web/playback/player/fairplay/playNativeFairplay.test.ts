@@ -76,7 +76,7 @@ async function safari({
   set({
     play: async () => set({ paused: false }),
     pause: () => set({ paused: true }),
-    load: () => {},
+    load: () => set({ readyState: 0 }),
     webkitSetMediaKeys: (webkitKeys: unknown) => set({ webkitKeys }),
   });
   const load = () => {
@@ -194,12 +194,13 @@ test("a license request that a reload interrupts neither holds up nor fails the 
 });
 
 test("requests nothing more after its end, and leaves the element clean", async () => {
-  const { video, seen, needKey, end } = await safari({ licenses: ["500", "200"] });
+  const { video, seen, set, needKey, end } = await safari({ licenses: ["500", "200"] });
   needKey();
   await vi.advanceTimersByTimeAsync(10);
+  set({ readyState: 4 });
   expect([isDrivenByNativeFairplay(video), seen.isIgnored]).toEqual([true, true]);
   end();
-  expect([isDrivenByNativeFairplay(video), seen.isIgnored]).toEqual([false, false]);
+  expect([isDrivenByNativeFairplay(video), seen.isIgnored, video.readyState]).toEqual([false, false, 0]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(seen).toMatchObject({ licenseUrls: { length: 1 }, updates: 0, error: "" });
 });

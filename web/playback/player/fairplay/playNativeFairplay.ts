@@ -103,6 +103,8 @@ abstract class NativeFairplayPath {
     signal.addEventListener("abort", () => {
       pauseMedia(video);
       video.removeAttribute("src");
+      // Only now the last frame goes, also from picture-in-picture.
+      video.load();
     });
 
     const certificate = await this.fetchCertificate();
