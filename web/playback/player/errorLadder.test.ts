@@ -113,10 +113,13 @@ test("a license server that fails slowly is told to the viewer, too", () => {
   expect(fail(failure)).toMatch(/^show The protected video could not be unlocked/);
 });
 
-test("a key that a new monitor restricts is tried once more", () => {
+test("a key that a new monitor restricts is tried once more, then the viewer reads why", () => {
   const { fail } = player();
   const restricted = keySystem(Detail.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED);
-  expect([fail(restricted), fail(restricted)]).toEqual(["recreate", "show Playback error., teardown"]);
+  expect([fail(restricted), fail(restricted)]).toEqual([
+    "recreate",
+    "show The connected screen doesn't support copy protection., teardown",
+  ]);
 });
 
 test("a key that was restricted for a moment leaves the license server its time", () => {

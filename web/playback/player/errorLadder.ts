@@ -8,10 +8,13 @@ export const PLAYBACK_ERROR_TEXT = "Playback error.";
 export const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your browser.";
 export const UNSUPPORTED_DEVICE_TEXT =
   "This device can't play protected content. Try another browser or device.";
+/** The television lacks HDCP, or an adapter before it does. */
+export const UNPROTECTED_SCREEN_TEXT = "The connected screen doesn't support copy protection.";
 
 /** What a viewer can do besides "Retry". */
 export function errorAdvice(error: string | null): string | undefined {
   if (error === UNSUPPORTED_DEVICE_TEXT) return undefined;
+  if (error === UNPROTECTED_SCREEN_TEXT) return "Unplug it or use another cable, then press Retry.";
   return error === LICENSE_REFUSED_TEXT || error === UNSUPPORTED_FORMAT_TEXT
     ? "Try another browser or device."
     : "If it doesn't go on, reload this page.";
@@ -286,6 +289,8 @@ function explain(error: ErrorData): string {
       return UNSUPPORTED_DEVICE_TEXT;
     case ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED:
       return isRefusedLicense(error) ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT;
+    case ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED:
+      return UNPROTECTED_SCREEN_TEXT;
     default:
       return PLAYBACK_ERROR_TEXT;
   }

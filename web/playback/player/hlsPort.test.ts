@@ -5,7 +5,7 @@ import { fragmentedTestFilm } from "../../../local/media/testFilm";
 import { mixpanelService } from "../../analytics/service";
 import { getMediaOffset } from "../sync/timeMapping";
 import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./drm/license";
-import { PLAYBACK_ERROR_TEXT } from "./errorLadder";
+import { UNPROTECTED_SCREEN_TEXT } from "./errorLadder";
 import { HlsPort, type HlsPortCallbacks } from "./hlsPort";
 
 const { KEY_SYSTEM_LICENSE_REQUEST_FAILED, KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED } = Hls.ErrorDetails;
@@ -69,7 +69,7 @@ function failKey(hls: Hls, error: Partial<ErrorData>) {
 // Widevine's first request brings only a certificate, and of two keys one may be refused.
 test.each<[rule: string, error: Partial<ErrorData>, text: string]>([
   ["the next is refused", refusedLicense, LICENSE_REFUSED_TEXT],
-  ["its key stays restricted", { details: KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED }, PLAYBACK_ERROR_TEXT],
+  ["its key stays restricted", { details: KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED }, UNPROTECTED_SCREEN_TEXT],
 ])("when a license request succeeds but %s, the viewer is told in the end", async (_rule, error, text) => {
   vi.spyOn(mixpanelService, "track").mockReturnValue();
   for (let players = 0; players < 10 && !steps.includes(text); players++) {
