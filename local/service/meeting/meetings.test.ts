@@ -79,6 +79,24 @@ it("shows a marked presentation to nobody without an account", async () => {
   expect(guest.heard["stream-ready"]).toBeUndefined();
 });
 
+it("tells viewers when a presenter stops during a change, before the next stream is announced", async () => {
+  const noel = await person("noel@example.com");
+  const page = await noel.open({ meetingId: "m1" });
+  const guest = await (await person("guest_kim")).open({ meetingId: "m1" });
+  const first = (await noel.lock()).body.video_room_id;
+  page.socket.emit("publisher-ready", {});
+  await guest.next("stream-started");
+  const second = (await noel.lock()).body.video_room_id;
+  await noel.ask("POST", "/meeting/release-publisher-seat", { expectedRoomId: second });
+  const ended = (roomId: string, reason: string) => ({ roomId, publisherId: "user_noel", reason });
+  await vi.waitFor(() =>
+    expect(guest.heard["stream-stopped"]).toEqual([
+      ended(first, "superseded"),
+      ended(second, "seat-released"),
+    ]),
+  );
+});
+
 it("gives the seat to the newest presentation, asks before one in another workspace ends, and tells the loser", async () => {
   const noel = await person("noel@example.com");
   const desktop = await noel.open({ clientKind: "desktop" });

@@ -94,7 +94,9 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
 
   seats.onEnd((seat: Seat, { reason, cause }: SeatEnd) => {
     const stopped = { roomId: seat.roomId, publisherId: seat.userId, reason, ...(cause && { cause }) };
-    for (const connection of audienceOf(seat)) connection.send("stream-stopped", stopped);
+    // Viewers who wait for a stream that isn't announced yet still see the last frame of the one that it replaces.
+    const shownIn = seat.isLive ? seat.shownIn : attendance.meetingsOf(seat.userId);
+    for (const connection of audienceOf({ ...seat, shownIn })) connection.send("stream-stopped", stopped);
     if (reason === "superseded") {
       channel.sendTo(seat.userId, "stream-superseded", {
         oldRoomId: seat.roomId,

@@ -279,7 +279,13 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
   },
 );
 
-test("viewers don't keep the last frame of a presenter who stops while the next video is on its way", async () => {
+test.each<[when: string, change: (streams: Streams) => unknown]>([
+  ["the next video is on its way", ({ takeStarted }) => takeStarted(benAgain)],
+  [
+    "the next stream isn't announced yet",
+    ({ takeStopped }) => takeStopped("2", "ben", undefined, "superseded"),
+  ],
+])("viewers don't keep the last frame of a presenter who stops while %s", async (_when, change) => {
   const heard: unknown[] = [];
   const listening = new AbortController();
   onTestFinished(() => listening.abort());
@@ -289,7 +295,7 @@ test("viewers don't keep the last frame of a presenter who stops while the next 
   const streams = openStreams();
   close = streams.close;
   await streams.takeFullList([ben]);
-  await streams.takeStarted(benAgain);
+  await change(streams);
   streams.takeStopped("3", "ben", undefined, "seat-released");
   expect(heard).toEqual([
     ["ben", true],
@@ -297,13 +303,19 @@ test("viewers don't keep the last frame of a presenter who stops while the next 
   ]);
 });
 
-test("viewers are told when a presenter comes back whose next video never came", async () => {
+test.each<[who: string, endChange: (streams: Streams) => unknown]>([
+  ["whose next video never came", () => vi.advanceTimersByTimeAsync(10_000)],
+  [
+    "who had stopped during a change",
+    ({ takeStopped }) => takeStopped("4", "ben", undefined, "seat-released"),
+  ],
+])("viewers are told when a presenter comes back %s", async (_who, endChange) => {
   const info = vi.spyOn(toast, "info").mockReturnValue();
   const streams = openStreams();
   close = streams.close;
   await streams.takeFullList([ben]);
   streams.takeStopped("2", "ben", undefined, "superseded");
-  await vi.advanceTimersByTimeAsync(10_000);
+  await endChange(streams);
   info.mockClear();
   await streams.takeStarted(benAgain);
   expect(info.mock.calls.flat().join()).toContain("started presenting");

@@ -308,7 +308,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (entry && goesOn) {
       movingOn.set(entry.userId, performance.now());
       keepLastFrame(stoppedRoomId, entry.userId);
-    } else if (userId && !goesOn) tellRoomEvent("presentation-over", { presenterId: userId, goesOn });
+    } else if (userId && !goesOn) {
+      movingOn.delete(userId);
+      tellRoomEvent("presentation-over", { presenterId: userId, goesOn });
+    }
     if (isListedElsewhere) requestListSoon();
     if (!isOthers) endRoom(stoppedRoomId);
     if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);
