@@ -57,17 +57,7 @@ interface DriftSeek {
   resumedAt: number | null;
 }
 
-type WaitReason =
-  | "held"
-  | "no-data"
-  | "stalled"
-  | "just-resumed"
-  | "just-started"
-  /** The last corrective seek is still being measured. */
-  | "cooldown"
-  | "just-sought"
-  /** A seek would most likely mean a slow load. */
-  | "slow-loads";
+type DriftSeekDecision = Extract<DriftDecision, { kind: "seek" }>;
 
 export const createDriftCorrector = (element: HTMLMediaElement, deps: DriftCorrectorDeps): DriftCorrector =>
   new DriftCorrector(element, deps);
@@ -158,13 +148,13 @@ export class DriftCorrector {
     const none = { kind: "none", drift: decision.drift } as const;
     const clamped = { ...request, to: expected };
 
-    const reason = this.reasonToWait(decision, clamped, now);
-    const isCoolingDown = reason === "cooldown";
-    if (reason && !isCoolingDown) return none;
+    if (this.isRecovering(request, now)) return none;
+    const isCoolingDown = this.isCoolingDown(now);
     if (isCoolingDown && playing && decision.kind !== "none") {
       this.defer(clamped, now);
       return none;
     }
+    if (playing && decision.kind === "seek" && this.isSeekPremature(decision, clamped, now)) return none;
     if (decision.drift <= DEAD_BAND_SECONDS) this.behindEdge = false;
     if (isCoolingDown || decision.kind === "none") {
       this.nudge.endIfConverged(expected - elementTime);
@@ -183,27 +173,27 @@ export class DriftCorrector {
 
   // ---- correcting
 
-  /** Returns why the element is left as it is for now, however far off it is, or null. */
-  private reasonToWait(decision: DriftDecision, request: DriftRequest, now: number): WaitReason | null {
+  /** The element is left as it is for now, however far off it is. */
+  private isRecovering({ fromPause }: DriftRequest, now: number): boolean {
     const { element, deps } = this;
-    const playing = isAdvancing(element);
-    if (deps.hold()) return "held";
-    if (this.loading && element.readyState === ReadyState.NOTHING) return "no-data";
-    if (!element.paused && (this.settling || (!this.pendingSeek && !playing))) return "stalled";
-    if (now < this.quietUntil) return "just-resumed";
+    if (deps.hold()) return true;
+    if (this.loading && element.readyState === ReadyState.NOTHING) return true;
+    const isStalled = this.settling || (!this.pendingSeek && !isAdvancing(element));
+    if (!element.paused && isStalled) return true;
+    if (now < this.quietUntil) return true;
     // A start is always a little late; the next periodic check sees how late it really was.
-    if (request.fromPause && (this.isRateUsable() || deps.rateCostlyEngine())) return "just-started";
-    if (this.isCoolingDown(now)) return "cooldown";
+    return fromPause === true && (this.isRateUsable() || deps.rateCostlyEngine());
+  }
 
-    if (decision.kind !== "seek" || !playing) return null;
-    const { drift } = decision;
-    if (this.isWithinPlayGrace(drift, now)) return "just-started";
-    if (this.quietAfterSeek && drift <= AFTER_SEEK_TOLERANCE_SECONDS) return "just-sought";
-    const isBuffered = isBufferedAhead(element, this.withinFile(decision.to));
+  /** A seek would stutter, or most likely mean a slow load. */
+  private isSeekPremature({ drift, to }: DriftSeekDecision, request: DriftRequest, now: number): boolean {
+    if (this.isWithinPlayGrace(drift, now)) return true;
+    if (this.quietAfterSeek && drift <= AFTER_SEEK_TOLERANCE_SECONDS) return true;
+    const isBuffered = isBufferedAhead(this.element, this.withinFile(to));
     const hasJustLoaded = this.hasJustLoaded(now);
-    if ((hasJustLoaded || !isBuffered) && drift <= SEEK_THRESHOLD_SECONDS) return "slow-loads";
+    if ((hasJustLoaded || !isBuffered) && drift <= SEEK_THRESHOLD_SECONDS) return true;
     const isPlainDrift = this.classify(request).kind === "drift";
-    return isPlainDrift && hasJustLoaded && !isBuffered && !this.isRateUsable() ? "slow-loads" : null;
+    return isPlainDrift && hasJustLoaded && !isBuffered && !this.isRateUsable();
   }
 
   private canRate(): boolean {
@@ -232,11 +222,7 @@ export class DriftCorrector {
     return Math.max(0, Math.min(position, end));
   }
 
-  private seekUnlessCostly(
-    decision: Extract<DriftDecision, { kind: "seek" }>,
-    request: DriftRequest,
-    now: number,
-  ): DriftDecision {
+  private seekUnlessCostly(decision: DriftSeekDecision, request: DriftRequest, now: number): DriftDecision {
     const { element, costs } = this;
     const { drift } = decision;
     const { to: expected, elementTime } = request;
