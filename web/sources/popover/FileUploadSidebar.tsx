@@ -18,7 +18,7 @@ import { holdPreview } from "./preview/previewTransport";
 import { ReadySection } from "./ReadySection";
 import { SafariNotice } from "./SafariNotice";
 
-/** The popover's content, in which a participant chooses what to present from the meeting's page. */
+/** The Present panel: the popover's content, in which a participant chooses what to present from the meeting's page. */
 export function FileUploadSidebar() {
   return (
     <PopoverContent
