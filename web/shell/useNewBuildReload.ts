@@ -41,7 +41,7 @@ function reload(toBuildId: string, automatic: boolean): void {
     { unloading: true },
   );
   try {
-    if (automatic) window.sessionStorage.setItem(AUTO_RELOADED_FOR_KEY, toBuildId);
+    window.sessionStorage.setItem(AUTO_RELOADED_FOR_KEY, toBuildId);
   } catch {
     // Reading it has worked, so this hardly happens.
   }
