@@ -2,6 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
+import { heldRoomAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { playbackStateAtom } from "../../streaming/store/streamingState";
@@ -38,5 +39,24 @@ it.each<[SelectedSource, boolean]>([
   await act(async () => root.render(<VideoPreview onFileDrop={() => {}} />));
   expect(host.querySelector("video")?.muted).toBe(isMuted);
   await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+});
+
+it.each<[SelectedSource, string[]]>([
+  [{ type: "premiere" }, []],
+  [{ type: "window", windowId: 7 }, ["Share with no audio"]],
+])("says nothing else than what viewers hear of %o", async (source, expected) => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  stubResizeObserver();
+  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "engine", source });
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  await act(async () => root.render(<VideoPreview onFileDrop={() => {}} />));
+  const labels = [...host.querySelectorAll("button")].map(
+    (button) => button.getAttribute("aria-label") ?? "",
+  );
+  expect(labels.filter((label) => /mute|audio/i.test(label))).toEqual(expected);
+  await act(async () => root.unmount());
+  sharedStore.set(heldRoomAtom, null);
   vi.unstubAllGlobals();
 });

@@ -64,11 +64,10 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const source = Object.values(previews).find(Boolean);
 
   const hasCaptureSound = useAtomValue(captureHasAudioAtom);
-  const isFile = shown?.type === SourceType.File || shown?.type === SourceType.DAM;
   let volumeSlot: ReactNode;
   if (shown?.type === SourceType.Screenshare) volumeSlot = <CaptureSound hasSound={hasCaptureSound} />;
   // A crossed loudspeaker would seem to stand for what viewers hear.
-  else if (isFile && isLive) volumeSlot = null;
+  else if (isLive && !isCaptured) volumeSlot = null;
 
   return (
     <div>
