@@ -76,9 +76,18 @@ export default scenario("console", async (harness) => {
 
   await setQuality(harness, desktop, page);
 
-  harness.step("Premiere is closed while it is live: she is told, and finds her sources again");
+  harness.step("while Premiere is live, its row brings the settings back, without an interruption");
+  const premiereSelections = () => desktop.log.split("Premiere source selected").length;
   await button("Start presenting").click();
   await button("Stop presenting").waitFor();
+  const before = premiereSelections();
+  await button("Go back").click();
+  await harness.screenshot(page, "premiere-live");
+  await button("Present Premiere").click();
+  await page.getByRole("radio", { name: "60fps" }).waitFor();
+  assert.equal(premiereSelections(), before);
+
+  harness.step("Premiere is closed while it is live: she is told, and finds her sources again");
   await writeFile(switches, "{}");
   await page.getByText("Premiere Pro's output ended").waitFor();
   await button("Present your screen").waitFor();

@@ -1,7 +1,8 @@
 import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { integrationPanelAtom } from "../../stores/consoleState";
-import { shownSourceAtom } from "../../stores/presentation";
-import { useAtom, useAtomValue } from "../../stores/sharedStore";
+import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
+import { selectedSourceAtom } from "../../stores/selectedSource";
+import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { selectPremiere } from "../picker/selectCapture";
 import { QualitySettingsPanel } from "../quality/QualitySettingsPanel";
@@ -17,6 +18,13 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
     if (await selectPremiere()) setPanel(IntegrationPanel.Premiere);
   }
 
+  function openPremiere() {
+    const onAir = [sharedStore.get(presentedSourceAtom), sharedStore.get(selectedSourceAtom)];
+    // Selected anew, it would be interrupted for viewers.
+    if (onAir.every((source) => source?.type === "premiere")) setPanel(IntegrationPanel.Premiere);
+    else void guardRealtimeSwitch(pickPremiere);
+  }
+
   return (
     <>
       {/* Its fading edges show that there is more; a scroll bar would take the rows' width. */}
@@ -26,10 +34,7 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
             <QualitySettingsPanel />
           </ConsolePanelFrame>
         ) : (
-          <PresentSourcePanel
-            onPickWindow={onPickWindow}
-            onPickPremiere={() => void guardRealtimeSwitch(pickPremiere)}
-          />
+          <PresentSourcePanel onPickWindow={onPickWindow} onPickPremiere={openPremiere} />
         )}
       </div>
       <StreamFooter />
