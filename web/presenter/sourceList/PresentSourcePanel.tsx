@@ -121,8 +121,8 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   const isReady = hasPresentableFile || (Boolean(selectedRow) && !obstacle);
   return (
     <SourceSection
-      title={isPresenting ? "Presenting" : isReady ? "Ready to present" : "Present"}
-      isReady={isPresenting || isReady}
+      title={hasApart ? "Presenting" : isReady ? "Ready to present" : "Present"}
+      isReady={hasApart || isReady}
       pointer={pointer}
     >
       {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
