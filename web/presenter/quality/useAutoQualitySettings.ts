@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { streamingStatusAtom } from "../../stores/activityState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { applyOutput } from "./applyOutput";
 import { automaticOutput } from "./streamQuality";
@@ -16,6 +17,8 @@ export function useAutoQualitySettings(isEnabled: boolean): void {
     if (!isEnabled) applied.current = undefined;
     if (!output || key === applied.current || !applyOutput(output)) return;
     applied.current = key;
+    // Also in force where no choice is offered. What was chosen by hand then waits until it is again.
+    if (!sharedStore.get(autoDetectSettingsAtom)) return;
     streamingStoreActions.setCurrentResolution("source");
     streamingStoreActions.setCurrentFps("source");
   }, [isEnabled, key, output]);

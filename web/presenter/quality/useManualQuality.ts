@@ -44,22 +44,23 @@ function useChosenOutput() {
   return { sourceWidth, sourceHeight, knownFps, resolution, fps, quality, resolutionClass, fpsClass };
 }
 
-/** A choice of "source" follows each new source, whether or not its controls are shown. */
+/**
+ * Applies the choices where they are in force, whether or not their controls are shown. A choice of "source" follows
+ * each new source.
+ */
 export function useFollowSourceQuality(isEnabled: boolean): void {
   const { sourceWidth, sourceHeight, knownFps, resolution, fps, quality, resolutionClass, fpsClass } =
     useChosenOutput();
-  const followedFps = isEnabled && fps === "source" ? knownFps : 0;
-  const isSizeFollowed = isEnabled && resolution === "source" && sourceWidth > 0 && sourceHeight > 0;
-  const followedSize = isSizeFollowed ? `${sourceWidth}x${sourceHeight}` : "";
+  const followedFps = fps === "source" ? knownFps : 0;
+  const followedSize = resolution === "source" ? `${sourceWidth}x${sourceHeight}` : "";
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is pressed is applied by its own handler.
   useEffect(() => {
-    if (!followedFps && !followedSize) return;
-    applyOutput({
-      ...(followedFps && { fps: followedFps }),
-      ...(followedSize && { width: sourceWidth, height: sourceHeight }),
-      bitrate: presetBitrate(resolutionClass, fpsClass, quality),
-    });
-  }, [followedFps, followedSize]);
+    const size =
+      resolution === "source" ? { width: sourceWidth, height: sourceHeight } : FIXED_SIZES[resolution];
+    const appliedFps = fps === "source" ? knownFps : fps;
+    if (!isEnabled || !(size.width || appliedFps)) return;
+    applyOutput({ ...size, fps: appliedFps, bitrate: presetBitrate(resolutionClass, fpsClass, quality) });
+  }, [isEnabled, followedFps, followedSize]);
 }
 
 /** The chosen size, rate and quality, and what their controls do. */
