@@ -6,7 +6,6 @@ import { expect, it, vi } from "vitest";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { VerificationCodeInput } from "../signin/VerificationCodeInput";
-import { shareAudioAtom } from "../stores/consoleState";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
@@ -64,13 +63,9 @@ it("a new build waits while files are listed for real time, which a new page wou
   expect(newBuildReloadBlocker()).toBeNull();
 });
 
-it.each([
-  ["a text watermark is set", () => sharedStore.set(watermarkTextAtom, "Northlight")],
-  ["the computer's sound is kept back", () => sharedStore.set(shareAudioAtom, false)],
-])("a new build waits while %s, which the next presentation would forget", (_what, choose) => {
-  choose();
+it("a new build waits while a text watermark is set, which the next presentation would forget", () => {
+  sharedStore.set(watermarkTextAtom, "Northlight");
   expect(newBuildReloadBlocker()).toBe("editing");
   sharedStore.set(watermarkTextAtom, "");
-  sharedStore.set(shareAudioAtom, true);
   expect(newBuildReloadBlocker()).toBeNull();
 });

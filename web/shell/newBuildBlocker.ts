@@ -1,4 +1,3 @@
-import { shareAudioAtom } from "../stores/consoleState";
 import { type BusyReason, reloadBusyReasonAtom } from "../stores/loss";
 import { isPresentationUnderWayAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
@@ -56,9 +55,8 @@ export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   if (performance.now() - presentedUntil < AFTER_PRESENTATION_MS) return "presenting";
   // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
   if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";
-  // The next presentation would go out without the name in its picture, or with the computer's sound, and nobody would
-  // notice.
-  if (sharedStore.get(watermarkTextAtom).trim() || !sharedStore.get(shareAudioAtom)) return "editing";
+  // The next presentation would go out without the name in its picture, and nobody would notice.
+  if (sharedStore.get(watermarkTextAtom).trim()) return "editing";
   // A reload without a network swaps a working page for the browser's error page.
   if (!navigator.onLine) return "offline";
   if (!isIdleRoute(window.location.pathname)) return "not-idle-route";

@@ -49,3 +49,17 @@ test("who signs in on the page of an expired session finds nothing of the former
   noteUploadedVersion("cut", { path: "/bolt/cut.mov" });
   expect(JSON.stringify({ ...localStorage })).not.toContain("acme/");
 });
+
+test("a window's sound that was switched off stays off on the next day, but not for the next person", async () => {
+  const openAs = async (id: string) => {
+    vi.resetModules();
+    const { shareAudioAtom } = await import("./consoleState");
+    const { userCell } = await import("./identityState");
+    sharedStore.set(userCell, { id, email: "" });
+    return shareAudioAtom;
+  };
+  sharedStore.set(await openAs("iris"), false);
+  expect(sharedStore.get(await openAs("iris"))).toBe(false);
+  expect(sharedStore.get(await openAs("noel"))).toBe(true);
+  expect(sharedStore.get(await openAs("noel"))).toBe(true);
+});

@@ -7,11 +7,18 @@ import {
   FILE_BUFFER_MODE_KEY,
   NOTES_TO_TOOL_KEY,
   ORGANIZATION_IDS_KEY,
+  SHARE_AUDIO_KEY,
   UPLOADED_VERSIONS_KEY,
 } from "./vocabulary";
 
 const KEY = "tessavon-last-user";
-const PERSONAL_KEYS = [FILE_BUFFER_MODE_KEY, NOTES_TO_TOOL_KEY, ORGANIZATION_IDS_KEY, UPLOADED_VERSIONS_KEY];
+const PERSONAL_KEYS = [
+  FILE_BUFFER_MODE_KEY,
+  NOTES_TO_TOOL_KEY,
+  ORGANIZATION_IDS_KEY,
+  SHARE_AUDIO_KEY,
+  UPLOADED_VERSIONS_KEY,
+];
 
 /**
  * For a sign-out, or when the next person signs in. Folders and workspaces bear the names of clients and films, and choices

@@ -97,6 +97,8 @@ export const DAM_NAV_STATE_PREFIX = "dam-nav-state-";
 /** Where the browser keeps how a person's files are delivered, and which notes they exchange with review tools. */
 export const FILE_BUFFER_MODE_KEY = "tessavon-buffer-mode";
 export const NOTES_TO_TOOL_KEY = "annotation-writeback-enabled";
+/** Where the browser keeps whether a person shares windows with their sound. */
+export const SHARE_AUDIO_KEY = "tessavon-share-audio";
 /** Where the browser keeps which versions of a person's files are uploaded. */
 export const UPLOADED_VERSIONS_KEY = "tessavon-uploaded-versions";
 /** Where the browser keeps the names of a person's workspaces. */

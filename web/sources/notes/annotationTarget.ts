@@ -1,12 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
 import { annotationsApi } from "../../api/annotationsApi";
-import { browserStorage } from "../../platform/browserStorage";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { onNextUser } from "../../stores/formerUser";
 import { userAtom } from "../../stores/identityState";
 import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { storedSwitch } from "../../stores/storedSwitch";
 import { type AnnotationProvider, isAnnotationProvider, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
 
 /** The review tool's file that the presenter shows. */
@@ -30,20 +30,8 @@ export function annotationTargetOf(source: SelectedSource | null): AnnotationTar
 export const annotationTargetAtom = atom((get) => annotationTargetOf(get(presentedSourceAtom)));
 export const shownAnnotationTargetAtom = atom((get) => annotationTargetOf(get(shownSourceAtom)));
 
-/** A switch that this browser remembers, for every provider and workspace. */
-function storedSwitch(key: string) {
-  const cell = atom(browserStorage.read(key) === "true");
-  onNextUser(() => sharedStore.set(cell, false));
-  return atom(
-    (get) => get(cell),
-    (_get, set, isOn: boolean) => {
-      set(cell, isOn);
-      browserStorage.write(key, JSON.stringify(isOn));
-    },
-  );
-}
-
-export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY);
+/** For every provider and workspace. */
+export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY, false);
 
 /**
  * Holds until the presentation ends, and over no reload: the next one may be for a client. Before a presentation it
