@@ -12,12 +12,15 @@ export function confirmSignOut(): Promise<boolean> {
 
 /** The page is loaded anew afterwards, except in the portal, where nothing is presented or uploaded. */
 export async function confirmWorkspaceSwitch(): Promise<boolean> {
-  const loss = sharedStore.get(lossAtom);
-  const isWanted = await askAboutLoss(loss, "Switch workspace?", "Switch");
-  if (!isWanted) return false;
-  if (loss) sharedStore.set(isLossAcceptedAtom, true);
+  const isWanted = await askAboutLoss(sharedStore.get(lossAtom), "Switch workspace?", "Switch");
+  if (isWanted) abandonWork();
+  return isWanted;
+}
+
+/** For a page that leaves its workspace: nothing of one may reach the next. */
+export function abandonWork(): void {
+  if (sharedStore.get(lossAtom)) sharedStore.set(isLossAcceptedAtom, true);
   // The service takes this only in the name of the workspace that is left. A film that is still sent would be listed again.
   void sharedStore.get(abandonUploadsAtom).run?.();
   sharedStore.set(uploadQueueAtom, []);
-  return true;
 }

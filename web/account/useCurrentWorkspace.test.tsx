@@ -101,6 +101,25 @@ it("keeps a page there, too, whose person has lost the only workspace", async ()
   expect(sharedStore.get(currentOrganizationIdAtom)).toBe("org_acme");
 });
 
+it("keeps a page there, too, that hears of the refusal before it reads the list anew", async () => {
+  sharedStore.set(keepsLostWorkspaceAtom, true);
+  onTestFinished(() => sharedStore.set(keepsLostWorkspaceAtom, false));
+  const queries = queryClient.getDefaultOptions().queries;
+  queryClient.setDefaultOptions({ queries: { ...queries, retryDelay: 0 } });
+  onTestFinished(() => queryClient.setDefaultOptions({ queries }));
+  const page = await openPage("acme", "acme");
+  const respond = apiClient.adapter;
+  apiClient.adapter = (request) => {
+    if (request.path.includes("acme")) throw testRefusal(403);
+    return respond(request);
+  };
+  slugs = ["me", "bolt"];
+  await queryClient.invalidateQueries({ queryKey: ["organization"] });
+  await vi.waitFor(() => expect(sharedStore.get(lostWorkspaceAtom)).toBe("acme Ltd"));
+  expect(page.textContent).toBe("acme");
+  expect(sharedStore.get(currentOrganizationIdAtom)).toBe("org_acme");
+});
+
 it("stays in a workspace whose URL an admin changes, and remembers the new one", async () => {
   const page = await openPage("acme", "acme");
   slugs = ["me", "acme-films", "bolt"];

@@ -45,7 +45,7 @@ export function useListedSlug(workspaces: readonly WorkspaceListEntry[] | undefi
 /** At least one mounted component must use this for the page's requests to follow the choice. */
 export function useCurrentWorkspace(enabled = true) {
   const { slug: stored, setSlug } = useWorkspaceSlug();
-  const { data: workspaces, isLoading: isListLoading } = useWorkspaces(enabled);
+  const { data: workspaces, isLoading: isListLoading, refetch: readListAnew } = useWorkspaces(enabled);
   const listedSlugOf = useListedSlug(workspaces);
   const remembered = listedSlugOf(stored);
   const userId = useAtomValue(userAtom)?.id;
@@ -86,10 +86,12 @@ export function useCurrentWorkspace(enabled = true) {
   const isGone = isLost || (isKept && workspaces?.length === 0 && isRefused);
   useEffect(() => {
     if (!isRefused || isGone) return;
+    // The list may be older than the refusal, and what this page holds must not reach the personal workspace.
+    if (isKept) return void readListAnew({ cancelRefetch: false });
     // For this page only: the refusal may be over soon.
     sharedStore.set(storedWorkspaceSlugAtom, null);
     sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
-  }, [isRefused, isGone]);
+  }, [isRefused, isGone, isKept, readListAnew]);
 
   // A page that is still shown during a sign-out must not write the former user's workspace back.
   const organizationId = (isSomebodyHere && record.data?.organization?.id) || null;
@@ -107,7 +109,7 @@ export function useCurrentWorkspace(enabled = true) {
     workspaces,
     workspace: record.data,
     // Another workspace takes the place of a refused one.
-    isLoading: isListLoading || record.isLoading || (isRefused && !isGone),
+    isLoading: isListLoading || record.isLoading || (isRefused && !isKept),
     setSlug,
   };
 }

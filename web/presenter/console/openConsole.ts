@@ -1,10 +1,10 @@
+import { leaveLostWorkspace } from "../../account/leaveLostWorkspace";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
 import { followMissedRules } from "../../policy/missedRules";
 import { watchExports } from "../../sources/files/newerExport";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
-import { leaveLostWorkspace } from "./leaveLostWorkspace";
 import { watchScreenPermission } from "./watchScreenPermission";
 import { watchSession } from "./watchSession";
 import { withdrawExpiredFiles } from "./withdrawExpiredFiles";

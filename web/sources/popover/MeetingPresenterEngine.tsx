@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { useParams } from "react-router";
+import { leaveLostWorkspace } from "../../account/leaveLostWorkspace";
 import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
 import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
@@ -41,6 +42,7 @@ export function MeetingPresenterEngine() {
   useBlockedRoomSegmenterSync();
   useCaptureOnlyWithPermission();
   useEffect(warnOfSeveralMeetings, []);
+  useEffect(leaveLostWorkspace, []);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
 }

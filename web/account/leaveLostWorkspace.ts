@@ -1,14 +1,18 @@
-import { signOutSettled } from "../../account/signingOut";
-import { browserStorage, tabStorage } from "../../platform/browserStorage";
-import { autoReloadBlockerAtom } from "../../stores/loss";
-import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
-import { keepsLostWorkspaceAtom, LAST_WORKSPACE_KEY, lostWorkspaceAtom } from "../../stores/workspaceState";
-import { toast } from "../../ui/toast";
+import { browserStorage, tabStorage } from "../platform/browserStorage";
+import { autoReloadBlockerAtom } from "../stores/loss";
+import { atom, followAtom, sharedStore } from "../stores/sharedStore";
+import { keepsLostWorkspaceAtom, LAST_WORKSPACE_KEY, lostWorkspaceAtom } from "../stores/workspaceState";
+import { toast } from "../ui/toast";
+import { abandonWork } from "./confirmLeaving";
+import { signOutSettled } from "./signingOut";
 
 /** The name of the organisation that the page before this one has left. */
 const LEFT_WORKSPACE_KEY = "tessavon-left-workspace";
 
-const leavableWorkspaceAtom = atom((get) => (get(autoReloadBlockerAtom) ? null : get(lostWorkspaceAtom)));
+/** Uploads don't hold the page back: the service takes nothing more for this organisation. */
+const leavableWorkspaceAtom = atom((get) =>
+  get(autoReloadBlockerAtom)?.isPresenting ? null : get(lostWorkspaceAtom),
+);
 
 const tell = (name: string, message?: string) =>
   toast.warning(`You're no longer a member of ${name}`, message, {
@@ -17,8 +21,8 @@ const tell = (name: string, message?: string) =>
   });
 
 /**
- * Loads the console anew when the person has lost the organisation in which it works, as after a switch by hand. Returns
- * the function that ends the watch.
+ * For a page that can present. Once its person has lost the organisation in which it works, it gives up the unfinished
+ * uploads and is loaded anew, as after a switch by hand. Returns the function that ends the watch.
  */
 export function leaveLostWorkspace(): () => void {
   const left = tabStorage.read(LEFT_WORKSPACE_KEY);
@@ -27,13 +31,14 @@ export function leaveLostWorkspace(): () => void {
   sharedStore.set(keepsLostWorkspaceAtom, true);
   const ends = [
     followAtom(lostWorkspaceAtom, (name) => {
-      if (name) tell(name, "The app leaves it once your presentation has ended.");
+      if (name) tell(name, "Tessavon leaves it once your presentation has ended.");
     }),
     followAtom(leavableWorkspaceAtom, (name) => {
       if (!name) return;
       tabStorage.write(LEFT_WORKSPACE_KEY, name);
       // Remembered, it would be taken again by an open page, with another's films in it, once it is listed again.
       browserStorage.write(LAST_WORKSPACE_KEY, null);
+      abandonWork();
       // A sign-out ends the presentation first, and tells the service last.
       void signOutSettled().then(() => window.location.reload());
     }),
