@@ -140,7 +140,12 @@ async function sendOnce(
   }
 }
 
+/** All but the seat, which is taken in the name of a workspace, for its protection. */
+const isOfMeeting = (path: string) => path.startsWith("/meeting/") && !path.endsWith("/lock-publisher-seat");
+
 /**
+ * Whoever was removed from the workspace in use is still in the meeting, and must be able to end what they present.
+ *
  * A provider's 401 counts only if it comes again once the service knows who is signed in: a node that has just started
  * refuses everybody, and the session at the provider would be taken for ended.
  */
@@ -148,6 +153,9 @@ async function send(...args: Parameters<typeof sendOnce>): Promise<ApiResponse> 
   try {
     return await sendOnce(...args);
   } catch (error) {
+    const [method, path, options] = args;
+    if (apiErrorCode(error) === "not_org_member" && isOfMeeting(path))
+      return sendOnce(method, path, { ...options, isPersonal: true });
     if (!isProviderRefusal(error)) throw error;
     // If the service is away by now, the second request says so.
     const user = await checkSession(AbortSignal.timeout(NEW_NODE_MS)).catch(() => undefined);

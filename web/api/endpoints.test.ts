@@ -143,7 +143,7 @@ test("an upload completes at a service that does not know the media fields", asy
   expect(requests.map(bodyOf)).toEqual([{ ...upload, sourceFps: 25, videoTranscoded: true }, upload]);
 });
 
-test("a presenter who was removed from the workspace still ends what they present", async () => {
+test("a presenter who was removed from the workspace stays in the meeting, and ends what they present", async () => {
   sharedStore.set(currentOrganizationIdAtom, "org_acme");
   onTestFinished(() => sharedStore.set(currentOrganizationIdAtom, null));
   answers = [{ status: 403, data: { code: "not_org_member" } }];
@@ -151,8 +151,14 @@ test("a presenter who was removed from the workspace still ends what they presen
   expect(requests.map(({ headers }) => headers["x-organization-id"])).toEqual(["org_acme", undefined]);
   expect(bodyOf(requests[1])).toEqual({ socketId: "socket", expectedRoomId: "7" });
 
+  answers = [{ status: 403, data: { code: "not_org_member" } }, { data: { permissionRole: "admin" } }];
+  expect(await meetingApi.getPermissionsMe("review")).toEqual({ permissionRole: "admin" });
+
   answers = [{ status: 403, data: { code: "not_seat_holder" } }];
   await expect(meetingApi.releasePublisherSeat()).rejects.toThrow("refused");
+
+  answers = [{ status: 403, data: { code: "not_org_member" } }];
+  await expect(meetingApi.lockPublisherSeat({} as PublisherSeatLock), "a new one").rejects.toThrow("refused");
 });
 
 test("asks for the accelerated route once, and does without it after a failure", async () => {

@@ -1,7 +1,6 @@
 import type { DamType, StreamMode } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
-import { apiClient, type RequestOptions } from "./client";
-import { apiErrorCode } from "./errors";
+import { apiClient } from "./client";
 import { getJson, postJson } from "./jsonRequests";
 import { given, listOf, type Reader, record } from "./readJson";
 
@@ -135,20 +134,10 @@ const readParticipants = record<MeetingParticipants>({
   awaiting: pageOf(record<AwaitingParticipant>({ participantUUID: given, screenName: given })),
 });
 
-/** Whoever was just removed from the workspace in use must still be able to end what they present. */
-async function postAsPresenter(path: string, body: unknown, options: RequestOptions): Promise<void> {
-  try {
-    await apiClient.post(path, body, options);
-  } catch (error) {
-    if (apiErrorCode(error) !== "not_org_member") throw error;
-    await apiClient.post(path, body, { ...options, isPersonal: true });
-  }
-}
-
 export const meetingApi = {
   /** Sign-out forgets the bearer first and hands it over here, so that the service knows who leaves. */
   async disconnect(roomId?: string | null, credentials?: Record<string, string>): Promise<void> {
-    await postAsPresenter("/meeting/disconnect", roomId ? { roomId } : {}, { headers: credentials });
+    await apiClient.post("/meeting/disconnect", roomId ? { roomId } : {}, { headers: credentials });
   },
 
   async lockPublisherSeat(lock: PublisherSeatLock): Promise<PublisherSeat> {
@@ -169,7 +158,7 @@ export const meetingApi = {
       socketId || expectedRoomId
         ? { ...(socketId && { socketId }), ...(expectedRoomId && { expectedRoomId }) }
         : undefined;
-    await postAsPresenter("/meeting/release-publisher-seat", body, {
+    await apiClient.post("/meeting/release-publisher-seat", body, {
       keepalive: keepAlive,
       isRepeated: true,
     });
