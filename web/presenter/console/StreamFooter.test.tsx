@@ -15,6 +15,7 @@ import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { showHeldRoom } from "../../streaming/seat/heldRoom";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { meetingClientsAtom } from "../../streaming/store/openMeetings";
 import { StreamFooter } from "./StreamFooter";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -76,5 +77,23 @@ it("stops a presentation while the network is gone, and frees its seat once that
   const releases = fetch.mock.calls.filter(([url]) => String(url).endsWith("/release-publisher-seat"));
   expect(releases.map(([, { body }]) => JSON.parse(body))).toEqual([{ socketId: "c1", expectedRoomId: "1" }]);
   expect(sharedStore.get(isPresentingAtom)).toBe(false);
+  act(() => root.unmount());
+});
+
+it("names the meetings that will see a presentation, if there are several", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  act(() =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <StreamFooter />
+      </QueryClientProvider>,
+    ),
+  );
+  act(() => sharedStore.set(meetingClientsAtom, { review: "zoom" }));
+  expect(host.textContent).not.toContain("will see it");
+  act(() => sharedStore.set(meetingClientsAtom, { review: "zoom", morning: "web" }));
+  expect(host.textContent).toContain("2 meetings will see it: Zoom “review”, Web “morning”");
   act(() => root.unmount());
 });

@@ -22,6 +22,7 @@ import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { isEngineAwaitedAtom } from "../preview/engineReadiness";
+import { SeveralMeetingsNote } from "./SeveralMeetingsNote";
 import { useStartPresenting } from "./useStartPresenting";
 
 /** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
@@ -74,6 +75,7 @@ export function StreamFooter() {
 
   return (
     <>
+      {!isLive && <SeveralMeetingsNote />}
       {!isLive && <PresentingFrom />}
       {hasSource && !isLive && isOnline && <ProtectionWait />}
       <PresentButton

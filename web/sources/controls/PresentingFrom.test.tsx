@@ -9,7 +9,6 @@ import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
-import { meetingClientsAtom } from "../../streaming/store/openMeetings";
 import { PresentingFrom } from "./PresentingFrom";
 
 const entry = (slug: string, role: string | null) =>
@@ -56,11 +55,4 @@ it.each([
   ["has founded one since", [me, founded], null, "Choose a workspace before you add films"],
 ])("tells a presenter who %s for whom films are added", (_who, workspaces, chosen, text) => {
   expect(shownText(workspaces, chosen)).toBe(text);
-});
-
-it("names the meetings that will see a presentation, if there are several", () => {
-  sharedStore.set(meetingClientsAtom, { review: "zoom" });
-  expect(shownText([me], null)).toBe("");
-  sharedStore.set(meetingClientsAtom, { review: "zoom", morning: "web" });
-  expect(shownText([me], null)).toBe("2 meetings will see it: Zoom “review”, Web “morning”");
 });

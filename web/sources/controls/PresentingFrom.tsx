@@ -10,14 +10,13 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { Button } from "../../ui/Button";
 import { exceptSecondClick } from "../../ui/repeatedClicks";
 import { toast } from "../../ui/toast";
-import { SeveralMeetingsNote } from "./SeveralMeetingsNote";
 
 /** Of what this account presents from another page or device. */
 const roomElsewhereAtom = atom((get) =>
   get(isPresentationUnderWayAtom) ? null : (get(ownPresentationAtom)?.roomId ?? null),
 );
 
-/** Above Start: for whom it presents, who will see it, and what else it would end. */
+/** Above Start: for whom it presents, and what else it would end. */
 export function PresentingFrom() {
   const { workspaces } = useCurrentWorkspace();
   const slug = useAtomValue(presentingWorkspaceSlugAtom);
@@ -30,7 +29,6 @@ export function PresentingFrom() {
   return (
     <>
       {roomElsewhere && <PresentingElsewhere key={roomElsewhere} roomId={roomElsewhere} />}
-      <SeveralMeetingsNote />
       {(entries.length > 1 || isChoiceMissing) && (
         <p className="mb-2 truncate text-body-sm text-ink-muted">
           {/* Films that are added before belong to the personal workspace, and aren't listed in the next. */}

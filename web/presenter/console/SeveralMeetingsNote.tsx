@@ -6,8 +6,7 @@ import { reachableMeetingsAtom } from "../../streaming/store/openMeetings";
 /** Before a start: a meeting that is still open in a forgotten tab would see the next client's film. */
 export function SeveralMeetingsNote() {
   const meetings = useAtomValue(reachableMeetingsAtom);
-  // Only the console hears when one of them is closed.
-  if (meetings.length < 2 || meetings.some(({ client }) => client === "")) return null;
+  if (meetings.length < 2) return null;
   return (
     <p role="status" className="mb-2 flex gap-2 text-body-sm">
       <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning" aria-hidden />
