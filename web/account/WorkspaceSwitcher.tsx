@@ -8,7 +8,7 @@ import { useAtomValue } from "../stores/sharedStore";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { SingleSelect } from "../ui/SingleSelect";
 import { confirmWorkspaceSwitch } from "./confirmLeaving";
-import { switcherEntries, withPersonalWorkspace, workspaceLabel } from "./switcherEntries";
+import { isChoiceMissing, switcherEntries, withPersonalWorkspace, workspaceLabel } from "./switcherEntries";
 import { setWorkspaceSlug } from "./useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "./WorkspaceSwitchBlockedTooltip";
 import { useWorkspaces } from "./workspaceQueries";
@@ -60,7 +60,7 @@ export function WorkspaceSwitcher({
     <SingleSelect
       ariaLabel="Workspace"
       placeholder="Workspace"
-      value={isChosen || !entries.some(({ type }) => type === "org") ? currentSlug : null}
+      value={isChoiceMissing(entries, isChosen ? currentSlug : null) ? null : currentSlug}
       onChange={(slug) => void choose(slug)}
       options={entries.map((entry) => ({
         value: entry.slug,

@@ -20,6 +20,13 @@ export function switcherEntries(list: Workspaces = []): WorkspaceListEntry[] {
   return ownActiveOrganization(list) ? active.filter(({ type }) => type !== "personal") : active;
 }
 
+/**
+ * Nobody has chosen a workspace yet, and there is an organisation to choose. That counts also for a single one: whoever has
+ * just founded it still works in the personal workspace on pages opened before.
+ */
+export const isChoiceMissing = (entries: Workspaces, chosenSlug: string | null): boolean =>
+  !entries.some(({ slug }) => slug === chosenSlug) && entries.some(({ type }) => type === "org");
+
 /** The portal has a personal dashboard for everybody, also where the service lists no such workspace. */
 export function withPersonalWorkspace(list: Workspaces = []): Workspaces {
   return list.length === 0 || list.some(({ type }) => type === "personal") ? list : [PERSONAL_ENTRY, ...list];

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import { confirmWorkspaceSwitch } from "../../account/confirmLeaving";
-import { switcherEntries, workspaceLabel } from "../../account/switcherEntries";
+import { isChoiceMissing, switcherEntries, workspaceLabel } from "../../account/switcherEntries";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "../../account/WorkspaceSwitchBlockedTooltip";
 import { MixpanelEvent } from "../../analytics/events";
@@ -23,8 +23,7 @@ export function WorkspaceMenuItems() {
   const [isOpen, setOpen] = useState(false);
   const entries = switcherEntries(workspaces);
   const current = entries.find((entry) => entry.slug === slug);
-  const isUnchosen = useAtomValue(presentingWorkspaceSlugAtom) === null;
-  const isChoiceMissing = isUnchosen && entries.some(({ type }) => type === "org");
+  const isUnchosen = isChoiceMissing(entries, useAtomValue(presentingWorkspaceSlugAtom));
   const label = current ? workspaceLabel(current, userName) : slug;
 
   const choose = async (entry: WorkspaceListEntry) => {
@@ -61,7 +60,7 @@ export function WorkspaceMenuItems() {
             setOpen(!isOpen);
           }}
         >
-          <span className="min-w-0 flex-1 truncate">{isChoiceMissing ? "Choose a workspace" : label}</span>
+          <span className="min-w-0 flex-1 truncate">{isUnchosen ? "Choose a workspace" : label}</span>
           {isOpen ? <ChevronUp size={16} /> : <ChevronDown size={16} />}
         </DropdownMenuItem>
       )}
@@ -70,7 +69,7 @@ export function WorkspaceMenuItems() {
         entries.map((entry) => (
           <DropdownMenuItem
             key={entry.slug}
-            aria-current={(!isChoiceMissing && entry.slug === slug) || undefined}
+            aria-current={(!isUnchosen && entry.slug === slug) || undefined}
             className="pl-4"
             onSelect={(event) => {
               event.preventDefault();
@@ -78,7 +77,7 @@ export function WorkspaceMenuItems() {
             }}
           >
             <span className="min-w-0 flex-1 truncate">{workspaceLabel(entry, userName)}</span>
-            {!isChoiceMissing && entry.slug === slug && <Check size={16} className="text-ink-muted" />}
+            {!isUnchosen && entry.slug === slug && <Check size={16} className="text-ink-muted" />}
           </DropdownMenuItem>
         ))}
     </>

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { switcherEntries, workspaceLabel } from "../../account/switcherEntries";
+import { isChoiceMissing, switcherEntries, workspaceLabel } from "../../account/switcherEntries";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { userAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
@@ -24,12 +24,10 @@ export function PresentingFrom() {
   const roomElsewhere = useAtomValue(roomElsewhereAtom);
   const entries = switcherEntries(workspaces);
   const workspace = entries.find((entry) => entry.slug === slug);
-  // Also with a single one: whoever has just founded it still works in the personal workspace on pages opened before.
-  const isChoiceMissing = !workspace && entries.some(({ type }) => type === "org");
   return (
     <>
       {roomElsewhere && <PresentingElsewhere key={roomElsewhere} roomId={roomElsewhere} />}
-      {(entries.length > 1 || isChoiceMissing) && (
+      {(entries.length > 1 || isChoiceMissing(entries, slug)) && (
         <p className="mb-2 truncate text-body-sm text-ink-muted">
           {/* Films that are added before belong to the personal workspace, and aren't listed in the next. */}
           {workspace
