@@ -1,4 +1,5 @@
 import { browserStorage, tabStorage } from "../platform/browserStorage";
+import { currentUserIdAtom } from "../stores/identityState";
 import { autoReloadBlockerAtom } from "../stores/loss";
 import { atom, followAtom, sharedStore } from "../stores/sharedStore";
 import { keepsLostWorkspaceAtom, LAST_WORKSPACE_KEY, lostWorkspaceAtom } from "../stores/workspaceState";
@@ -6,8 +7,8 @@ import { toast } from "../ui/toast";
 import { abandonWork } from "./confirmLeaving";
 import { signOutSettled } from "./signingOut";
 
-/** The name of the organisation that the page before this one has left. */
-const LEFT_WORKSPACE_KEY = "tessavon-left-workspace";
+/** Holds the name of the organisation that the page before this one has left. The next person here isn't told. */
+const leftWorkspaceKey = () => `tessavon-left-workspace:${sharedStore.get(currentUserIdAtom)}`;
 
 /** Uploads don't hold the page back: the service takes nothing more for this organisation. */
 const leavableWorkspaceAtom = atom((get) =>
@@ -25,8 +26,8 @@ const tell = (name: string, message?: string) =>
  * uploads and is loaded anew, as after a switch by hand. Returns the function that ends the watch.
  */
 export function leaveLostWorkspace(): () => void {
-  const left = tabStorage.read(LEFT_WORKSPACE_KEY);
-  tabStorage.write(LEFT_WORKSPACE_KEY, null);
+  const left = tabStorage.read(leftWorkspaceKey());
+  tabStorage.write(leftWorkspaceKey(), null);
   if (left) tell(left);
   sharedStore.set(keepsLostWorkspaceAtom, true);
   const ends = [
@@ -35,7 +36,7 @@ export function leaveLostWorkspace(): () => void {
     }),
     followAtom(leavableWorkspaceAtom, (name) => {
       if (!name) return;
-      tabStorage.write(LEFT_WORKSPACE_KEY, name);
+      tabStorage.write(leftWorkspaceKey(), name);
       // Remembered, it would be taken again by an open page, with another's films in it, once it is listed again.
       browserStorage.write(LAST_WORKSPACE_KEY, null);
       abandonWork();
