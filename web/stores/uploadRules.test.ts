@@ -135,6 +135,7 @@ describe("a row", () => {
     ["Queued", { pressedAt: 1 }, { isCurrent: false, isSending: true }],
     ["Ready | Waiting for the network", playable, { outage: "network" }],
     ["Sign in to go on", {}, { outage: "session" }],
+    ["Sign in in another tab to go on", {}, { outage: "session", isDesktop: false }],
     ["The file can't be reached", { waitsFor: "file" }, { isCurrent: false }],
     ["This file can't be read. Pick it again.", { waitsFor: "file" }, { isDesktop: false }],
   ])("reads %s", (text, item, page) => {

@@ -212,5 +212,7 @@ function activityOf({ waitsFor, progress, pressedAt }: Upload, page: RowFacts): 
     if (page.isSending && pressedAt === undefined) return "Waits while you are live";
     return progress > 0 ? `Waits at ${progress}%` : "Queued";
   }
-  if (page.outage) return page.outage === "session" ? "Sign in to go on" : "Waiting for the network";
+  if (page.outage === "network") return "Waiting for the network";
+  // Only the console asks for it. A browser's page would lose the upload with a reload, and its tabs share the session.
+  if (page.outage) return page.isDesktop ? "Sign in to go on" : "Sign in in another tab to go on";
 }
