@@ -35,7 +35,12 @@ async function openPage(remembered: string | null, shown: string, listed = ["me"
     const workspace = (one: string) =>
       one === "me"
         ? { slug: one, type: "personal" }
-        : { slug: one, type: "org", organization: { id: `org_${one.split("-")[0]}`, name: `${one} Ltd` } };
+        : {
+            slug: one,
+            type: "org",
+            role: one === "founded" ? "owner" : "member",
+            organization: { id: `org_${one.split("-")[0]}`, name: `${one} Ltd` },
+          };
     const data = slug
       ? workspace(slug)
       : slugs.map((one) => ({ ...workspace(one), status: "active", canPublish: true }));
@@ -163,6 +168,14 @@ it("names the personal workspace only once it is chosen, and keeps that choice",
   setWorkspaceSlug("me");
   await vi.waitFor(() => expect(remembered()).toEqual(["me", "me"]));
   expect(sharedStore.get(presentingWorkspaceSlugAtom)).toBe("me");
+});
+
+it("doesn't take a founder's page with what it holds into the new organisation", async () => {
+  const page = await openPage("me", "me", ["me"]);
+  await join("me", "founded");
+  expect([page.textContent, sharedStore.get(presentingWorkspaceSlugAtom)]).toEqual(["me", null]);
+  queryClient.clear();
+  await openPage("me", "founded", ["me", "founded"]);
 });
 
 it("leads an owner to their personal workspace while their organisation is refused", async () => {

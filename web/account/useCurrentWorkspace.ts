@@ -16,7 +16,7 @@ import {
   storeUserWorkspace,
 } from "../stores/workspaceState";
 import { useWorkspace, useWorkspaces } from "./workspaceQueries";
-import { resolveWorkspaceSlug } from "./workspaceSelection";
+import { ownActiveOrganization, resolveWorkspaceSlug } from "./workspaceSelection";
 
 export function setWorkspaceSlug(slug: string): void {
   sharedStore.set(storedWorkspaceSlugAtom, slug);
@@ -47,7 +47,6 @@ export function useCurrentWorkspace(enabled = true) {
   const { slug: stored, setSlug } = useWorkspaceSlug();
   const { data: workspaces, isLoading: isListLoading, refetch: readListAnew } = useWorkspaces(enabled);
   const listedSlugOf = useListedSlug(workspaces);
-  const remembered = listedSlugOf(stored);
   const userId = useAtomValue(userAtom)?.id;
   const isSomebodyHere = useAtomValue(currentUserIdAtom) !== null;
 
@@ -55,6 +54,15 @@ export function useCurrentWorkspace(enabled = true) {
   // A personal workspace that nobody has chosen holds for the page, also when an organisation turns up: nothing of one
   // workspace may reach the next. Whoever presents from there is asked.
   const current = useAtomValue(currentWorkspaceSlugAtom);
+  // Its choice no longer counts once the person has founded an organisation.
+  const isOutgrown =
+    current === PERSONAL_WORKSPACE_SLUG &&
+    stored === current &&
+    Boolean(ownActiveOrganization(workspaces ?? []));
+  useEffect(() => {
+    if (isOutgrown) sharedStore.set(storedWorkspaceSlugAtom, null);
+  }, [isOutgrown]);
+  const remembered = isOutgrown ? null : listedSlugOf(stored);
   const isHeld = current === PERSONAL_WORKSPACE_SLUG && remembered === null;
   const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
   const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;

@@ -22,7 +22,8 @@ export function WorkspaceMenuItems() {
   const isLive = useAtomValue(ownStreamLiveAtom);
   const [isOpen, setOpen] = useState(false);
   const entries = switcherEntries(workspaces);
-  const current = entries.find((entry) => entry.slug === slug);
+  // Founders can still be live from their personal workspace, which they can't choose any more.
+  const current = workspaces?.find((entry) => entry.slug === slug);
   const isUnchosen = isChoiceMissing(entries, useAtomValue(presentingWorkspaceSlugAtom));
   const label = current ? workspaceLabel(current, userName) : slug;
 
