@@ -9,16 +9,23 @@ import { heldRoomAtom } from "../../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { PlaybackMode } from "../../../stores/vocabulary";
 import { takeStartProtection } from "../../../streaming/protectionBlock";
+import { isStoppedByHandAtom, playbackStateAtom } from "../../../streaming/store/streamingState";
 import { useBufferedPreview } from "./useBufferedPreview";
 
 const FILE: SelectedSource = { type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } };
 
 let saysProtected: boolean | undefined;
 
+let hasVideo: boolean | undefined;
+
 function Preview() {
-  saysProtected = useBufferedPreview(useRef<HTMLVideoElement>(null))?.replacement !== undefined;
-  return null;
+  const videoRef = useRef<HTMLVideoElement>(null);
+  const preview = useBufferedPreview(videoRef);
+  saysProtected = preview?.replacement !== undefined;
+  hasVideo = preview?.hasVideo;
+  return <video ref={videoRef} muted />;
 }
 
 afterEach(() => {
@@ -64,4 +71,28 @@ it("plays a film that was uploaded without DRM before DRM was turned on", () => 
   expect(saysProtected).toBe(false);
   act(() => root.unmount());
   sharedStore.set(uploadQueueAtom, []);
+});
+
+it.each([
+  ["keeps the room's loop for the next start after a loss", false, true],
+  ["drops it after a stop", true, false],
+])("%s", async (_rule, isStopped, isLooping) => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const stream = { url: "/a.mp4", mode: PlaybackMode.DIRECT, cookieExpiresAt: null, resourcePath: null };
+  vi.spyOn(damApi, "getPreviewUrl").mockResolvedValue(stream);
+  sharedStore.set(selectedSourceAtom, FILE);
+  takeStartProtection()();
+  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: FILE });
+  const page = document.createElement("div");
+  const root = createRoot(page);
+  act(() => root.render(<Preview />));
+  await vi.waitFor(async () => {
+    await act(async () => {});
+    expect(hasVideo).toBe(true);
+  });
+  sharedStore.set(playbackStateAtom, { isLooping: true });
+  sharedStore.set(isStoppedByHandAtom, isStopped);
+  act(() => sharedStore.set(heldRoomAtom, null));
+  expect(sharedStore.get(playbackStateAtom)?.isLooping).toBe(isLooping);
+  act(() => root.unmount());
 });

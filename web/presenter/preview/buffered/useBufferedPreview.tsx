@@ -104,9 +104,10 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
 
   const wasPresenting = useRef(false);
   useEffect(() => {
-    if (wasPresenting.current && !isPresenting) {
+    // After a loss, the next start goes on as the room was.
+    if (wasPresenting.current && !isPresenting && sharedStore.get(isStoppedByHandAtom)) {
       preview?.setLoop(false);
-      if (sharedStore.get(isStoppedByHandAtom)) preview?.rewind();
+      preview?.rewind();
     }
     wasPresenting.current = isPresenting;
   }, [isPresenting, preview]);
