@@ -21,7 +21,7 @@ const line = (timestamp = 0) =>
     ],
   });
 
-function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled = true) {
+function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled = true, isSaved = true) {
   const commits: AnnotationCommit[] = [];
   const emitWithAck = async (event: string, body: AnnotationCommit) => {
     if (!socket.replies) throw new Error("operation has timed out");
@@ -44,7 +44,7 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled
       element: () => element,
       getMediaTimeSec: () => video.currentTime ?? 20,
       isCaptureBlocked: false,
-      isSaved: true,
+      isSaved,
     },
     () => socket as never,
   );
@@ -62,29 +62,40 @@ it("sends what was drawn in one go as one note, once the viewer has paused", asy
   expect(commits).toMatchObject([{ streamId: "7", mediaTimeSec: 20, strokeCount: 2 }]);
 });
 
-it.each<[rule: string, given: { enabled?: boolean; connected?: boolean }, saved: number, warnings: string[]]>(
+interface Given {
+  /** The viewer leaves the room at once. */
+  leaves?: boolean;
+  enabled?: boolean;
+  connected?: boolean;
+}
+
+it.each<[rule: string, given: Given, saved: number, warnings: string[]]>([
+  ["is saved while the room goes on for others", { leaves: true }, 1, []],
   [
-    ["is saved while the room goes on for others", {}, 1, []],
-    [
-      "is reported as unsaved once the presentation has ended",
-      { enabled: false },
-      0,
-      ["The presenter is no longer saving annotations."],
-    ],
-    [
-      "is reported as unsaved without a connection",
-      { connected: false },
-      0,
-      ["The presenter could not be reached."],
-    ],
+    "is reported as unsaved once the presentation has ended",
+    { leaves: true, enabled: false },
+    0,
+    ["The presenter is no longer saving annotations."],
   ],
-)("a drawing that the viewer has just made, and leaves, %s", async (_rule, given, saved, warnings) => {
-  const { enabled = true, connected = true } = given;
+  [
+    "is reported as unsaved without a connection",
+    { leaves: true, connected: false },
+    0,
+    ["The presenter could not be reached."],
+  ],
+  [
+    "is reported as unsaved when the presenter's connection was lost meanwhile",
+    { enabled: false },
+    0,
+    ["The presenter is no longer saving annotations."],
+  ],
+])("a drawing that the viewer has just made %s", async (_rule, given, saved, warnings) => {
+  const { leaves, enabled = true, connected = true } = given;
   const warn = vi.spyOn(toast, "warning").mockReset();
   const { collector, commits, socket } = collecting({ paused: true }, enabled);
   socket.connected = connected;
   collector.add(line());
-  collector.leave();
+  if (leaves) collector.finishFile();
   await vi.advanceTimersByTimeAsync(5000);
   expect([commits.length, warn.mock.calls.map(([, body]) => body)]).toEqual([saved, warnings]);
 });
@@ -203,20 +214,20 @@ it.each([
   ["the connection is back", "connected"],
   ["a dead connection that wasn't noticed is back", "replies"],
 ] as const)(
-  "sends a drawing once %s, unless the room or its file has changed by then",
+  "sends a drawing once %s, unless it was cleared or the file has changed by then",
   async (_rule, lost) => {
-    const [stayed, changed, switched] = [collecting(), collecting(), collecting()];
-    for (const { collector, socket } of [stayed, changed, switched]) {
+    const [stayed, cleared, switched] = [collecting(), collecting(), collecting()];
+    for (const { collector, socket } of [stayed, cleared, switched]) {
       socket[lost] = false;
       collector.add(line());
     }
     await vi.advanceTimersByTimeAsync(20_000);
-    for (const { socket } of [stayed, changed, switched]) socket[lost] = true;
+    for (const { socket } of [stayed, cleared, switched]) socket[lost] = true;
     await vi.advanceTimersByTimeAsync(2000);
-    changed.collector.cancel();
+    cleared.collector.cancel();
     switched.collector.finishFile();
     await vi.advanceTimersByTimeAsync(10_000);
-    expect([stayed, changed, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
+    expect([stayed, cleared, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
   },
 );
 
@@ -225,7 +236,7 @@ it.each([
   ["reports nothing where drawings aren't saved", false, 0],
 ])("%s", async (_rule, enabled, warnings) => {
   const warn = vi.spyOn(toast, "warning").mockImplementation(() => {});
-  const { collector, socket } = collecting(undefined, enabled);
+  const { collector, socket } = collecting(undefined, enabled, enabled);
   socket.connected = false;
   collector.add(line());
   await vi.advanceTimersByTimeAsync(20_000);
@@ -236,7 +247,7 @@ it.each([
   warn.mockRestore();
 });
 
-it("forgets a drawing when the room changes", async () => {
+it("forgets a drawing that is cleared", async () => {
   const { collector, commits } = collecting();
   collector.add(line());
   collector.cancel();

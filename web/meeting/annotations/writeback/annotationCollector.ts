@@ -17,6 +17,7 @@ import { type RequestSocket, requestReply } from "../../../realtime/requestReply
 import type { ServiceSocket } from "../../../realtime/serviceSocket";
 import { toast } from "../../../ui/toast";
 import { normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
+import { awaitResult, NO_REPLY_TEXT } from "./writebackResults";
 
 /** Until all pages have connected again after an outage, and know what the room shows. */
 const RETURN_MS = 10_000;
@@ -95,8 +96,8 @@ export class AnnotationCollector {
   }
 
   /**
-   * The room shows another file. The presenter's page knows by the time of arrival which one a drawing belongs to, so
-   * it has to be sent now.
+   * The room shows another file, or the stage another room. The presenter's page knows by the time of arrival which file a
+   * drawing belongs to, so it has to be sent now.
    */
   finishFile(): void {
     clearTimeout(this.timer);
@@ -104,13 +105,6 @@ export class AnnotationCollector {
     void this.commit();
     this.files += 1;
     this.shownAt = performance.now();
-  }
-
-  /** The stage shows another room. If this one goes on without the viewer, their drawing still counts. */
-  leave(): void {
-    const { pending } = this;
-    this.cancel();
-    if (pending?.strokes.length) void this.commitLast(pending);
   }
 
   cancel(): void {
@@ -180,26 +174,17 @@ export class AnnotationCollector {
     // There is also no reply while the page hasn't noticed yet that its connection is dead.
     let state = await querySaving();
     const isLate = state === null;
-    while (!state && !isCancelled()) {
+    while (!state && !isCancelled() && files === this.files) {
       const connectionId = this.getSocket()?.id;
       await delay(connectionId ? RETURN_MS : DRAWING_COMMIT_DELAY_MS);
       // The presenter's page may return later than this one.
       if (connectionId && connectionId === this.getSocket()?.id) state = await querySaving();
     }
+    if (isCancelled()) return;
     const socket = this.getSocket();
-    if (!socket || !state?.enabled || isCancelled()) return;
-    // The room has moved to another file meanwhile.
-    if (isLate && files !== this.files) {
-      toast.warning("Annotation not saved", UNREACHABLE_TEXT);
-      return;
-    }
-    await this.send(socket, annotation);
-  }
-
-  private async commitLast(annotation: PendingAnnotation): Promise<void> {
-    const state = await this.querySaving();
-    const socket = this.getSocket();
-    if (socket && state?.enabled) await this.send(socket, annotation);
+    // Late, it would pass for a drawing on the next file.
+    const isMissed = isLate && files !== this.files;
+    if (socket && state?.enabled && !isMissed) await this.send(socket, annotation);
     else if (annotation.isSaved)
       toast.warning(
         "Annotation not saved",
@@ -228,9 +213,9 @@ export class AnnotationCollector {
         timeoutMs: COMMIT_REPLY_MS,
       },
     );
-    if (reply?.forwarded) return;
+    if (reply?.forwarded) return awaitResult();
     const reason = reply ? (WRITEBACK_REFUSAL_TEXTS[reply.reason ?? ""] ?? UNREACHABLE_TEXT) : undefined;
-    toast.warning("Annotation not saved", reason ?? "The server did not respond in time.");
+    toast.warning("Annotation not saved", reason ?? NO_REPLY_TEXT);
   }
 }
 

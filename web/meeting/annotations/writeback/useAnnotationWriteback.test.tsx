@@ -14,8 +14,6 @@ const sent: string[] = [];
 const commits: AnnotationCommit[] = [];
 const socket = {
   connected: true,
-  on() {},
-  off() {},
   timeout: () => ({
     async emitWithAck(event: string, body: AnnotationCommit) {
       sent.push(event);
@@ -24,7 +22,7 @@ const socket = {
     },
   }),
 };
-vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket, onSocketChange: () => () => {} }));
+vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket, followSocket: () => {} }));
 
 const video = {
   videoRef: { current: null },
