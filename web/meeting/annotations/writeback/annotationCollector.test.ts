@@ -100,6 +100,17 @@ it.each<[rule: string, given: Given, saved: number, warnings: string[]]>([
   expect([commits.length, warn.mock.calls.map(([, body]) => body)]).toEqual([saved, warnings]);
 });
 
+it.each([
+  ["spreads a long sketch without a picture over several notes", null, [50, 10]],
+  ["keeps a long sketch in one note, whose picture shows all of it", { getContext: () => null }, [50]],
+])("%s", async (_rule, frame, strokeCounts) => {
+  const video = { paused: true, currentTime: 8, frame };
+  const { collector, commits } = collecting(video);
+  for (let count = 0; count < 60; count++) collector.add(line());
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits.map(({ strokeCount }) => strokeCount)).toEqual(strokeCounts);
+});
+
 it("waits while a text is typed", async () => {
   const { collector, commits } = collecting();
   collector.add(line());

@@ -16,7 +16,7 @@ import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { type RequestSocket, requestReply } from "../../../realtime/requestReply";
 import type { ServiceSocket } from "../../../realtime/serviceSocket";
 import { toast } from "../../../ui/toast";
-import { normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
+import { MAX_COMMIT_STROKES, normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 import { awaitResult, NO_REPLY_TEXT } from "./writebackResults";
 
 /** Until all pages have connected again after an outage, and know what the room shows. */
@@ -70,8 +70,11 @@ export class AnnotationCollector {
   ) {}
 
   add(stroke: StrokeRecord): void {
-    this.annotate(stroke.points[0]?.timestamp).strokes.push(stroke);
-    this.arm();
+    const { frame, strokes } = this.annotate(stroke.points[0]?.timestamp);
+    strokes.push(stroke);
+    // Without a picture, the next line would be in no note.
+    if (!frame && strokes.length === MAX_COMMIT_STROKES) void this.commit();
+    else this.arm();
   }
 
   /** Adds a mark whose video was replaced while it was being drawn. Without a pending note it is dropped. */

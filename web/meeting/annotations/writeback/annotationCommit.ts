@@ -8,7 +8,7 @@ import {
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { MAX_ANNOTATION_TEXT_LENGTH } from "../../../realtime/events/drawing";
 
-const MAX_COMMIT_STROKES = 50;
+export const MAX_COMMIT_STROKES = 50;
 const MAX_COMMIT_POINTS = 120;
 const MAX_COMMIT_TEXTS = 20;
 const DECIMALS = 4;
