@@ -1,7 +1,9 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";
+import { toast } from "../../ui/toast";
 import {
   type AnnotationTarget,
   annotationTargetAtom,
@@ -38,9 +40,29 @@ function usePresenterAnnotationWriteback(): void {
   useEffect(() => (socket ? saveRequestedDrawings(socket) : undefined), [socket]);
 }
 
+/**
+ * Drawings that aren't saved look like those that are. Told once in a presentation, and not to a presenter who has had
+ * the switch on in it.
+ */
+function useUnsavedDrawingsNotice(): void {
+  const isPresenting = useAtomValue(heldRoomAtom) !== null;
+  const isOn = useAtomValue(annotationWritebackEnabledAtom);
+  const provider = useAtomValue(annotationTargetAtom)?.provider;
+  const isAvailable = useAnnotationWritebackAvailable();
+  const isKnown = useRef(false);
+  useEffect(() => {
+    if (!isPresenting || isOn) isKnown.current = isPresenting;
+    else if (isAvailable && provider && !isKnown.current) {
+      isKnown.current = true;
+      toast.info(`Drawings on this film aren't saved to ${ANNOTATION_PROVIDER_NAMES[provider]}`);
+    }
+  }, [isPresenting, isOn, isAvailable, provider]);
+}
+
 /** The invisible part of a presenter's page that exchanges notes with the review tool. */
 export default function PresenterNotes() {
   usePresenterAnnotationWriteback();
+  useUnsavedDrawingsNotice();
   useNotesExchange(useAtomValue(sourceAnnotationsEnabledAtom), shareComments);
   return null;
 }
