@@ -6,6 +6,7 @@ import { seekableEnd, toTimeRanges } from "../../sync/bufferedRanges";
 import { type DAMClient, useDAMStreamData } from "../../sync/damClient";
 import { damPlaybackStateAtom, type PlaybackControls } from "../../sync/playbackState";
 import { createFilePlayhead } from "../filePlayhead";
+import { PreviewTooltip } from "../previews/PreviewTooltip";
 import { useSeekPreview } from "../previews/useSeekPreview";
 import { SeekBar, type SeekBarProps } from "./SeekBar";
 import { isSeekAllowed } from "./seekGate";
@@ -30,8 +31,10 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
   const isChannel = data.damType === DamType.MEDIAPACKAGE;
   const servedUntil = isChannel && elementDuration > 0 ? elementDuration : undefined;
   const extent = servedUntil && servedUntil < duration - UNSERVED_SECONDS ? servedUntil : undefined;
-  // Thumbnails need the media cookie, which is there once the player has loaded something.
-  const renderPreview = useSeekPreview(elementDuration > 0 ? data : {}, servedUntil);
+  // A viewer who can't seek would see scenes that nobody has shown yet. And thumbnails need the media cookie, which is
+  // there once the player has loaded something.
+  const hasThumbnails = !bar.readOnly && elementDuration > 0;
+  const renderPreview = useSeekPreview(hasThumbnails ? data : {}, servedUntil);
 
   const isAllowed = (target: number) => {
     const video = videoRef.current;
@@ -59,7 +62,7 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
       isPlaying={isPlaying}
       isAllowed={isAllowed}
       onSeek={(seconds) => void controller.seek(seconds)}
-      renderPreview={renderPreview}
+      renderPreview={bar.readOnly ? (hover) => <PreviewTooltip {...hover} /> : renderPreview}
     />
   );
 }
