@@ -28,6 +28,7 @@ import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
 import { unseenFileAtom } from "./unseenFile";
 import { useIOSTapToPlay } from "./useIOSTapToPlay";
+import { useIsOutdated } from "./useIsOutdated";
 import { useStageState } from "./useStageState";
 import { useWatchSession } from "./useWatchSession";
 import type { WatchSession } from "./watchSession";
@@ -114,6 +115,8 @@ export function Stage({
   const state = decideStageState({ ...source, isBlocked: blockedBy !== undefined });
   const isTooSlow = hasPicture && !hasFailed && buffering?.isTooSlow === true && !buffering.isIngesting;
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
+  // Other pictures end without a connection: live video does at once, and a stored film when its buffer has played.
+  const isPerhapsOver = useIsOutdated() && source.isPaused && annotatedFile !== undefined;
   useStageState(
     roomId,
     state,
@@ -218,6 +221,7 @@ export function Stage({
           onTap={() => void videoRef.current?.play().catch(() => {})}
         />
       )}
+      {isPerhapsOver && hasPicture && <StageCover text={LOADING_STREAM_TEXT} />}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
           text={isTooSlow ? "Your connection is too slow for this film." : "Buffering, please wait…"}
