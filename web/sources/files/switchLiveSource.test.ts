@@ -14,9 +14,9 @@ import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
 /** What the service does with a switch to a file. */
 type Outcome = "confirms" | "refuses" | "fails" | "switches silently" | "ignores";
 
-const sourceOf = (assetId: string): BufferedSelection => ({
+const sourceOf = (assetId: string, metadataDuration?: number): BufferedSelection => ({
   type: "dam",
-  damFile: { assetId, name: assetId, damType: "local" },
+  damFile: { assetId, name: assetId, damType: "local", metadataDuration },
 });
 
 function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
@@ -95,17 +95,22 @@ it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: bo
   expect(showError.mock.calls.length > 0).toBe(isTold);
 });
 
-it.each([true, false])("the next film loops if the one before did: %s", async (loop) => {
+it.each([
+  ["a shot after a looped one does", true, 8, true],
+  ["a shot after another one doesn't", false, 8, false],
+  ["a long film after a looped one doesn't", true, 90, false],
+  ["nor does one of unknown length", true, undefined, false],
+])("whether the next film loops: %s", async (_rule, loop, duration, isLoopExpected) => {
   const channel = openRoom({ a: "confirms" });
   const control = vi.spyOn(channel, "control");
   const reading = channel.sync("1");
   await vi.advanceTimersByTimeAsync(10);
   const first = await reading;
   if (first?.record) channel.adopt("1", { ...first.record, version: 2, loop });
-  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  void switchLiveSource(channel, "1", sourceOf("a", duration), () => channel);
   await vi.advanceTimersByTimeAsync(20);
   const isLooped = control.mock.calls.some(([, body]) => body.action === "loop" && body.loop);
-  expect(isLooped).toBe(loop);
+  expect(isLooped).toBe(isLoopExpected);
 });
 
 it("a switch that was lost in an outage goes back once the room's record can be read", async () => {

@@ -8,6 +8,7 @@ import {
 import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
+import { isShortFilm } from "../../playback/engine/drift/driftRules";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import type { SelectedDamFile, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -34,8 +35,9 @@ export async function switchLiveSource(
   source: BufferedSelection,
   currentChannel: () => Channel | null,
 ): Promise<void> {
-  const { assetId, damType } = source.damFile;
-  const isLooping = channel.get(roomId)?.loop;
+  const { assetId, damType, metadataDuration } = source.damFile;
+  // Who reviews shot after shot has switched it on for all of them. A long film would start again unasked.
+  const staysLooping = channel.get(roomId)?.loop && isShortFilm(metadataDuration);
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
   const change = switchInRoom(source);
   renewPublishRecord(source.damFile, roomId);
@@ -44,9 +46,8 @@ export async function switchLiveSource(
   if (superseded) return;
   const isConfirmed = ack ? ack.ok : await verify(currentChannel, roomId, assetId);
   if (isConfirmed !== false) {
-    // The service begins each file without it. Who reviews shot after shot has switched it on for all of them. A Play
-    // that was pressed meanwhile is carried over as well.
-    if (isLooping && ack?.ok)
+    // The service begins each file without it. A Play that was pressed meanwhile is carried over as well.
+    if (staysLooping && ack?.ok)
       void currentChannel()?.control(roomId, { action: "loop", loop: true }, { carried: true });
     return change.confirm();
   }
