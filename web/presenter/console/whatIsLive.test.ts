@@ -81,6 +81,7 @@ vi.mock("../../publishing/filePlayer/webFilePlayer", () => ({
       if (this.file.name === "master.mov") throw new Error("This browser can't play it");
     }
     buildStream = () => createCapture();
+    isLooping = () => false;
     dispose() {}
   },
 }));

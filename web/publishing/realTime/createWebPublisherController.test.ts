@@ -336,6 +336,38 @@ test("a film that was changed while it is presented ends, and one notice says so
   expect(filePositions.get(player.file), "the next start goes on there").toBe(12);
 });
 
+test("the next film on air loops if the one before did", async () => {
+  const createPlayer = (file: File) => {
+    let isLooping = file.name === "looped.mp4";
+    const player = {
+      file,
+      on() {},
+      load: async () => {},
+      buildStream: capture,
+      isLooping: () => isLooping,
+      setLooping(next: boolean) {
+        isLooping = next;
+      },
+      getCurrentTime: () => 0,
+      dispose() {},
+    };
+    return player as unknown as WebFilePlayer;
+  };
+  const { controller } = setUp({ createPlayer });
+  const loops: unknown[] = [];
+  for (const name of ["plain.mp4", "next.mp4", "looped.mp4", "last.mp4"]) {
+    await controller.startFilePresentation(new File([], name));
+    const { file, isLooping } = controller.getFilePlayer() ?? {};
+    loops.push([file?.name, isLooping?.()]);
+  }
+  expect(loops).toEqual([
+    ["plain.mp4", false],
+    ["next.mp4", false],
+    ["looped.mp4", true],
+    ["last.mp4", true],
+  ]);
+});
+
 test("the token is renewed while publishing, and no longer", async () => {
   const { controller, client } = setUp();
   await controller.startScreenShare();

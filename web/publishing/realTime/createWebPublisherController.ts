@@ -216,6 +216,8 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       onReplaced: () => makeWay(own),
     });
     prepared = null;
+    // Who shows film after film has switched the loop on for all of them.
+    const start = film ?? { position: 0, isLooping: attempt?.player?.isLooping() };
     if (attempt) next = own;
     else {
       attempt = own;
@@ -223,7 +225,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     }
     signal?.addEventListener("abort", () => callOff(own, signal.reason));
     try {
-      const roomId = await own.run(film);
+      const roomId = await own.run(start);
       if (!own.isAborted) update({ lifecycle: { status: "publishing", roomId, ...viewOf(source) } });
     } catch (error) {
       // Whoever aborted the start owns the lifecycle.
