@@ -91,7 +91,10 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   assert.equal(await liveRoom(), room);
 
   harness.step("its tab is closed: the seat is free");
+  const isClosed = second.page.waitForEvent("close");
   await second.page.close({ runBeforeUnload: true });
+  // The browser runs the page's own ending first, and a page that lives on keeps its seat.
+  await isClosed;
   await until("the seat is free", async () => (await liveRoom()) === undefined);
   await second.tab.context().close();
 
