@@ -18,15 +18,19 @@ function Page() {
   return null;
 }
 
-function retryAll(): void {
+function readList(): void {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const root = createRoot(document.createElement("div"));
   act(() => root.render(<Page />));
   act(() => root.unmount());
+}
+
+function retryAll(): void {
+  readList();
   for (const row of list?.items ?? []) list?.retry(row);
 }
 
 it("uploads a failed file anew, and no longer offers to present the one that failed", async () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
   vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
@@ -45,4 +49,25 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
     expect(queue.map(({ id, status }) => [status, id === failed])).toEqual([["queued", false]]);
   });
   expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).not.toBe(failed);
+});
+
+it("selects a film with its length, by which a loop is carried over to it", async () => {
+  const stored = {
+    id: "s",
+    s3Key: "s",
+    name: "stored.mp4",
+    source: "local",
+    addedAt: 0,
+    duration: 8,
+  } as const;
+  sharedStore.set(uploadHistoryAtom, [stored]);
+  sharedStore.set(uploadQueueAtom, []);
+  uploadQueue.addToQueue({ source: "local", fileName: "upload.mp4", duration: 9 });
+  readList();
+  const lengths: unknown[] = [];
+  for (const row of list?.items ?? []) {
+    await list?.select(row);
+    lengths.push(sharedStore.get(selectedSourceAtom)?.damFile?.metadataDuration);
+  }
+  expect(lengths).toEqual([9, 8]);
 });

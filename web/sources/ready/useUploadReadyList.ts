@@ -38,8 +38,8 @@ export function useUploadReadyList(): ReadyList {
         // An entry without a key whose queue item is gone was never finished.
         ...history.filter((entry) => isLocal(entry) && entry.s3Key).map(preparedFileToReadyItem),
       ].filter(({ name }) => !removed.has(normalizeName(name))),
-      select: ({ id, name, thumbnailUrl, drmProtected }) =>
-        selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl, drmProtected }),
+      select: ({ id, name, thumbnailUrl, duration, drmProtected }) =>
+        selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl, duration, drmProtected }),
       remove,
       retry(row) {
         const upload = findUpload(row);

@@ -88,6 +88,7 @@ export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
     id: entry.s3Key ?? entry.id,
     name: entry.name,
     thumbnailUrl: entry.thumbnailUrl,
+    duration: entry.duration,
     ...readyItemLabels(entry),
     status: "ready",
     source: readySourceOf(entry.source),

@@ -30,6 +30,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     id: assetIdOf(item),
     name: item.fileName,
     thumbnailUrl: item.thumbnailUrl,
+    duration: item.duration,
     ...readyItemLabels(item),
     status: statusOf(item, isCurrent),
     source: "local",
