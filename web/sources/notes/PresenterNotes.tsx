@@ -45,7 +45,9 @@ function usePresenterAnnotationWriteback(): void {
  * the switch on in it.
  */
 function useUnsavedDrawingsNotice(): void {
-  const isPresenting = useAtomValue(heldRoomAtom) !== null;
+  const held = useAtomValue(heldRoomAtom);
+  // Another page or computer has a switch of its own.
+  const isPresenting = held !== null && !held.isElsewhere;
   const isOn = useAtomValue(annotationWritebackEnabledAtom);
   const provider = useAtomValue(annotationTargetAtom)?.provider;
   const isAvailable = useAnnotationWritebackAvailable();

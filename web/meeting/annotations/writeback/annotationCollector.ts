@@ -73,7 +73,7 @@ export class AnnotationCollector {
     const { frame, strokes } = this.annotate(stroke.points[0]?.timestamp);
     strokes.push(stroke);
     // Without a picture, the next line would be in no note.
-    if (!frame && strokes.length === MAX_COMMIT_STROKES) void this.commit();
+    if (!frame && strokes.length >= MAX_COMMIT_STROKES) void this.commit();
     else this.arm();
   }
 

@@ -4,7 +4,7 @@ import { followSocket } from "../../../realtime/socket";
 import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
 import { toast } from "../../../ui/toast";
 
-/** The presenter's page gives up on a note after 30 s, and says so. */
+/** The presenter's page gives up on a request after 30 s, and says so. */
 const RESULT_LIMIT_MS = 40_000;
 export const NO_REPLY_TEXT = "The server did not respond in time.";
 
@@ -22,7 +22,7 @@ function setAwaited(count: number): void {
   if (awaited === 0) return;
   limit = setTimeout(() => {
     awaited = 0;
-    toast.warning("Annotation not saved", NO_REPLY_TEXT, NOT_SAVED);
+    toast.warning("Annotation may not be saved", NO_REPLY_TEXT, NOT_SAVED);
   }, RESULT_LIMIT_MS);
 }
 
