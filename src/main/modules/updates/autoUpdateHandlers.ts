@@ -56,7 +56,6 @@ export function initializeAutoUpdateHandlers(): void {
     hasWindow: () => usableMainWindow() !== null,
     backUpRunningVersion: () => versionTracker().backUpRunningVersion(),
     rolledBackFrom: () => versionTracker().rolledBackFrom,
-    noteRollback: () => versionTracker().noteRollback(),
   });
   registerUpdateRequests(updater, records, failures);
   buildMenu(records);

@@ -111,7 +111,6 @@ function setUp({
   const records = new UpdateRecords(folder);
   records.setUpdatePreferences({ automaticBackground });
   const failures = new UpdateFailureLogger({ version: RUNNING, isPackaged: true, userData: folder });
-  const noteRollback = vi.fn();
   const send = vi.fn((_event: string, ..._values: unknown[]) => true);
   const updater = new Updater({
     client,
@@ -126,14 +125,12 @@ function setUp({
     hasWindow: () => true,
     backUpRunningVersion,
     rolledBackFrom: () => rolledBackFrom,
-    noteRollback,
   });
   const download = (index: number) => vi.waitUntil(() => client.downloads[index], { interval: 1 });
   return {
     client,
     updater,
     records,
-    noteRollback,
     download,
     quit: () => onQuit(0),
     sent: (event: string) => send.mock.calls.filter(([name]) => name === event).map(([, value]) => value),
@@ -156,7 +153,7 @@ test.each([
   ["win32", "win"],
   ["darwin", "mac"],
 ] as const)("%s: installs an update when asked, also without a backup", async (platform, folder) => {
-  const { updater, client, complete, noteRollback } = setUp({ platform });
+  const { updater, client, complete } = setUp({ platform });
   expect(await complete(updater.downloadUpdate(NEWER))).toMatchObject({ success: true });
   await updater.checkForUpdates();
   expect(client.requested).toEqual([`${NEWER}/${folder}`, `latest/${folder}`]);
@@ -165,7 +162,6 @@ test.each([
 
   await Promise.all([updater.installUpdate(), vi.advanceTimersByTimeAsync(1_500)]);
   expect(client.installs).toEqual([[`${NEWER}.exe`, false, true]]);
-  expect(noteRollback).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -175,14 +171,10 @@ test.each([
 ] as const)(
   "%s: %s of an older version replaces a background download",
   async (platform, request, isSilent) => {
-    const { updater, client, complete, download, noteRollback } = setUp({
-      platform,
-      automaticBackground: true,
-    });
+    const { updater, client, complete, download } = setUp({ platform, automaticBackground: true });
     await updater.checkForUpdates();
     await download(0);
     await complete(updater[request](OLDER));
-    expect(noteRollback).toHaveBeenCalledOnce();
     // A check in the last moments must not swap the installer.
     await updater.checkForUpdates();
     await vi.advanceTimersByTimeAsync(2_000);

@@ -45,7 +45,6 @@ export interface UpdaterDeps {
   backUpRunningVersion(): Promise<boolean>;
   /** The newest version that the user has gone back from. */
   rolledBackFrom(): string | null;
-  noteRollback(): void;
 }
 
 interface DownloadReply {
@@ -200,7 +199,6 @@ export class Updater {
   }
 
   private installOlderVersion(): void {
-    this.deps.noteRollback();
     this.install(this.deps.platform === "win32", () => delay(DOWNGRADE_DELAY_MS)).catch(() => {});
   }
 

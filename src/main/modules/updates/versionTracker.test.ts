@@ -14,27 +14,22 @@ async function start(userData: string, version: string, backups: Partial<Backup>
   return tracker;
 }
 
-/** "<" stands for the app's own rollback, instead of an installer. */
 test.each([
   ["4.0.9 4.0.9", "", undefined, null],
   ["4.0.9 4.0.10", "4.0.9", "4.0.9", null],
   ["4.0.4 4.0.5-beta.1", "4.0.4", "4.0.4", null],
   ["1 2 3 4 5", "4 3 2", "4", null],
-  ["1 2 3 <2", "2 1", "1", "3"],
-  ["1 2 3 <2 <1", "2 1", "2", "3"],
-  ["1 2 <1", "1", undefined, "2"],
-  ["1 2 1", "1", undefined, null],
-  ["1 2 <1 3", "1 1", "1", null],
+  ["1 2 3 2", "2 1", "1", "3"],
+  ["1 2 3 2 1", "2 1", "2", "3"],
+  ["1 2 1", "1", undefined, "2"],
+  ["1 2 1 3", "1 1", "1", null],
 ])("starts as %s leave [%s], the rollback target %s, and %s left", async (starts, previous, target, left) => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, "version-history.json"), "{");
   let tracker: VersionTracker | undefined;
-  for (const version of starts.split(" ")) {
-    if (version.startsWith("<")) tracker?.noteRollback();
-    tracker = await start(folder, version.replace("<", ""));
-  }
+  for (const version of starts.split(" ")) tracker = await start(folder, version);
   const info = await tracker?.getVersionInfo();
-  expect(info?.current).toBe(starts.split(/ <?/).at(-1));
+  expect(info?.current).toBe(starts.split(" ").at(-1));
   expect(info?.allPrevious.map(({ version }) => version).join(" ")).toBe(previous);
   expect(tracker?.getPreviousVersion()?.version).toBe(target);
   expect(info?.rolledBackFrom).toBe(left);

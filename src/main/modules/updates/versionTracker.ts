@@ -28,6 +28,9 @@ const emptyHistory = (): VersionHistory => ({
   installedAt: {},
 });
 
+const newerOf = (one: string | null, other: string | null) =>
+  one && other && compareSemver(one, other) > 0 ? one : (other ?? one);
+
 /** Which versions were installed on this machine, and where their backups are. */
 export class VersionTracker {
   private readonly file: string;
@@ -55,17 +58,6 @@ export class VersionTracker {
 
   get rolledBackFrom(): string | null {
     return this.history.rolledBackFrom;
-  }
-
-  /**
-   * Call before the app restarts into an older version. One that is installed by hand, as from a company's old image,
-   * is no wish to stay behind.
-   */
-  noteRollback(): void {
-    const { rolledBackFrom } = this.history;
-    if (rolledBackFrom && compareSemver(rolledBackFrom, this.app.version) > 0) return;
-    this.history.rolledBackFrom = this.app.version;
-    this.saveHistory();
   }
 
   getPreviousVersion(): VersionEntry | null {
@@ -147,7 +139,7 @@ export class VersionTracker {
     if (current && compareSemver(version, current.version) >= 0) {
       this.history.previous = [current, ...previous].slice(0, MAX_VERSIONS_TO_KEEP);
     }
-    const left = this.history.rolledBackFrom;
+    const left = newerOf(this.history.rolledBackFrom, current?.version ?? null);
     this.history.rolledBackFrom = left && compareSemver(left, version) > 0 ? left : null;
     const installedAt = new Date().toISOString();
     this.history.current = { version, downloadUrl: null, backupPath: null, installedAt };
