@@ -7,6 +7,6 @@ const settings = await readFile(join(projectRoot, "web/platform/settings.ts"), "
 const empty = [...settings.matchAll(/\benv\.(VITE_(?!DEV_)\w+) \?\? ""/g)]
   .map(([, name = ""]) => name)
   .filter((name) => !process.env[name]);
-if (empty.length > 0) console.warn(`Empty, so switched off: ${empty.join(", ")}`);
+if (empty.length > 0) console.warn(`Not set: ${empty.join(", ")}`);
 console.log(`The pages to serve: ${pages}`);
 console.log(`For crash reports, not to be served: ${sourceMaps}`);

@@ -115,7 +115,7 @@ export function Stage({
   const state = decideStageState({ ...source, isBlocked: blockedBy !== undefined });
   const isTooSlow = hasPicture && !hasFailed && buffering?.isTooSlow === true && !buffering.isIngesting;
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
-  // Other pictures end without a connection: live video does at once, and a stored film when its buffer has played.
+  // Live video ends without a connection, and a stored film that plays when its buffer has, unless it loops.
   const isPerhapsOver = useIsOutdated() && source.isPaused && annotatedFile !== undefined;
   useStageState(
     roomId,
