@@ -38,14 +38,21 @@ export async function selectInEngine(
   if (!engine) return { success: false };
   // While it changes the kind of source, the engine has none for a moment.
   const changesKind = previous?.type !== source.type;
-  if (changesKind || isReopened) setModeSwitchInProgress(true);
+  const isLooping =
+    isLive &&
+    !changesKind &&
+    source.type === "file" &&
+    sharedStore.get(playbackStateAtom)?.isLooping === true;
+  // The room takes over how the engine first plays the film.
+  const isHeldBack = changesKind || isReopened || isLooping;
+  if (isHeldBack) setModeSwitchInProgress(true);
   if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
   const giveUp = () => void engine.selectFileSource("");
   if (source.type === "file") signal?.addEventListener("abort", giveUp);
-  const opening = isReopened ? reopen(deps, engine, source) : callEngine(engine, source);
+  const opening = isReopened ? reopen(deps, engine, source) : callEngine(engine, source, isLooping);
   const answer = await opening.finally(() => {
     signal?.removeEventListener("abort", giveUp);
-    if (changesKind || isReopened) setModeSwitchInProgress(false);
+    if (isHeldBack) setModeSwitchInProgress(false);
   });
   if (!answer.success) {
     if (signal?.aborted) return { success: false, isExplained: true };
@@ -101,10 +108,18 @@ async function reopen(
   return answer;
 }
 
-async function callEngine(engine: Engine, source: SelectedSource): Promise<SelectWindowResult> {
+async function callEngine(
+  engine: Engine,
+  source: SelectedSource,
+  isLooping = false,
+): Promise<SelectWindowResult> {
   switch (source.type) {
-    case "file":
-      return engine.selectFileSource(source.filePath ?? "");
+    case "file": {
+      const answer = await engine.selectFileSource(source.filePath ?? "");
+      // It opens each file without it. Who shows film after film has switched it on for all of them.
+      if (answer.success && isLooping) await engine.setLoop(true);
+      return answer;
+    }
     case "window":
       await applySharedSound(engine);
       return engine.selectWindowSource(source.windowId ?? 0);
