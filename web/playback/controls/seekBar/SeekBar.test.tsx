@@ -49,7 +49,7 @@ it("seeks once for a held key, when it is let go", async () => {
   vi.useRealTimers();
 });
 
-it("tells a screen reader the position after a key and at a pause, not each second", async () => {
+it("tells a screen reader the position after a key, after a drag and at a pause, not each second", async () => {
   vi.useFakeTimers();
   stubResizeObserver();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
@@ -81,8 +81,17 @@ it("tells a screen reader the position after a key and at a pause, not each seco
   thumb?.dispatchEvent(new KeyboardEvent("keydown", { key: "Shift", bubbles: true }));
   expect(spokenAt(13)).toBe("0:13");
   expect(spokenAt(14)).toBe("0:13");
+
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 3600, 16));
+  const point = (type: string, clientX: number) =>
+    act(() => host.firstChild?.dispatchEvent(new PointerEvent(type, { clientX, bubbles: true })));
+  point("pointerdown", 600);
+  point("pointermove", 660);
+  point("pointerup", 660);
+  expect(spokenAt(660)).toBe("11:00");
+  expect(spokenAt(661)).toBe("11:00");
   await show(false);
-  expect(spokenAt(14)).toBe("0:14");
+  expect(spokenAt(662)).toBe("11:02");
   await act(async () => root.unmount());
   vi.useRealTimers();
 });

@@ -66,7 +66,13 @@ export function SeekBar(props: SeekBarProps) {
   const shownTime = () =>
     hold.apply({ time: getTime(), nowMs: performance.now(), playing: isPlaying, version });
   const getCurrentTime = () => dragged ?? shownTime();
-  useSliderDomSync({ rootRef, duration, active: !isHidden, isPlaying, getCurrentTime });
+  const announcePosition = useSliderDomSync({
+    rootRef,
+    duration,
+    active: !isHidden,
+    isPlaying,
+    getCurrentTime,
+  });
 
   const canSeek = !disabled && !readOnly && duration > 0;
   const targetOf = (seconds: number) => {
@@ -82,6 +88,7 @@ export function SeekBar(props: SeekBarProps) {
 
   function commit(target: number | null) {
     if (target === null) return;
+    announcePosition();
     hold.commit(target, performance.now(), version);
     onSeek.current(target);
   }
@@ -117,6 +124,7 @@ export function SeekBar(props: SeekBarProps) {
 
   /** A held key moves the thumb alone, and seeks when it rests: each seek moves everybody's film. */
   function step(event: KeyboardEvent) {
+    announcePosition();
     const seconds = positionByKey(event, dragged ?? shownTime(), duration);
     if (!canSeek || seconds === null) return;
     event.preventDefault();

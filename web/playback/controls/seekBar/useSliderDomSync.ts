@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import { formatDuration } from "../../../lib/formatters";
 import { clamp } from "../../../lib/numbers";
 
@@ -10,18 +10,13 @@ interface SliderDomSyncOptions {
   active: boolean;
 }
 
-/** Moves a `Slider`'s thumb and range on every animation frame, without rendering. */
-export function useSliderDomSync(options: SliderDomSyncOptions): void {
+/**
+ * Moves a `Slider`'s thumb and range on every animation frame, without rendering. Returns the function that tells a
+ * screen reader the position also while the film plays.
+ */
+export function useSliderDomSync(options: SliderDomSyncOptions): () => void {
   const { rootRef, duration, getCurrentTime, isPlaying, active } = options;
-  const isKeyPressed = useRef(false);
-  useEffect(() => {
-    const listeners = new AbortController();
-    const noteKey = () => {
-      isKeyPressed.current = true;
-    };
-    rootRef.current?.addEventListener("keydown", noteKey, { signal: listeners.signal });
-    return () => listeners.abort();
-  }, [rootRef]);
+  const isAnnounced = useRef(false);
 
   useLayoutEffect(() => {
     const root = rootRef.current;
@@ -38,8 +33,8 @@ export function useSliderDomSync(options: SliderDomSyncOptions): void {
       range?.style.setProperty("right", `${100 - Number(percent)}%`, "important");
       const seconds = String(Math.round(time));
       // A screen reader speaks each new value of the focused slider: it would count the seconds aloud over the film.
-      const isSilent = isPlaying && !isKeyPressed.current && thumb === document.activeElement;
-      isKeyPressed.current = false;
+      const isSilent = isPlaying && !isAnnounced.current && thumb === document.activeElement;
+      isAnnounced.current = false;
       if (isSilent || thumb?.getAttribute("aria-valuenow") === seconds) return;
       thumb?.setAttribute("aria-valuenow", seconds);
       thumb?.setAttribute("aria-valuetext", formatDuration(Math.round(time)));
@@ -47,4 +42,8 @@ export function useSliderDomSync(options: SliderDomSyncOptions): void {
     update();
     return () => cancelAnimationFrame(request);
   }, [rootRef, duration, getCurrentTime, isPlaying, active]);
+
+  return () => {
+    isAnnounced.current = true;
+  };
 }
