@@ -85,3 +85,15 @@ it.each<[string, boolean, { own?: SourceType; hasHeard?: true; isSilent?: true; 
     expect(host.querySelector("[data-stays] [aria-label='Unmute']") !== null).toBe(isKept);
   },
 );
+
+it("lets a muted viewer turn the sound on during a silent film, before the next one begins", () => {
+  sharedStore.set(userCell, { id: "noel", email: "" });
+  sharedStore.set(mutedAtom, true);
+  const client = new DAMClient({ roomId: "71" });
+  client.setHasAudio(false);
+  const host = renderToolbar(client);
+  act(() => host.querySelector<HTMLButtonElement>("[aria-label='Unmute']")?.click());
+  expect(sharedStore.get(mutedAtom)).toBe(false);
+  act(() => client.setHasAudio(true));
+  expect(host.querySelector("[aria-label='Mute']")).not.toBeNull();
+});

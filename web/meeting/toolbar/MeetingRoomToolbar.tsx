@@ -121,7 +121,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           data-stays={isSoundMissed || undefined}
           className={mergeClassNames(GROUP, isSoundMissed && "[--press-toolbar:auto]")}
         >
-          <VolumeControl disabled={!hasAudio} onPlay={unmuteAndResume} />
+          <VolumeControl hasAudio={hasAudio} onPlay={unmuteAndResume} />
         </div>
       )}
       <div className={GROUP}>

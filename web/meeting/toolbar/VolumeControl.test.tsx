@@ -9,7 +9,7 @@ import { VolumeControl } from "./VolumeControl";
 
 function Visit({ hasPresentation }: { hasPresentation: boolean }) {
   useResetViewerVolume();
-  return hasPresentation && <VolumeControl disabled={false} onPlay={() => {}} />;
+  return hasPresentation && <VolumeControl hasAudio onPlay={() => {}} />;
 }
 
 test("Unmute brings back the visit's own volume, also in the next presentation", () => {

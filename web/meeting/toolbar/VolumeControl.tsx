@@ -11,13 +11,13 @@ const DEFAULT_RESTORE_VOLUME = 0.5;
 const QUIETEST_RESTORED = 0.05;
 
 interface VolumeControlProps extends Pick<PlayerVolumeControlProps, "iconSet"> {
-  /** The presentation has no audio. */
-  disabled: boolean;
+  /** Whether the presentation has audio. Without it, a muted viewer can still turn the sound on for the next film. */
+  hasAudio: boolean;
   /** Restarts the player inside the user's gesture, for browsers that allow sound only then. */
   onPlay(): void;
 }
 
-export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps) {
+export function VolumeControl({ hasAudio, iconSet, onPlay }: VolumeControlProps) {
   const [volume, setVolume] = useAtom(volumeAtom);
   const [isMuted, setMuted] = useAtom(mutedAtom);
   const [hasSlider] = useState(() => !isVolumeFixed());
@@ -40,8 +40,8 @@ export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps)
       iconSet={iconSet}
       volume={volume}
       isMuted={isMuted}
-      disabled={disabled}
-      hasSlider={hasSlider}
+      disabled={!hasAudio && !isMuted}
+      hasSlider={hasSlider && hasAudio}
       onMuteToggle={toggle}
       onVolumeChange={change}
       onVolumeChangeEnd={(value) =>
