@@ -16,7 +16,9 @@ const FRESH_MS = 30_000;
 
 export default scenario("join-company", async (harness) => {
   const { control, origin } = harness;
-  const film = writeTestFilm(join(await harness.temporaryFolder(), "reel.mp4"), { seconds: 4 });
+  const folder = await harness.temporaryFolder();
+  const film = writeTestFilm(join(folder, "reel.mp4"), { seconds: 4 });
+  const unfinished = writeTestFilm(join(folder, "unfinished.mp4"), { seconds: 4 });
   const noel = await harness.person();
   await signIn(harness, noel, "noel@example.com");
   const asNoel = async (method: "post" | "put", path: string, data: object) => {
@@ -72,18 +74,36 @@ export default scenario("join-company", async (harness) => {
   assert.deepEqual(await presented(), sealed);
   await harness.screenshot(console.page, "desktop");
 
-  harness.step(
-    "the company ends her membership while she is live: after Stop, the app has let go of its film",
-  );
+  harness.step("the company ends her membership while she is live, and uploads from the meeting's page");
+  await control.failBucket({ key: "segment_", action: "hold", times: "always" });
+  await present.open();
+  await present.addFiles(await unfinished);
+  await panel.getByText("unfinished.mp4").waitFor();
   const gone = await noel.request.delete("/api/v1/workspaces/northlight/members/user_mara");
   assert.ok(gone.ok(), `she can't be removed: ${gone.status()}`);
-  await console.page.evaluate((ms) => {
-    const now = Date.now;
-    Date.now = () => now() + ms;
-  }, FRESH_MS);
+  for (const each of [console.page, page]) {
+    await each.evaluate((ms) => {
+      const now = Date.now;
+      Date.now = () => now() + ms;
+    }, FRESH_MS);
+  }
+
+  harness.step("after Stop, the app has let go of the company's film");
   await Promise.all([console.page.waitForEvent("load"), console.button("Stop presenting").click()]);
   await console.hears("You're no longer a member of Northlight Films");
   await console.button(/^Workspace.*Mara/).waitFor();
   await console.hears("Add something to present");
   await harness.screenshot(console.page, "membership-ended");
+
+  harness.step(
+    "so has the meeting's page, once it reads her workspaces again, by the account's menu at the latest",
+  );
+  await page.getByRole("button", { name: "Account" }).click();
+  await page.waitForFunction(() => Date.now.toString().includes("native code"));
+  await page.getByText("You're no longer a member of Northlight Films").waitFor();
+  await page.keyboard.press("Escape");
+  await present.open();
+  await present.button(/video file/).waitFor();
+  assert.equal(await panel.getByText("unfinished.mp4").count(), 0);
+  await harness.screenshot(page, "membership-ended-in-meeting");
 });
