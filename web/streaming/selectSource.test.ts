@@ -300,19 +300,19 @@ it("opens a file anew at each start, where the preview stands: it may have been 
   expect([openings(), engineSource().playback]).toMatchObject([2, { currentTime: 12, isLooping: true }]);
 });
 
-it.each([true, false])(
-  "the next film on air loops from the start if the one before did: %s",
-  async (isLooping) => {
-    const { selectSource, engine, engineSource } = await presenting(FILE);
-    await engine.setLoop?.(isLooping);
-    const seen = new Set<boolean>();
-    const look = () => seen.add(sharedStore.get(playbackStateAtom)?.isLooping === true);
-    onTestFinished(sharedStore.sub(playbackStateAtom, look));
-    await selectSource({ type: "file", filePath: "/films/next.mp4" });
-    expect(engineSource()).toMatchObject({ filePath: "/films/next.mp4" });
-    expect([...seen], "the room takes over the first state").toEqual([isLooping]);
-  },
-);
+it.each([
+  ["a shot after a looped film does", true, "shot.mp4", true],
+  ["a shot after another one doesn't", false, "shot.mp4", false],
+  ["a long film after a looped one doesn't", true, "long.mp4", false],
+])("whether the next film on air loops: %s", async (_rule, isLooping, name, isLoopExpected) => {
+  const { selectSource, engine } = await presenting(FILE);
+  await engine.setLoop?.(isLooping);
+  const seen = new Set<boolean>();
+  const look = () => seen.add(sharedStore.get(playbackStateAtom)?.isLooping === true);
+  onTestFinished(sharedStore.sub(playbackStateAtom, look));
+  await selectSource({ type: "file", filePath: `/films/${name}` });
+  expect([...seen], "the room takes over the first state").toEqual([isLoopExpected]);
+});
 
 it("opens the file on air again in its room, at its place, and announces that first", async () => {
   const { selectSource, engine, openings, log } = await presenting(FILE);

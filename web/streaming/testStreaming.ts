@@ -86,7 +86,11 @@ export function createTestStreaming({
       if (filePath.endsWith("damaged.mp4")) return { success: false };
       isAudible = true;
       openings += 1;
-      return select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } });
+      return select({
+        type: "file",
+        filePath,
+        playback: { currentTime: 0, duration: filePath.endsWith("shot.mp4") ? 8 : 60 },
+      });
     },
     pausePlayback: () => show({ ...video, playback: { ...video.playback, isPlaying: false } }),
     seekTo: (currentTime) => show({ ...video, playback: { ...video.playback, currentTime } }),

@@ -336,7 +336,7 @@ test("a film that was changed while it is presented ends, and one notice says so
   expect(filePositions.get(player.file), "the next start goes on there").toBe(12);
 });
 
-test("the next film on air loops if the one before did", async () => {
+test("the next film on air loops if the one before did and it is short", async () => {
   const createPlayer = (file: File) => {
     let isLooping = file.name === "looped.mp4";
     const player = {
@@ -349,13 +349,14 @@ test("the next film on air loops if the one before did", async () => {
         isLooping = next;
       },
       getCurrentTime: () => 0,
+      getDuration: () => (file.name === "long.mp4" ? 90 : 8),
       dispose() {},
     };
     return player as unknown as WebFilePlayer;
   };
   const { controller } = setUp({ createPlayer });
   const loops: unknown[] = [];
-  for (const name of ["plain.mp4", "next.mp4", "looped.mp4", "last.mp4"]) {
+  for (const name of ["plain.mp4", "next.mp4", "looped.mp4", "shot.mp4", "long.mp4"]) {
     await controller.startFilePresentation(new File([], name));
     const { file, isLooping } = controller.getFilePlayer() ?? {};
     loops.push([file?.name, isLooping?.()]);
@@ -364,7 +365,8 @@ test("the next film on air loops if the one before did", async () => {
     ["plain.mp4", false],
     ["next.mp4", false],
     ["looped.mp4", true],
-    ["last.mp4", true],
+    ["shot.mp4", true],
+    ["long.mp4", false],
   ]);
 });
 

@@ -216,8 +216,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       onReplaced: () => makeWay(own),
     });
     prepared = null;
-    // Who shows film after film has switched the loop on for all of them.
-    const start = film ?? { position: 0, isLooping: attempt?.player?.isLooping() };
+    const isAfterLoop = attempt?.player?.isLooping();
     if (attempt) next = own;
     else {
       attempt = own;
@@ -225,7 +224,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     }
     signal?.addEventListener("abort", () => callOff(own, signal.reason));
     try {
-      const roomId = await own.run(start);
+      const roomId = await own.run(film, isAfterLoop);
       if (!own.isAborted) update({ lifecycle: { status: "publishing", roomId, ...viewOf(source) } });
     } catch (error) {
       // Whoever aborted the start owns the lifecycle.

@@ -7,6 +7,7 @@ import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
 import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import { isReadable } from "../../media/container/sourceFile";
+import { isShortFilm } from "../../playback/engine/drift/driftRules";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -92,9 +93,10 @@ export class PublishAttempt {
   }
 
   /** Resolves with the room once the gateway has answered. A failed or aborted run leaves no seat taken. */
-  async run(film?: FilmStart): Promise<string> {
+  async run(film?: FilmStart, isAfterLoop = false): Promise<string> {
     const { source } = this;
-    const stream = source.kind === "screen" ? source.stream : await this.openFile(source.file, film);
+    const stream =
+      source.kind === "screen" ? source.stream : await this.openFile(source.file, film, isAfterLoop);
     const option = source.kind === "screen" ? "screen-webrtc" : "file-webrtc";
     const flags = securityFlagsForOption(option, {
       drm: false,
@@ -149,7 +151,7 @@ export class PublishAttempt {
     this.player?.dispose();
   }
 
-  private async openFile(file: File, film?: FilmStart): Promise<MediaStream> {
+  private async openFile(file: File, film?: FilmStart, isAfterLoop = false): Promise<MediaStream> {
     const player = this.deps.createPlayer(file);
     this.player = player;
     player.on("audio-silent", (info) => warnOfSilentAudio(file, info));
@@ -164,7 +166,9 @@ export class PublishAttempt {
     const stream = player.buildStream();
     for (const track of stream.getVideoTracks()) track.contentHint = "motion";
     if (film?.position) player.seek(film.position);
-    if (film?.isLooping) player.setLooping(true);
+    // Who shows shot after shot has switched it on for all of them. A long film would start again unasked.
+    const staysLooping = isAfterLoop && isShortFilm(player.getDuration());
+    if (film ? film.isLooping : staysLooping) player.setLooping(true);
     return stream;
   }
 

@@ -8,6 +8,7 @@ import {
 } from "../../analytics/nativePublishProps";
 import { mixpanelService } from "../../analytics/service";
 import { baseFileName } from "../../lib/fileNames";
+import { isShortFilm } from "../../playback/engine/drift/driftRules";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { shareAudioAtom } from "../../stores/consoleState";
 import type { SelectedSource } from "../../stores/selectedSource";
@@ -116,8 +117,10 @@ async function callEngine(
   switch (source.type) {
     case "file": {
       const answer = await engine.selectFileSource(source.filePath ?? "");
-      // It opens each file without it. Who shows film after film has switched it on for all of them.
-      if (answer.success && isLooping) await engine.setLoop(true);
+      if (!answer.success || !isLooping) return answer;
+      // Who shows shot after shot has switched it on for all of them. A long film would start again unasked.
+      const { playback } = (await engine.getStatus())?.source?.video ?? {};
+      if (isShortFilm(playback?.duration)) await engine.setLoop(true);
       return answer;
     }
     case "window":
