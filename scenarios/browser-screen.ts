@@ -119,7 +119,9 @@ export default scenario(
     harness.step("the seat is taken elsewhere");
     await present();
     await control.endSeat(PRESENTER, "superseded");
-    await nothingIsPresented();
+    // Viewers wait for what is presented there.
+    await panel.button("Start presenting").waitFor();
+    await until("the capture has ended", async () => (await runningCaptures(presenter)) === 0);
     assert.equal(await presenter.getByText("Stream disconnected").count(), 0, "nothing was cut off");
 
     harness.step("the gateway restarts without its rooms");

@@ -74,6 +74,7 @@ export default scenario("change-of-source", async (harness) => {
     await panel.isLive();
   });
   await expectRestingFrame({ viewer }, ONE);
+  const other = await control.presentLive(MEETING, "green");
   await viewer.evaluate(noteStage);
   const goesOn = async (frame: number) => assert.equal((await readStage(viewer))?.frame, frame);
 
@@ -113,6 +114,9 @@ export default scenario("change-of-source", async (harness) => {
   await seesCounting(viewer);
 
   assert.deepEqual(await whatWasSeen(viewer), ["last frame", "video"]);
+  const watched = (await control.listEvents("watch-stream")).map(({ data }) => data as { roomId: string });
+  assert.ok(!watched.some(({ roomId }) => roomId === other), "nobody sees or hears who else is live");
+  await control.stopLive("green");
   await panel.stop();
   await viewer.getByText("No active presentations").waitFor();
 });

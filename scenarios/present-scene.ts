@@ -194,7 +194,7 @@ export default scenario(
     await admin.getByTestId("miris-scene-viewer").waitFor();
     await control.endSeat(PRESENTER, "superseded");
     await button("Start presenting").waitFor();
-    await admin.getByText("No active presentations").waitFor();
+    await admin.getByTestId("miris-scene-viewer").waitFor({ state: "detached" });
     await desktop.stop();
     await admin.context().close();
 

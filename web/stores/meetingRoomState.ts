@@ -57,6 +57,8 @@ export interface StageRoom {
    * a while gives way to others for good.
    */
   left: { presenterId: string; why: ShownBecause; at: number } | null;
+  /** Presenters who show something else next, and until when it is awaited, of `performance.now()`. */
+  goingOn: Readonly<Record<string, number>>;
 }
 
 export const EMPTY_STAGE: StageRoom = {
@@ -66,6 +68,7 @@ export const EMPTY_STAGE: StageRoom = {
   dead: [],
   shown: null,
   left: null,
+  goingOn: {},
 };
 
 /** Changes only by `nextStage` in `meeting/streams/stageRoom.ts`. */
@@ -76,6 +79,10 @@ export const activeRoomIdAtom = atom((get) => {
   const { list, shown } = get(stageRoomAtom);
   return list.find(({ presenterId }) => presenterId === shown?.presenterId)?.roomId ?? null;
 });
+/** Between two videos of the presenter on the stage, nothing is on it. */
+export const isNextVideoAwaitedAtom = atom(
+  (get) => get(stageRoomAtom).shown !== null && get(activeRoomIdAtom) === null,
+);
 /** The presentation on the stage is listed, but can't be reached. */
 export const isStageUnreachableAtom = atom((get) => {
   const { dead, shown } = get(stageRoomAtom);

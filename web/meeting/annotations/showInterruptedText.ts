@@ -1,4 +1,4 @@
-import { activeRoomIdAtom, meetingPermissionsAtom } from "../../stores/meetingRoomState";
+import { meetingPermissionsAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { copyText } from "../../ui/clipboard";
 import { toast } from "../../ui/toast";
@@ -21,7 +21,7 @@ export function showInterruptedText(text: string): void {
 }
 
 function interruption(): string {
-  if (sharedStore.get(activeRoomIdAtom) === null) return "The presentation has ended.";
+  if (sharedStore.get(stageRoomAtom).shown === null) return "The presentation has ended.";
   if (!sharedStore.get(meetingPermissionsAtom).canDraw) return "You can't draw any more.";
   return "The film has changed.";
 }

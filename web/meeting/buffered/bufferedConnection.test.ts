@@ -82,7 +82,7 @@ function meeting(damMetadata = file("a")) {
     seen,
     data: () => connection.client?.getDAMStreamData(),
     show(activeRoomId: string | null, rest: Partial<BufferedTarget> = {}, thenMs = 100) {
-      connection.want({ streams: STREAMS, activeRoomId, pinnedRoomId: null, blockedRoomId: null, ...rest });
+      connection.want({ streams: STREAMS, activeRoomId, blockedRoomId: null, ...rest });
       return pass(thenMs);
     },
     send: (event: string, payload?: object) => events.emit(event, { roomId: "2", ...payload }),
@@ -112,10 +112,9 @@ function meeting(damMetadata = file("a")) {
 
 describe("which room gets the client", () => {
   test.each<[rule: string, active: string | null, rest: Partial<BufferedTarget>, roomId?: string]>([
-    ["the active one", "3", { pinnedRoomId: "2" }, "3"],
-    ["none while a live room is active", "1", { pinnedRoomId: "2" }, undefined],
-    ["the pinned one while none is active", null, { pinnedRoomId: "3" }, "3"],
-    ["else the first", null, {}, "2"],
+    ["the active one", "3", {}, "3"],
+    ["none while a live room is active", "1", {}, undefined],
+    ["none while nothing is on the stage", null, {}, undefined],
     ["none while it is blocked", "2", { blockedRoomId: "2" }, undefined],
   ])("%s", async (_rule, active, rest, roomId) => {
     const { connection, show } = meeting();

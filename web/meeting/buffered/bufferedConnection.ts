@@ -21,7 +21,6 @@ import { fileOfAnswer, filePlaybackData, fileSourceData, SetupError, screenshare
 export interface BufferedTarget {
   streams: readonly StreamEntry[];
   activeRoomId: string | null;
-  pinnedRoomId: string | null;
   blockedRoomId: string | null;
 }
 
@@ -55,15 +54,11 @@ interface ConnectedRoom {
 const NO_TARGET: BufferedTarget = {
   streams: [],
   activeRoomId: null,
-  pinnedRoomId: null,
   blockedRoomId: null,
 };
 
-function targetStream({ streams, activeRoomId, pinnedRoomId }: BufferedTarget): StreamEntry | undefined {
-  const buffered = streams.filter(isBufferedStream);
-  const ofRoom = (wanted: string | null) => buffered.find(({ roomId }) => roomId === wanted);
-  return activeRoomId ? ofRoom(activeRoomId) : (ofRoom(pinnedRoomId) ?? buffered[0]);
-}
+const targetStream = ({ streams, activeRoomId }: BufferedTarget): StreamEntry | undefined =>
+  streams.find((entry) => entry.roomId === activeRoomId && isBufferedStream(entry));
 
 const isSamePresentation = (one?: StreamEntry, other?: StreamEntry) =>
   one?.roomId === other?.roomId && one?.streamType === other?.streamType && one?.userId === other?.userId;

@@ -11,12 +11,7 @@ import {
   getStoredPublisherRoomId,
   publisherRoomIdAtom,
 } from "../../stores/activityState";
-import {
-  activeRoomIdAtom,
-  pinnedRoomIdAtom,
-  watchBlockAtom,
-  watchRetryNonceAtom,
-} from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, watchBlockAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { onRoomEvent } from "../streams/roomEvents";
 import type { StreamsConnection } from "../streams/streamsConnection";
@@ -30,7 +25,6 @@ const bufferedTargetAtom = atom(
   (get): BufferedTarget => ({
     streams: get(streamsAtom),
     activeRoomId: get(activeRoomIdAtom),
-    pinnedRoomId: get(pinnedRoomIdAtom),
     blockedRoomId: get(watchBlockAtom)?.roomId ?? null,
   }),
 );

@@ -123,7 +123,7 @@ async function open(
   });
   opened.push(connection);
   connection.open();
-  let target: LiveTarget = { streams: [stream("1")], viewerId: "me", activeRoomId: null };
+  let target: LiveTarget = { streams: [stream("1")], viewerId: "me", activeRoomId: "1" };
   function want(change: Partial<LiveTarget>) {
     target = { ...target, ...change };
     connection.want(target);
@@ -157,6 +157,11 @@ test("one client at a time, for the room on the stage", async () => {
   want({ activeRoomId: "2" });
   await pass(0);
   expect([rooms(), built.map(({ isOpen }) => isOpen)]).toEqual([["2"], [false, true]]);
+  want({ activeRoomId: null });
+  await pass(0);
+  expect(rooms(), "between two videos of its presenter").toEqual([]);
+  want({ activeRoomId: "2" });
+  await pass(0);
   want({ streams: [{ ...stream("2"), streamType: "dam" }] });
   await pass(0);
   expect(rooms()).toEqual([]);

@@ -153,9 +153,10 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 
   private targetStream(): LiveStreamEntry | undefined {
-    const live = this.target.streams.filter(({ streamType }) => streamType === StreamMode.WebRTC);
-    const { activeRoomId } = this.target;
-    return activeRoomId === null ? live[0] : live.find(({ roomId }) => roomId === activeRoomId);
+    const { streams, activeRoomId } = this.target;
+    return streams.find(
+      ({ roomId, streamType }) => roomId === activeRoomId && streamType === StreamMode.WebRTC,
+    );
   }
 
   private async reconcile(): Promise<void> {

@@ -1,12 +1,13 @@
 import { memo, type Ref, type RefObject, useRef } from "react";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
+import { isNextVideoAwaitedAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { STREAM_KINDS } from "../../stores/streamKinds";
 import { mutedAtom } from "../../stores/viewerSound";
 import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { JanusViewerClient } from "../live/janusViewerClient";
-import { EmptyView } from "./EmptyView";
+import { EmptyView, WhileConnected } from "./EmptyView";
 import { LastFrame } from "./LastFrame";
 import { LiveStage } from "./live/LiveStage";
 import { loadFileStage } from "./loadFileStage";
@@ -54,6 +55,7 @@ interface StageOfKindProps extends MainVideoProps {
 
 function StageOfKind({ client, activeStream, ...room }: StageOfKindProps) {
   const isMuted = useAtomValue(mutedAtom);
+  const isAwaited = useAtomValue(isNextVideoAwaitedAtom);
   const session = usePageWatchSession();
   const live = client instanceof JanusViewerClient ? client : null;
   const file = client instanceof JanusViewerClient ? null : client;
@@ -63,9 +65,10 @@ function StageOfKind({ client, activeStream, ...room }: StageOfKindProps) {
   const FileStage = useOnDemand(loadFileStage, shown === "file").loaded?.FileStage;
   const MirisStage = useOnDemand(loadSceneStage, shown === "scene").loaded?.MirisStage;
 
+  const loading = <StageCover text={LOADING_STREAM_TEXT} />;
+  if (isAwaited) return <WhileConnected>{loading}</WhileConnected>;
   if (!activeStream || !shown) return <EmptyView />;
   const stage = { ...room, isMuted, session, stream: activeStream };
-  const loading = <StageCover text={LOADING_STREAM_TEXT} />;
   switch (shown) {
     case "live":
       return <LiveStage {...stage} client={live} />;

@@ -279,6 +279,56 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
   },
 );
 
+/** Ann replaces what she shows, while Ben presents too. */
+test.each<[what: string, tell: (streams: Streams) => unknown, seen: (string | null)[]]>([
+  [
+    "until her next video is there",
+    async ({ takeFullList, takeStarted }) => {
+      await takeFullList([ben]);
+      await takeStarted(entry("ann", "3"));
+    },
+    [null, "3"],
+  ],
+  ["but not once she has stopped", ({ takeStopped }) => takeStopped("3", "ann"), [null, "2"]],
+  ["unless they choose him", () => meetingRoomStreams.setActiveRoomId("2"), [null, "2"]],
+  ["unless he is pinned", () => meetingRoomStreams.setPinnedRoom({ roomId: "2" }), [null, "2"]],
+  [
+    "but not for good",
+    async ({ takeFullList, requestList }) => {
+      await vi.advanceTimersByTimeAsync(9_900);
+      await takeFullList([ben]);
+      expect(active()).toBeNull();
+      requestList.mockClear();
+      await vi.advanceTimersByTimeAsync(100);
+      expect(requestList).toHaveBeenCalledOnce();
+      await takeFullList([ben]);
+    },
+    [null, "2"],
+  ],
+])(
+  "between two videos of a presenter, viewers don't see another one's: %s",
+  async (_what, tell, expected) => {
+    for (const isYoung of [false, true]) {
+      const streams = openStreams();
+      close = streams.close;
+      await streams.takeFullList(isYoung ? [ben] : [ann, ben]);
+      if (isYoung) await streams.takeStarted(ann);
+      meetingRoomStreams.setPinnedRoom({ roomId: "1" });
+      const seen: unknown[] = [];
+      const unsubscribe = sharedStore.sub(activeRoomIdAtom, () => seen.push(active()));
+      streams.takeStopped("1", "ann", undefined, "superseded");
+      meetingRoomStreams.setPinnedRoom(null);
+      // A notice so soon after the start can mean the presentation before: a list decides.
+      if (isYoung) await streams.takeFullList([ben]);
+      await tell(streams);
+      unsubscribe();
+      expect(seen, isYoung ? "she had just started" : "").toEqual(expected);
+      streams.close();
+      meetingRoomStreams.clearMeetingRoomStreams();
+    }
+  },
+);
+
 test.each<[when: string, change: (streams: Streams) => unknown]>([
   ["the next video is on its way", ({ takeStarted }) => takeStarted(benAgain)],
   [

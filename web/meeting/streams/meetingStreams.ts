@@ -13,6 +13,7 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
   endedScreenshareRoomIdAtom,
+  isNextVideoAwaitedAtom,
   ownPresentingRoomIdAtom,
   stageRoomAtom,
 } from "../../stores/meetingRoomState";
@@ -29,6 +30,7 @@ import { hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
 import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { NEXT_VIDEO_MS, tellRoomEvent } from "./roomEvents";
+import { isGoingOn } from "./stageRoom";
 import {
   entryOfRoom,
   entryOfUser,
@@ -91,10 +93,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   let notices = 0;
   /** Changes within a stream: they outdate a full list, but not the start of another stream. */
   let details = 0;
-  /** Since when presenters show something else in place of what they showed: nothing to announce. */
-  const movingOn = new Map<string, number>();
-  const isMovingOn = (userId: string) =>
-    performance.now() - (movingOn.get(userId) ?? Number.NEGATIVE_INFINITY) < NEXT_VIDEO_MS;
   let isClosed = false;
   /** By delay: a request that is due soon doesn't replace a later one, as its list may be outdated too. */
   const requests = new Map<number, ReturnType<typeof setTimeout>>();
@@ -109,9 +107,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (entry) participantsStore.removePublisher(entry.userId);
   };
 
-  const requestListSoon = (delayMs = SYNC_DELAY_MS) => {
+  const requestListSoon = (delayMs = SYNC_DELAY_MS, request = requestList) => {
     clearTimeout(requests.get(delayMs));
-    requests.set(delayMs, setTimeout(requestList, delayMs));
+    requests.set(delayMs, setTimeout(request, delayMs));
   };
 
   /**
@@ -139,6 +137,23 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const keepLastFrame = (roomId: string, presenterId: string, isInDoubt?: boolean) => {
     if (roomId !== sharedStore.get(activeRoomIdAtom)) return;
     tellRoomEvent("presentation-over", { presenterId, goesOn: true, isInDoubt });
+  };
+
+  /** Nothing to announce: the presenter only shows something else. */
+  const isMovingOn = (userId: string) => isGoingOn(sharedStore.get(stageRoomAtom), userId, performance.now());
+
+  /** The stage waits, too. If the next video hasn't come by then, a list decides. */
+  const awaitNextVideo = (roomId: string, presenterId: string, isInDoubt?: boolean) => {
+    tellStage({ type: "goesOn", presenterId });
+    keepLastFrame(roomId, presenterId, isInDoubt);
+    requestListSoon(NEXT_VIDEO_MS, () => {
+      if (sharedStore.get(isNextVideoAwaitedAtom)) requestList();
+    });
+  };
+
+  const noteStopped = (presenterId: string) => {
+    tellStage({ type: "stopped", presenterId });
+    tellRoomEvent("presentation-over", { presenterId, goesOn: false });
   };
 
   const endRoom = (roomId: string) => {
@@ -265,6 +280,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
     }
+    // The change ends it.
+    const goesOn = left !== undefined || isMovingOn(userId);
     changeStreamList(
       (held) => withStarted(held, entry),
       { type: "started", presenterId: userId },
@@ -277,8 +294,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     participantsStore.addPublisher(publisherRecord(entry));
-    const goesOn = left !== undefined || isMovingOn(userId);
-    movingOn.delete(userId);
     if (!isOwn(entry) && !goesOn) toasts.showStreamStartedToast(roomId, userId, entry.userName);
   };
 
@@ -288,10 +303,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const goesOn = reason === "superseded" && !cause;
     if (recent.latest(stoppedRoomId) === "start" && !cause) {
       const presenterId = entryOfRoom(list(), stoppedRoomId)?.userId;
-      if (goesOn && presenterId) {
-        movingOn.set(presenterId, performance.now());
-        keepLastFrame(stoppedRoomId, presenterId, true);
-      } else if (presenterId) tellRoomEvent("presentation-over", { presenterId, goesOn });
+      if (goesOn && presenterId) awaitNextVideo(stoppedRoomId, presenterId, true);
+      else if (presenterId) noteStopped(presenterId);
       // It can mean the room's stream before this one. The first list may be as old as the notice.
       recent.doubtStart(stoppedRoomId);
       requestListSoon();
@@ -305,13 +318,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const isOthers = holder !== undefined && holder.userId !== userId;
     const entry = isOthers ? undefined : holder;
     const isListedElsewhere = !entry && entryOfUser(before, userId) !== undefined;
-    if (entry && goesOn) {
-      movingOn.set(entry.userId, performance.now());
-      keepLastFrame(stoppedRoomId, entry.userId);
-    } else if (userId && !goesOn) {
-      movingOn.delete(userId);
-      tellRoomEvent("presentation-over", { presenterId: userId, goesOn });
-    }
+    if (entry && goesOn) awaitNextVideo(stoppedRoomId, entry.userId);
+    else if (userId && !goesOn) noteStopped(userId);
     if (isListedElsewhere) requestListSoon();
     if (!isOthers) endRoom(stoppedRoomId);
     if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);

@@ -54,6 +54,7 @@ function openStage() {
       else if (what === "giveUp") tell({ type: "givenUp", roomId: name }, seconds);
       else if (what === "reach") tell({ type: "reachable" }, seconds);
       else if (what === "lose") tell({ type: "channelLost" }, seconds);
+      else if (what === "goOn") tell({ type: "goesOn", presenterId: name }, seconds);
       else throw new Error(step);
     },
   };
@@ -125,6 +126,9 @@ test.each<[rule: string, room: string | null, steps: string]>([
   ["a pause between two presentations", "v", "1 list Ar, 2 end r, 30 start Dv, 40 start Ar"],
   ["a short one", "r", "1 list Ar, 2 end r, 5 start Dv, 10 start Ar"],
   ["all end", null, "1 list Ar, 2 pin r, 3 end r"],
+  ["the next video is awaited over an outage", null, "1 list Ar Bs, 2 goOn A, 2 end r, 3 lose, 8 list Bs"],
+  ["also the one of a choice", null, "1 list Ar Bs, 2 pin s, 3 choose r, 4 goOn A, 4 end r"],
+  ["not the one of somebody else", "s", "1 list Ar Bs, 2 choose s, 4 goOn A, 4 end r"],
 ])("%s: room %s", (_rule, room, steps) => {
   const stage = openStage();
   for (const step of steps.split(", ")) {
@@ -210,6 +214,7 @@ function playMeeting(seed: number) {
         play(`start ${presenter}${rooms[presenter]}`);
         play(`end ${former}`);
       } else {
+        if (random() < 0.5) play(`goOn ${presenter}`);
         play(`end ${former}`);
         now += random() * 8;
         play(`start ${presenter}${rooms[presenter]}`);

@@ -6,6 +6,8 @@ import {
   type StageRoom,
 } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
+import { NEXT_VIDEO_MS } from "./roomEvents";
+import { omitKeys } from "./streamList";
 
 /** By then a list has come from a node that knows the presentation again. */
 const RETURN_MS = NEW_NODE_MS + 3_000;
@@ -31,6 +33,8 @@ export type StageEvent =
   /** The viewer wants to see this room: by choice, or to follow the pin again. */
   | { type: "wanted"; roomId: string; why: "chosen" | "pinned" }
   | { type: "wishDropped" }
+  /** The presenter shows something else next, or has stopped after all. Told before the list changes. */
+  | { type: "goesOn" | "stopped"; presenterId: string }
   | { type: "givenUp"; roomId: string }
   /** It was reached after all, or the viewer asked for another try. */
   | { type: "reachable" }
@@ -48,11 +52,13 @@ const isListed = ({ list }: StageRoom, presenterId: string) =>
   list.some((entry) => entry.presenterId === presenterId);
 const without = (presenters: readonly string[], presenterId: string | undefined) =>
   presenters.includes(presenterId ?? "") ? presenters.filter((id) => id !== presenterId) : presenters;
+export const isGoingOn = ({ goingOn }: StageRoom, presenterId: string, now: number): boolean =>
+  now < (goingOn[presenterId] ?? 0);
 const unpinned = <Shown extends { why: ShownBecause }>(shown: Shown | null): Shown | null =>
   shown?.why === "pinned" ? { ...shown, why: "first" } : shown;
 
 function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom {
-  const { pin, dead, shown, left } = stage;
+  const { pin, dead, shown, left, goingOn } = stage;
   switch (event.type) {
     case "listed": {
       const listed = { ...stage, list: event.list };
@@ -61,7 +67,12 @@ function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom
       return { ...listed, isCurrent: true, dead: [], left: wasUnreachable ? { ...left, at: now } : left };
     }
     case "started":
-      return { ...stage, list: event.list, dead: without(dead, event.presenterId) };
+      return {
+        ...stage,
+        list: event.list,
+        dead: without(dead, event.presenterId),
+        goingOn: omitKeys(goingOn, [event.presenterId]),
+      };
     case "ended":
     case "notFound": {
       const isLastPinned = event.list.length === 0 && pin?.room.roomId === event.roomId;
@@ -89,6 +100,10 @@ function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom
     }
     case "wishDropped":
       return { ...stage, shown: null, left: null };
+    case "goesOn":
+      return { ...stage, goingOn: { ...goingOn, [event.presenterId]: now + NEXT_VIDEO_MS } };
+    case "stopped":
+      return { ...stage, goingOn: omitKeys(goingOn, [event.presenterId]) };
     case "givenUp": {
       const presenterId = presenterIn(stage, event.roomId);
       // During an outage, and until its first list, every attempt fails.
@@ -116,6 +131,9 @@ function settle(given: StageRoom, now: number, isNotFound: boolean): StageRoom {
     // Most viewers can't choose, so they stay with what was pinned or chosen, and it is tried again.
     const givesWay = shown.why === "first" && isDead(shown) && !list.every(isDead);
     if (!givesWay) return stage;
+  } else if (shown && isGoingOn(stage, shown.presenterId, now)) {
+    // Others may be live already, and not know that they would be seen and heard.
+    return stage;
   }
   const pinned =
     pin && !pin.isNew && !pin.isMissed

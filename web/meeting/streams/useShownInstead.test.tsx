@@ -5,7 +5,7 @@ import { expect, it, vi } from "vitest";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
-import { withFullList, withStopped } from "./streamList";
+import { withFullList, withStarted, withStopped } from "./streamList";
 import { changeStreamList, tellStage } from "./streamsState";
 import { useShownInstead } from "./useShownInstead";
 
@@ -34,7 +34,12 @@ it("tells a presenter for as long as everybody sees somebody else", () => {
   act(() => tellStage({ type: "wanted", roomId: "1", why: "chosen" }));
   expect(dismiss, "they want to see her").toHaveBeenCalledOnce();
   act(() => tellStage({ type: "wanted", roomId: "1", why: "pinned" }));
+  act(() => tellStage({ type: "goesOn", presenterId: "Ann" }));
   act(() => changeStreamList((held) => withStopped(held, "1"), { type: "ended", roomId: "1" }));
+  const next = entry("Ann", "3");
+  act(() => changeStreamList((held) => withStarted(held, next), { type: "started", presenterId: "Ann" }));
+  expect([warn.mock.calls.length, dismiss.mock.calls.length], "it stays between two videos").toEqual([2, 1]);
+  act(() => changeStreamList((held) => withStopped(held, "3"), { type: "ended", roomId: "3" }));
   expect([warn.mock.calls.length, dismiss.mock.calls.length]).toEqual([2, 2]);
   act(() => root.unmount());
   vi.unstubAllGlobals();
