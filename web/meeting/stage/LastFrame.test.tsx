@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { type StageState, stageStateAtom } from "../../stores/meetingRoomState";
+import { EMPTY_STAGE, type StageState, stageRoomAtom, stageStateAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { tellRoomEvent } from "../streams/roomEvents";
 import { LastFrame } from "./LastFrame";
@@ -18,7 +18,11 @@ const show = (state: StageState | null) => sharedStore.set(stageStateAtom, state
 const end = (presenterId: string, goesOn: boolean, isInDoubt?: boolean) =>
   tellRoomEvent("presentation-over", { presenterId, goesOn, isInDoubt });
 
+const leave = () =>
+  sharedStore.set(stageRoomAtom, { ...EMPTY_STAGE, shown: { presenterId: "ann", why: "first" } });
+
 beforeEach(() => {
+  sharedStore.set(stageRoomAtom, EMPTY_STAGE);
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue({ drawImage() {} } as never);
@@ -34,6 +38,11 @@ it.each<[when: string, steps: (() => unknown)[], isShown: boolean, mediaKeys?: o
   ["although somebody else has stopped", [() => show(null), () => end("ben", false)], true],
   ["not after a doubtful notice, while the video goes on", [() => end("ann", true, true)], false],
   ["after a doubtful notice, once the video is gone", [() => end("ann", true, true), () => show(null)], true],
+  [
+    "after a doubtful notice, as soon as nothing is on the stage",
+    [() => end("ann", true, true), leave],
+    true,
+  ],
   ["not of a protected video, which is drawn black", [() => show(null)], false, {}],
 ])("shows the last frame %s", (when, steps, isShown, mediaKeys) => {
   Object.assign(video, { mediaKeys });

@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { copyFrameToCanvas, drawVideoFrameToCanvas } from "../../playback/controls/pause/copyFrameToCanvas";
 import type { RoomWatermark } from "../../realtime/events/streams";
-import { stageStateAtom } from "../../stores/meetingRoomState";
-import { sharedStore } from "../../stores/sharedStore";
+import { isNextVideoAwaitedAtom, stageStateAtom } from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { NEXT_VIDEO_MS, onRoomEvent } from "../streams/roomEvents";
 import { MarkedPicture } from "./MarkedPicture";
 
@@ -32,6 +32,7 @@ interface LastFrameProps {
  */
 export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
   const [still, setStill] = useState<(Still & Pick<LastFrameProps, "watermark">) | null>(null);
+  const isAwaited = useAtomValue(isNextVideoAwaitedAtom);
   const latest = useRef(watermark);
   useEffect(() => {
     latest.current = watermark;
@@ -76,7 +77,8 @@ export function LastFrame({ videoRef, stageRef, watermark }: LastFrameProps) {
     };
   }, [still]);
 
-  if (!still?.isShown) return null;
+  // The stage tells that it is loading only after it was painted without a picture.
+  if (!still || !(still.isShown || isAwaited)) return null;
   const { canvas } = still;
   const ratio = canvas.width / canvas.height;
   return (
