@@ -9,6 +9,7 @@ import {
   expectRestingFrame,
   frameOfRecord,
   frameOnScreen,
+  readStage,
   restingFrame,
   untilPlaying,
   type Viewer,
@@ -181,11 +182,18 @@ export default scenario("same-frame", async (harness) => {
   await secondBar.setLoop(true);
   const rounds = await Promise.all([admin, ahead].map((page) => page.evaluateHandle(watchRounds)));
   await bar.play();
+  await untilPlaying({ guest }, (frame) => frame > shot.fps);
+  await guest.evaluate(fallBehind);
   for (const watched of rounds) {
     await until("it has gone round four times", async () => (await watched.jsonValue()).starts >= 4);
     const { skips } = await watched.jsonValue();
     assert.deepEqual(skips, [], "everybody sees all of it in each round");
   }
+  await until("whoever fell behind is in step again", async () => {
+    const stages = await Promise.all(Object.values(everybody).map((viewer) => readStage(viewer)));
+    const frames = stages.map((stage) => stage?.frame ?? Number.NaN);
+    return Math.max(...frames) - Math.min(...frames) < shot.fps / 3;
+  });
   const heldFrame = await secondBar.holdPause();
   await expectRestingFrame(everybody, heldFrame);
 
@@ -217,6 +225,11 @@ async function expectReadOnly(viewer: Page, guest: Page): Promise<void> {
   assert.ok(await viewersBar.button("Play").isDisabled());
   await guest.getByText("/ 01:00").waitFor({ state: "attached" });
   assert.equal(await playbackBar(guest).button("Play").count(), 0);
+}
+
+function fallBehind() {
+  const video = document.querySelector("video");
+  if (video) video.currentTime -= 1;
 }
 
 /** Counts how often the stage's video starts over, and notes what moves it ahead or changes its speed. */

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { PLAYBACK_PROTOCOL_VERSION, recordPositionAt } from "../../../web/playback/sync/playbackRecord";
+import { PLAYBACK_PROTOCOL_VERSION, servicePositionAt } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecord } from "../../../web/realtime/events/playback";
 import type { Table } from "../core/jsonTables";
 import { endTimeOf, type RecordChange } from "./recordRules";
@@ -59,7 +59,7 @@ export function openPlaybackRecords(kept: Table<PlaybackRecord>, onRecord: (reco
         ? { state: "ended", anchorPos: record.duration ?? 0 }
         : {
             state: "stalled",
-            anchorPos: recordPositionAt(record, Math.max(heardAtMs, record.anchorServerMs)),
+            anchorPos: servicePositionAt(record, Math.max(heardAtMs, record.anchorServerMs)),
           };
     room.timer = setTimeout(
       () => change(record.roomId, { ...stop, anchorServerMs: Date.now() }),

@@ -1,5 +1,5 @@
 import { acceptDurationUpdate } from "../../../web/playback/sync/frameMath";
-import { recordPositionAt } from "../../../web/playback/sync/playbackRecord";
+import { servicePositionAt } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../../web/realtime/events/playback";
 
 // A change that doesn't move the playhead leaves both anchor fields alone: pages compare anchors to
@@ -15,7 +15,7 @@ export function changeOfCommand(
   nowMs: number,
 ): RecordChange {
   const duration = record.duration || Number.POSITIVE_INFINITY;
-  const current = recordPositionAt(record, nowMs);
+  const current = servicePositionAt(record, nowMs);
   const anchorAt = (position: number, anchorAuto?: true) => ({
     anchorPos: Math.min(Math.max(0, position), duration),
     anchorServerMs: nowMs,
@@ -71,7 +71,7 @@ export function changeOfCommand(
  * with its old anchor it would skip as much as it has waited.
  */
 export function resumeAtEdge(record: PlaybackRecord, nowMs: number): RecordChange {
-  const position = recordPositionAt(record, nowMs);
+  const position = servicePositionAt(record, nowMs);
   const isWaiting = record.state === "playing" && position === record.availableUntil;
   return isWaiting ? { anchorPos: position, anchorServerMs: nowMs, anchorAuto: true } : {};
 }

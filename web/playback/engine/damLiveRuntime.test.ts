@@ -385,15 +385,18 @@ describe("following a playing room", () => {
     expect([video.frame, video.paused]).toEqual([74, true]);
   });
 
-  test.each([0.8, 4])("a film of %d s that loops is seen whole in every round", async (filmSeconds) => {
+  test.each([0.8, 4])("a film of %d s that loops is seen whole, and in step", async (filmSeconds) => {
     const record = { state: "playing", anchorPos: 0, loop: true } as const;
-    const { video } = await joinRoom({ record, filmSeconds });
+    const { room, video } = await joinRoom({ record, filmSeconds });
     video.seeks.length = 0;
-    // With each round the element falls behind the room's clock.
-    video.seekMs = 400;
-    await wait(20_000);
+    // It falls behind at first.
+    video.seekMs = 700;
+    await wait(5000);
+    video.seekMs = 200;
+    await wait(35_000);
     expect(new Set(video.seeks)).toEqual(new Set([0]));
-    expect(video.seeks.length).toBeGreaterThan(20 / (filmSeconds + 0.4) - 2);
+    while (room.position() < filmSeconds / 2) await wait(10);
+    expect(video.currentTime).toBeCloseTo(room.position(), 1);
   });
 
   test("a record for another file is not followed", async () => {

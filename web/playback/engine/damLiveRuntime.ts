@@ -15,9 +15,10 @@ import { driftCorrectionCount } from "../sync/driftStats";
 import { positionFromRecord } from "../sync/extrapolation";
 import { PausePositionTracker } from "../sync/pause/pausePositionTracker";
 import { installPressTracking, recentPressStamp } from "../sync/playbackPress";
-import { isRecordForPlayerAsset, recordPositionAt } from "../sync/playbackRecord";
+import { isRecordForPlayerAsset, recordPositionAt, roundRestMs } from "../sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { serverNow } from "../sync/serverClock";
+import { isShortFilm } from "../sync/shortFilm";
 import {
   assetToElementTime,
   declaredFrameRate,
@@ -26,7 +27,6 @@ import {
   getMediaOffset,
 } from "../sync/timeMapping";
 import { AttachedPlayer } from "./attachedPlayer";
-import { isShortFilm } from "./drift/driftRules";
 import { isAtServedEnd } from "./endLatch";
 import { createFileController } from "./fileController";
 import { FrameStallWatch } from "./frameStallWatch";
@@ -235,6 +235,11 @@ export class DamLiveRuntime {
     return isAhead || isLate ? seek.target : undefined;
   }
 
+  /** The room plays, but this player rests between two rounds of a loop. */
+  awaitsRound(): boolean {
+    return this.engine.state.awaitsRound;
+  }
+
   /** Until the returned function is called, the element's play and pause events are not taken for the viewer's. */
   ignoreElementEvents(): () => void {
     return this.engine.ignoreElementEvents();
@@ -305,6 +310,7 @@ export class DamLiveRuntime {
       },
       isPublisher: () => this.isPublisher(),
       recordSealed: () => this.record()?.sealed ?? false,
+      roundRestMs: () => roundRestMs(this.record(), serverNow()),
       pausePosition: () =>
         lacksSource(element)
           ? fileToPlayerTime(this.engine.state, this.roomPosition(), getMediaOffset(element))

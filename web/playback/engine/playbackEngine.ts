@@ -64,6 +64,8 @@ export interface PlaybackEngineDeps {
   onProgressiveResolved(seekTime: number): void;
   isPublisher(): boolean;
   recordSealed(): boolean;
+  /** How long to rest before the next round of a loop. */
+  roundRestMs(): number;
   /** The element time to pause on. */
   pausePosition(): number;
   holdDriftCorrection(): boolean;
@@ -79,6 +81,7 @@ export class PlaybackEngine {
   private readonly encryptedEnd = new EndLatch();
   private readonly stops: (() => void)[];
   private fallbackTimer: ReturnType<typeof setTimeout> | undefined;
+  private roundTimer: ReturnType<typeof setTimeout> | undefined;
   private deadline: { seek: EngineSeek; timer?: ReturnType<typeof setTimeout> } | undefined;
   private readonly eventHolds = new Set<object>();
   private isPlayPending = false;
@@ -190,6 +193,7 @@ export class PlaybackEngine {
   dispose(): void {
     this.isDisposed = true;
     clearTimeout(this.fallbackTimer);
+    clearTimeout(this.roundTimer);
     clearTimeout(this.deadline?.timer);
     this.throttle.cancel();
     this.player.dispose();
@@ -251,6 +255,10 @@ export class PlaybackEngine {
         else deps.sendProgressive(effect.videoTime, effect.localPos);
         break;
       case "arm":
+        if (effect.timer === "round") {
+          this.awaitRound();
+          break;
+        }
         clearTimeout(this.fallbackTimer);
         this.fallbackTimer = setTimeout(() => {
           const { seek } = this.state;
@@ -285,6 +293,17 @@ export class PlaybackEngine {
     if (this.element.paused) return;
     this.element.dispatchEvent(new Event(event));
     pauseMedia(this.element);
+  }
+
+  private awaitRound(): void {
+    clearTimeout(this.roundTimer);
+    const restMs = this.deps.roundRestMs();
+    if (restMs > 0) {
+      this.pauseElement();
+      this.roundTimer = setTimeout(() => this.dispatch({ t: "round" }), restMs);
+    } else {
+      this.dispatch({ t: "round" });
+    }
   }
 
   private resolveSeekInPlace(): void {
@@ -443,10 +462,10 @@ export class PlaybackEngine {
   /** A reload of the source pauses the element without an event, and a browser may refuse to start it. */
   private enforceIntent(): void {
     const { element } = this;
-    const { intent, seek, elementBuffering, pressHold } = this.state;
+    const { intent, seek, elementBuffering, pressHold, awaitsRound } = this.state;
     const isDrivenByFairplay = this.deps.isNativeHls() && isDrivenByNativeFairplay(element);
-    if (isDrivenByFairplay || seek.kind !== "none" || elementBuffering || pressHold || this.isPlayPending)
-      return;
+    const isBusy = seek.kind !== "none" || elementBuffering || pressHold || awaitsRound;
+    if (isDrivenByFairplay || isBusy || this.isPlayPending) return;
     if (!intent.play) {
       if (this.eventHolds.size === 0) this.pauseElement();
       return;

@@ -83,7 +83,11 @@ export function useDamLiveRuntime(
         const { channel, client, runtime } = latest.current;
         const record = recordForClient(channel, client);
         const { position, playing } = positionFromRecord(record, client);
-        return { position: runtime?.awaitedStart() ?? position, playing, sealed: record?.sealed };
+        return {
+          position: runtime?.awaitedStart() ?? position,
+          playing: playing && !runtime?.awaitsRound(),
+          sealed: record?.sealed,
+        };
       },
       seekPositionInPlaylist: () => latest.current.runtime?.seekPositionInPlaylist(),
       ignoreElementEvents: () => latest.current.runtime?.ignoreElementEvents() ?? (() => {}),

@@ -10,7 +10,7 @@ import {
   frameTimeForReaders,
   validFrameDuration,
 } from "./frameMath";
-import { isNewerRecord, recordPositionAt } from "./playbackRecord";
+import { isNewerRecord, recordPositionAt, roundRestMs, servicePositionAt } from "./playbackRecord";
 import {
   declaredFrameRate,
   elementToAssetTime,
@@ -42,7 +42,14 @@ const record: PlaybackRecord = {
 
 test.each<[string, Partial<PlaybackRecord>, number]>([
   ["plays on from its anchor", {}, 12.5],
-  ["wraps in a loop", { loop: true, duration: 11 }, 1.5],
+  ["wraps in a loop", { loop: true, anchorPos: 38.5, duration: 40 }, 1],
+  ["of a short film rests between two rounds", { loop: true, duration: 12.3 }, 0],
+  ["of a short film is later by each rest", { loop: true, anchorPos: 1, duration: 1 }, 0.9],
+  [
+    "of a short film in real time goes round without a rest",
+    { loop: true, duration: 11, pipe: "webrtc" },
+    1.5,
+  ],
   ["stops at the end", { duration: 11 }, 11],
   ["waits for what is not uploaded yet", { availableUntil: 12, sealed: false }, 12],
   ["knows that a complete file goes on", { availableUntil: 12 }, 12.5],
@@ -50,6 +57,24 @@ test.each<[string, Partial<PlaybackRecord>, number]>([
   ["stands when it is no file", { kind: "live" }, 10],
 ])("a record %s", (_name, change, position) => {
   expect(recordPositionAt({ ...record, ...change }, T + 2500)).toBeCloseTo(position);
+});
+
+test("the service knows of no rest between rounds", () => {
+  expect(servicePositionAt({ ...record, loop: true, duration: 11 }, T + 2500)).toBeCloseTo(1.5);
+});
+
+// The rounds of a film of 4 s begin every 4.3 s.
+test.each<[string, number, Partial<PlaybackRecord>, number]>([
+  ["on time", 4.1, {}, 200],
+  ["ahead of the record", 3.7, {}, 600],
+  ["in a later round", 38.5, {}, 200],
+  ["behind the others", 4.4, {}, 0],
+  ["far behind them", 6.9, {}, 0],
+  ["of a long film", 40.1, { duration: 40 }, 0],
+  ["after the room has paused", 4.1, { state: "paused" }, 0],
+])("a player at the end, %s, rests", (_name, seconds, change, restMs) => {
+  const film = { ...record, anchorPos: 0, loop: true, duration: 4, ...change };
+  expect(roundRestMs(film, T + seconds * 1000)).toBeCloseTo(restMs);
 });
 
 test("records are ordered by epoch, then by version", () => {

@@ -24,6 +24,8 @@ function actionFor(
   return reconcilePlaybackRecord(record, previous, view, 2000, { atEnd: local.atEnd }).action;
 }
 
+const SHORT_LOOP = { loop: true, duration: 10 };
+
 test.each<[string, Parameters<typeof actionFor>, string | undefined]>([
   ["a small move is no jump", [{ anchorPos: 12.2 }, {}], undefined],
   ["a jump", [{ anchorPos: 13 }, {}], "seek"],
@@ -36,6 +38,13 @@ test.each<[string, Parameters<typeof actionFor>, string | undefined]>([
     "a loop's wrap",
     [{ anchorPos: 0.1, loop: true, duration: 12.05 }, {}, { loop: true, duration: 12.05 }],
     undefined,
+  ],
+  // For the service, each round of a short film begins a little earlier than it does.
+  ["a short loop that ends", [{ anchorPos: 2 }, {}, SHORT_LOOP], undefined],
+  [
+    "a jump to where the service takes a short loop to be",
+    [{ anchorPos: 2, ...SHORT_LOOP }, {}, SHORT_LOOP],
+    "seek",
   ],
   ["a player at the end does not restart", [{}, { atEnd: true }], "pause"],
   ["a stall during a paused seek", [{ state: "stalled" }, { intentPlay: false, seekTarget: 3 }], undefined],

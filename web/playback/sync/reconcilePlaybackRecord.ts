@@ -3,7 +3,7 @@ import type { PlaybackRecord } from "../../realtime/events/playback";
 import type { EngineAction } from "./extrapolation";
 import { clampBeforeEnd, DEFAULT_FRAME_DURATION } from "./frameMath";
 import type { PauseFrameFacts } from "./pause/pausePositionTracker";
-import { recordPositionAt } from "./playbackRecord";
+import { recordPositionAt, servicePositionAt } from "./playbackRecord";
 import type { ControlBody } from "./playbackRecordChannel";
 
 /** An anchor further than this from where the previous record would have been is a jump. */
@@ -122,7 +122,9 @@ function measureJump(record: PlaybackRecord, previous: PlaybackRecord | null, { 
   if (previous?.epoch !== record.epoch || previous.assetId !== record.assetId) {
     return { jump: null, jumped: false };
   }
-  const continued = recordPositionAt(previous, record.anchorServerMs);
+  // The service anchors a loop that is switched on or off where it takes the room to be.
+  const positionAt = record.loop === previous.loop ? recordPositionAt : servicePositionAt;
+  const continued = positionAt(previous, record.anchorServerMs);
   const jump = loopAwareDistance(record.anchorPos, continued, record.loop, record.duration);
   const lag = continued - record.anchorPos;
   const isSoftPause =

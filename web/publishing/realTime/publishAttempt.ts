@@ -7,7 +7,7 @@ import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
 import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import { isReadable } from "../../media/container/sourceFile";
-import { isShortFilm } from "../../playback/engine/drift/driftRules";
+import { isShortFilm } from "../../playback/sync/shortFilm";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { currentUserIdAtom } from "../../stores/identityState";

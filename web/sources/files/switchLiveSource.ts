@@ -8,8 +8,8 @@ import {
 import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
-import { isShortFilm } from "../../playback/engine/drift/driftRules";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { isShortFilm } from "../../playback/sync/shortFilm";
 import type { SelectedDamFile, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";

@@ -8,7 +8,7 @@ import {
 } from "../../analytics/nativePublishProps";
 import { mixpanelService } from "../../analytics/service";
 import { baseFileName } from "../../lib/fileNames";
-import { isShortFilm } from "../../playback/engine/drift/driftRules";
+import { isShortFilm } from "../../playback/sync/shortFilm";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { shareAudioAtom } from "../../stores/consoleState";
 import type { SelectedSource } from "../../stores/selectedSource";

@@ -1,5 +1,6 @@
 import { clamp, isFiniteNumber, isPositiveNumber } from "../../../lib/numbers";
 import type { DriftClass } from "../../sync/driftStats";
+import { isShortFilm } from "../../sync/shortFilm";
 
 /*
  * A drift is expected minus element time, in seconds: positive when the element is behind. A cost is the
@@ -21,14 +22,6 @@ const UPLOAD_LAG_SECONDS = 8;
 const NEGLIGIBLE_RATE_COST_SECONDS = 0.05;
 const AVAILABLE_END_MARGIN_SECONDS = 1;
 const RESYNC_SECONDS = 10;
-const SHORT_FILM_SECONDS = 30;
-
-/**
- * A film this short isn't corrected while it plays: catching up would skip a good part of it. Whoever starts it late
- * sees all of it, and ends late. A pause brings everybody to the same frame.
- */
-export const isShortFilm = (duration: number | null | undefined): boolean =>
-  isPositiveNumber(duration) && duration < SHORT_FILM_SECONDS;
 
 export type DriftDecision = { drift: number } & (
   | { kind: "none" }

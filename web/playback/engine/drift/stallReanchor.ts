@@ -6,7 +6,8 @@ import { isOwnSeekInFlight } from "../../sync/ownSeek";
 import { isHlsFileRecord, recordPositionAt } from "../../sync/playbackRecord";
 import type { ControlBody } from "../../sync/playbackRecordChannel";
 import { serverNow } from "../../sync/serverClock";
-import { isShortFilm, SEEK_THRESHOLD_SECONDS } from "./driftRules";
+import { isShortFilm } from "../../sync/shortFilm";
+import { SEEK_THRESHOLD_SECONDS } from "./driftRules";
 
 /*
  * The record runs on while a player stalls. Most players then catch up by themselves. But the one that the

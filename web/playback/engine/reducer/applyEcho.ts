@@ -2,12 +2,8 @@ import { isFiniteNumber } from "../../../lib/numbers";
 import { extrapolatePlaybackState } from "../../sync/extrapolation";
 import { isPausedOffAnchor } from "../../sync/pause/pausePositionTracker";
 import type { Echo } from "../../sync/reconcilePlaybackRecord";
-import {
-  DEAD_BAND_SECONDS,
-  isShortFilm,
-  SEEK_THRESHOLD_SECONDS,
-  VISIBILITY_THRESHOLD_SECONDS,
-} from "../drift/driftRules";
+import { isShortFilm } from "../../sync/shortFilm";
+import { DEAD_BAND_SECONDS, SEEK_THRESHOLD_SECONDS, VISIBILITY_THRESHOLD_SECONDS } from "../drift/driftRules";
 import {
   fileToPlayerTime,
   type OpenSeek,

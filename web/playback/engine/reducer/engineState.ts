@@ -64,6 +64,8 @@ export interface PlaybackEngineState {
   media: EngineMedia;
   seek: EngineSeek;
   endLatch: { handled: boolean };
+  /** The loop's next round is about to begin; until then the element rests on the first frame. */
+  awaitsRound: boolean;
   elementBuffering: boolean;
   pressHold: boolean;
   /** The stamp that local actions carry. It never advances, so no local action makes a later echo stale. */
@@ -88,6 +90,8 @@ export interface PlaybackEngineSnapshot {
 
 export type PlaybackEngineCommand =
   | { t: "play" | "pressHold" | "pressRelease" | "end" | "elementPlay" | "elementPause" | "waitDeadline" }
+  /** The rest before a loop's next round is over. */
+  | { t: "round" }
   /** `at` is player time. */
   | { t: "pause"; at?: number }
   | { t: "seek"; to: number }
@@ -123,6 +127,7 @@ export type PlaybackEngineEffect =
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
   | { e: "arm"; timer: "seekFallback"; issuedAt: number }
+  | { e: "arm"; timer: "round" }
   /** `to` is file time. */
   | { e: "segmenterSeek"; to: number }
   | { e: "ingestPending"; on: boolean }
@@ -146,6 +151,7 @@ export function createPlaybackEngineState(overrides: Partial<PlaybackEngineState
     media: { duration: 0, live: false },
     seek: { kind: "none" },
     endLatch: { handled: false },
+    awaitsRound: false,
     elementBuffering: false,
     pressHold: false,
     echo: { lastLocalActionAt: 0 },

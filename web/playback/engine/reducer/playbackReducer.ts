@@ -29,7 +29,13 @@ const LEAST_DEADLINE_DURATION_SECONDS = 0.01;
 type Command<Type> = Extract<PlaybackEngineCommand, { t: Type }>;
 
 /** Pure. A command that changes nothing returns the very same state, which callers rely on to skip work. */
-export function playbackReducer(state: PlaybackEngineState, command: PlaybackEngineCommand): Reduction {
+export function playbackReducer(previous: PlaybackEngineState, command: PlaybackEngineCommand): Reduction {
+  const { state, effects } = reduce(previous, command);
+  const isOvertaken = state.awaitsRound && (!state.intent.play || state.seek.kind !== "none");
+  return { state: isOvertaken ? { ...state, awaitsRound: false } : state, effects };
+}
+
+function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Reduction {
   const { intent, anchor, seek } = state;
   const stamp = state.echo.lastLocalActionAt;
   const unchanged = withoutEffects(state);
@@ -68,15 +74,22 @@ export function playbackReducer(state: PlaybackEngineState, command: PlaybackEng
     case "end":
       if (state.endLatch.handled || endAction(true, intent.loop) === "hold") return unchanged;
       return {
-        state: { ...withPlayIntent(clearSeek(state), true), endLatch: { handled: true } },
-        effects: [{ e: "hls.seek", to: 0 }, { e: "video.play" }],
+        state: { ...withPlayIntent(clearSeek(state), true), endLatch: { handled: true }, awaitsRound: true },
+        effects: [
+          { e: "hls.seek", to: 0 },
+          { e: "arm", timer: "round" },
+        ],
       };
+    case "round":
+      if (!state.awaitsRound) return unchanged;
+      return { state: { ...state, awaitsRound: false }, effects: [{ e: "video.play" }] };
     case "elementPlay":
     case "elementPause": {
       const play = command.t === "elementPlay";
       // In both cases the engine itself has paused the element, and the intent must survive it.
       const isOwnPause =
-        (seek.kind === "progressive" && seek.localPos === null) || (!play && state.pressHold);
+        (seek.kind === "progressive" && seek.localPos === null) ||
+        (!play && (state.pressHold || state.awaitsRound));
       return isOwnPause || play === intent.play ? unchanged : withoutEffects(withPlayIntent(state, play));
     }
     case "echo":

@@ -1,0 +1,11 @@
+import { isPositiveNumber } from "../../lib/numbers";
+
+const SHORT_FILM_SECONDS = 30;
+
+/**
+ * A film this short isn't corrected while it plays: catching up would skip a good part of it. Whoever starts it late
+ * sees all of it, and ends late. A pause brings everybody to the same frame, and so does the rest between two rounds of
+ * a loop.
+ */
+export const isShortFilm = (duration: number | null | undefined): duration is number =>
+  isPositiveNumber(duration) && duration < SHORT_FILM_SECONDS;
