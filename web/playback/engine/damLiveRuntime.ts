@@ -369,7 +369,16 @@ export class DamLiveRuntime {
   private recordControl(effect: ControlEffect): void {
     if (!this.channel) return;
     if (effect.control === "play") this.player?.reanchor.notePlay();
-    void this.controls.send(this.channel, effect);
+    const sent = this.controls.send(this.channel, effect);
+    if (effect.control === "loop") void sent.then(() => this.correctRounds());
+  }
+
+  /** The service knows of no rests between the rounds, so it anchors a loop that is switched on or off too late in the film. */
+  private correctRounds(): void {
+    const record = this.record();
+    if (this.isDisposed || !this.channel || record?.state !== "playing" || !isShortFilm(record.duration))
+      return;
+    void this.controls.reanchor(this.channel, this.filePosition());
   }
 
   private async sendProgressive(assetPos: number, localPos: number): Promise<void> {
