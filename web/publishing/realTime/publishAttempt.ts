@@ -7,7 +7,7 @@ import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
 import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import { isReadable } from "../../media/container/sourceFile";
-import { isShortFilm } from "../../playback/sync/shortFilm";
+import { keepsLoop } from "../../playback/sync/shortFilm";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -166,9 +166,8 @@ export class PublishAttempt {
     const stream = player.buildStream();
     for (const track of stream.getVideoTracks()) track.contentHint = "motion";
     if (film?.position) player.seek(film.position);
-    // Who shows shot after shot has switched it on for all of them. A long film would start again unasked.
-    const staysLooping = isAfterLoop && isShortFilm(player.getDuration());
-    if (film ? film.isLooping : staysLooping) player.setLooping(true);
+    const isLooping = film ? film.isLooping : keepsLoop(isAfterLoop, player.getDuration());
+    if (isLooping) player.setLooping(true);
     return stream;
   }
 

@@ -9,7 +9,7 @@ import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
-import { isShortFilm } from "../../playback/sync/shortFilm";
+import { keepsLoop } from "../../playback/sync/shortFilm";
 import type { SelectedDamFile, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
@@ -36,8 +36,7 @@ export async function switchLiveSource(
   currentChannel: () => Channel | null,
 ): Promise<void> {
   const { assetId, damType, metadataDuration } = source.damFile;
-  // Who reviews shot after shot has switched it on for all of them. A long film would start again unasked.
-  const staysLooping = channel.get(roomId)?.loop && isShortFilm(metadataDuration);
+  const staysLooping = keepsLoop(channel.get(roomId)?.loop, metadataDuration);
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
   const change = switchInRoom(source);
   renewPublishRecord(source.damFile, roomId);

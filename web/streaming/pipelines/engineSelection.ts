@@ -8,7 +8,7 @@ import {
 } from "../../analytics/nativePublishProps";
 import { mixpanelService } from "../../analytics/service";
 import { baseFileName } from "../../lib/fileNames";
-import { isShortFilm } from "../../playback/sync/shortFilm";
+import { keepsLoop } from "../../playback/sync/shortFilm";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { shareAudioAtom } from "../../stores/consoleState";
 import type { SelectedSource } from "../../stores/selectedSource";
@@ -118,9 +118,8 @@ async function callEngine(
     case "file": {
       const answer = await engine.selectFileSource(source.filePath ?? "");
       if (!answer.success || !isLooping) return answer;
-      // Who shows shot after shot has switched it on for all of them. A long film would start again unasked.
       const { playback } = (await engine.getStatus())?.source?.video ?? {};
-      if (isShortFilm(playback?.duration)) await engine.setLoop(true);
+      if (keepsLoop(isLooping, playback?.duration)) await engine.setLoop(true);
       return answer;
     }
     case "window":
