@@ -94,6 +94,5 @@ it("lets a muted viewer turn the sound on during a silent film, before the next 
   const host = renderToolbar(client);
   act(() => host.querySelector<HTMLButtonElement>("[aria-label='Unmute']")?.click());
   expect(sharedStore.get(mutedAtom)).toBe(false);
-  act(() => client.setHasAudio(true));
-  expect(host.querySelector("[aria-label='Mute']")).not.toBeNull();
+  expect(host.querySelector("[aria-label='Mute']:not(:disabled)")).not.toBeNull();
 });

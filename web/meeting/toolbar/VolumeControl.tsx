@@ -11,7 +11,7 @@ const DEFAULT_RESTORE_VOLUME = 0.5;
 const QUIETEST_RESTORED = 0.05;
 
 interface VolumeControlProps extends Pick<PlayerVolumeControlProps, "iconSet"> {
-  /** Whether the presentation has audio. Without it, a muted viewer can still turn the sound on for the next film. */
+  /** Whether the presentation has audio. Without it, the button still decides how the next film begins. */
   hasAudio: boolean;
   /** Restarts the player inside the user's gesture, for browsers that allow sound only then. */
   onPlay(): void;
@@ -40,7 +40,6 @@ export function VolumeControl({ hasAudio, iconSet, onPlay }: VolumeControlProps)
       iconSet={iconSet}
       volume={volume}
       isMuted={isMuted}
-      disabled={!hasAudio && !isMuted}
       hasSlider={hasSlider && hasAudio}
       onMuteToggle={toggle}
       onVolumeChange={change}
