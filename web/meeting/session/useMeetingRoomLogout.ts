@@ -1,5 +1,6 @@
 import { useCallback } from "react";
 import { confirmSignOut } from "../../account/confirmLeaving";
+import { beginSignOut } from "../../account/signingOut";
 import { useLogout } from "../../account/useLogout";
 import { hostCapabilities } from "../../platform/platform";
 import { publisherRoomIdAtom } from "../../stores/activityState";
@@ -15,17 +16,24 @@ export function useMeetingRoomLogout(cleanupAllClients?: () => unknown) {
 
   const handleLogout = useCallback(async () => {
     if (!(await confirmSignOut())) return;
-    // What another device presents goes on.
-    const roomId = sharedStore.get(publisherRoomIdAtom);
-    if (roomId) leaveJoinedRoom(roomId);
-    // Only meeting clients have a window of their own that shares a screen.
-    if (!hostCapabilities().isMeetingClient) {
-      sharedStore.set(endedScreenshareRoomIdAtom, sharedStore.get(ownBufferedScreenshareRoomIdAtom));
+    // The end of the presentation must not load the page anew, as it does after a lost membership: the service still takes
+    // it for signed in.
+    const end = beginSignOut();
+    try {
+      // What another device presents goes on.
+      const roomId = sharedStore.get(publisherRoomIdAtom);
+      if (roomId) leaveJoinedRoom(roomId);
+      // Only meeting clients have a window of their own that shares a screen.
+      if (!hostCapabilities().isMeetingClient) {
+        sharedStore.set(endedScreenshareRoomIdAtom, sharedStore.get(ownBufferedScreenshareRoomIdAtom));
+      }
+      // Not just the seat: a service that is silent must not keep the video going.
+      await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
+      storeBufferedSource(null);
+      await logout();
+    } finally {
+      end();
     }
-    // Not just the seat: a service that is silent must not keep the video going.
-    await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
-    storeBufferedSource(null);
-    await logout();
   }, [logout]);
 
   return { handleLogout, isLoggingOut: isLoading };
