@@ -13,7 +13,7 @@ import { toast } from "../../ui/toast";
 import { annotationWritebackEnabledAtom } from "./annotationTarget";
 import PresenterNotes from "./PresenterNotes";
 
-it("says once in a presentation that drawings aren't saved, unless the presenter has switched that off", async () => {
+it("says once in a presentation that drawings aren't saved, until the presenter has used the switch", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.spyOn(annotationsApi, "isWritebackEnabled").mockResolvedValue(true);
   const told = vi.spyOn(toast, "info");
@@ -40,13 +40,12 @@ it("says once in a presentation that drawings aren't saved, unless the presenter
   expect(told).not.toHaveBeenCalled();
   await present("a");
   await present("b");
-  expect(told.mock.calls).toEqual([["Drawings on this film aren't saved to Frame.io"]]);
+  expect(told.mock.calls).toEqual([["Annotations on this film aren't saved to Frame.io"]]);
   await stop();
-  await save(true);
   await present("a");
+  expect(told).toHaveBeenCalledTimes(2);
+  await save(true);
   await save(false);
-  await present("b");
-  expect(told).toHaveBeenCalledOnce();
   await stop();
   await present("a");
   expect(told).toHaveBeenCalledTimes(2);

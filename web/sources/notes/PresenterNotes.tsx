@@ -1,8 +1,9 @@
 import { useEffect, useRef } from "react";
+import { browserStorage } from "../../platform/browserStorage";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";
+import { ANNOTATION_PROVIDER_NAMES, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
 import {
   type AnnotationTarget,
@@ -40,25 +41,22 @@ function usePresenterAnnotationWriteback(): void {
   useEffect(() => (socket ? saveRequestedDrawings(socket) : undefined), [socket]);
 }
 
-/**
- * Drawings that aren't saved look like those that are. Told once in a presentation, and not to a presenter who has had
- * the switch on in it.
- */
+/** Drawings that aren't saved look like those that are. Told once in a presentation, until the switch has been used. */
 function useUnsavedDrawingsNotice(): void {
   const held = useAtomValue(heldRoomAtom);
   // Another page or computer has a switch of its own.
   const isPresenting = held !== null && !held.isElsewhere;
-  const isOn = useAtomValue(annotationWritebackEnabledAtom);
   const provider = useAtomValue(annotationTargetAtom)?.provider;
   const isAvailable = useAnnotationWritebackAvailable();
   const isKnown = useRef(false);
   useEffect(() => {
-    if (!isPresenting || isOn) isKnown.current = isPresenting;
+    if (!isPresenting) isKnown.current = false;
     else if (isAvailable && provider && !isKnown.current) {
       isKnown.current = true;
-      toast.info(`Drawings on this film aren't saved to ${ANNOTATION_PROVIDER_NAMES[provider]}`);
+      if (browserStorage.read(NOTES_TO_TOOL_KEY) !== null) return;
+      toast.info(`Annotations on this film aren't saved to ${ANNOTATION_PROVIDER_NAMES[provider]}`);
     }
-  }, [isPresenting, isOn, isAvailable, provider]);
+  }, [isPresenting, isAvailable, provider]);
 }
 
 /** The invisible part of a presenter's page that exchanges notes with the review tool. */

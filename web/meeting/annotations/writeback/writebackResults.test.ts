@@ -35,5 +35,5 @@ it("reports a drawing that was forwarded, and whose result doesn't come", async 
   await draw();
   giveResult();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(warn.mock.calls.map(([title]) => title)).toEqual(["Annotation may not be saved"]);
+  expect(warn.mock.calls.map(([title]) => title)).toEqual(["Annotation may not have been saved"]);
 });

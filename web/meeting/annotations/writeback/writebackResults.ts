@@ -22,7 +22,7 @@ function setAwaited(count: number): void {
   if (awaited === 0) return;
   limit = setTimeout(() => {
     awaited = 0;
-    toast.warning("Annotation may not be saved", NO_REPLY_TEXT, NOT_SAVED);
+    toast.warning("Annotation may not have been saved", NO_REPLY_TEXT, NOT_SAVED);
   }, RESULT_LIMIT_MS);
 }
 
