@@ -32,7 +32,7 @@ export function leaveLostWorkspace(): () => void {
   sharedStore.set(keepsLostWorkspaceAtom, true);
   const ends = [
     followAtom(lostWorkspaceAtom, (name) => {
-      if (name) tell(name, "Tessavon leaves it once your presentation has ended.");
+      if (name) tell(name, "Quorvane leaves it once your presentation has ended.");
     }),
     followAtom(leavableWorkspaceAtom, (name) => {
       if (!name) return;

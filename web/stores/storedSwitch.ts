@@ -2,7 +2,10 @@ import { browserStorage } from "../platform/browserStorage";
 import { onNextUser } from "./formerUser";
 import { atom, sharedStore } from "./sharedStore";
 
-/** A switch that this browser remembers until another person signs in. Its key belongs to the personal ones there. */
+/**
+ * A switch that this browser remembers until its person signs out, or another one signs in. Its key belongs to those that
+ * `formerUser.ts` clears.
+ */
 export function storedSwitch(key: string, isOnAtFirst: boolean) {
   const stored = browserStorage.read(key);
   const cell = atom(stored === null ? isOnAtFirst : stored === "true");
