@@ -11,6 +11,8 @@ export interface PlayerVolumeControlProps {
   volume: number;
   isMuted: boolean;
   disabled?: boolean;
+  /** Stands behind the button's name. */
+  note?: string;
   /** "lg" for the stage. */
   size?: "md" | "lg";
   /** "solid" fills the speaker. */
@@ -31,6 +33,7 @@ export function PlayerVolumeControl({
   volume,
   isMuted,
   disabled = false,
+  note,
   size = "md",
   iconSet = "outline",
   hasSlider = true,
@@ -79,7 +82,7 @@ export function PlayerVolumeControl({
       onBlur={leave}
     >
       <IconButton
-        label={silent ? "Unmute" : "Mute"}
+        label={[silent ? "Unmute" : "Mute", note].filter(Boolean).join(" – ")}
         size={size}
         disabled={disabled}
         {...muteHandlers}

@@ -61,6 +61,22 @@ it("points only admins to a playback request", () => {
   expect(label()).toBe("View participants");
 });
 
+it("lets a muted viewer turn the sound on during a silent film, before the next one begins", () => {
+  sharedStore.set(userCell, { id: "noel", email: "" });
+  sharedStore.set(mutedAtom, true);
+  const client = new DAMClient({ roomId: "71" });
+  client.setHasAudio(false);
+  const host = renderToolbar(client);
+  const press = (name: string) =>
+    act(() => host.querySelector<HTMLButtonElement>(`[aria-label^='${name}']`)?.click());
+  press("Unmute");
+  expect(sharedStore.get(mutedAtom)).toBe(false);
+  // Nothing was heard, so the loudspeaker still has to point to the next film's sound.
+  press("Mute");
+  act(() => client.setHasAudio(true));
+  expect(host.querySelector("[data-stays] [aria-label='Unmute']")).not.toBeNull();
+});
+
 const refuseSound = () => muteUntilGesture(document.createElement("video"));
 
 it.each<[string, boolean, { own?: SourceType; hasHeard?: true; isSilent?: true; happens?: () => void }]>([
@@ -85,14 +101,3 @@ it.each<[string, boolean, { own?: SourceType; hasHeard?: true; isSilent?: true; 
     expect(host.querySelector("[data-stays] [aria-label='Unmute']") !== null).toBe(isKept);
   },
 );
-
-it("lets a muted viewer turn the sound on during a silent film, before the next one begins", () => {
-  sharedStore.set(userCell, { id: "noel", email: "" });
-  sharedStore.set(mutedAtom, true);
-  const client = new DAMClient({ roomId: "71" });
-  client.setHasAudio(false);
-  const host = renderToolbar(client);
-  act(() => host.querySelector<HTMLButtonElement>("[aria-label='Unmute']")?.click());
-  expect(sharedStore.get(mutedAtom)).toBe(false);
-  expect(host.querySelector("[aria-label='Mute']:not(:disabled)")).not.toBeNull();
-});

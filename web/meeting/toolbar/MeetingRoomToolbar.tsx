@@ -82,7 +82,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const participantCount = useParticipantCount();
   const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
   const hasAudio = useActiveStreamHasAudio(activeClient);
-  const isSoundMissed = useIsSoundMissed(activeClient) && hasAudio;
+  const isSoundMissed = useIsSoundMissed(activeClient, hasAudio);
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
   const canAskForPlaybackControl = useAtomValue(mustAskForPlaybackControlAtom);
   useEffect(
@@ -169,14 +169,14 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
  * Every visit starts muted: until the viewer has heard something, the loudspeaker stays to say so. It also does while
  * the browser refuses the sound that the viewer has turned on.
  */
-function useIsSoundMissed(client: RoomClient | null): boolean {
+function useIsSoundMissed(client: RoomClient | null, hasAudio: boolean): boolean {
   const isAudible = useStreamClient(client)?.hasAudio ?? false;
   const isMuted = useAtomValue(mutedAtom);
   const isRefused = useAtomValue(isSoundRefusedAtom);
   const isOwnCapture = useAtomValue(isOwnCaptureShownAtom);
   const [hasHeard, setHeard] = useState(false);
-  if (!isMuted && !hasHeard) setHeard(true);
-  return isAudible && isMuted && (isRefused || !hasHeard) && !isOwnCapture;
+  if (!isMuted && hasAudio && !hasHeard) setHeard(true);
+  return isAudible && hasAudio && isMuted && (isRefused || !hasHeard) && !isOwnCapture;
 }
 
 /** A live stream counts as having audio unless its presenter says otherwise: its track may come later. */

@@ -40,6 +40,7 @@ export function VolumeControl({ hasAudio, iconSet, onPlay }: VolumeControlProps)
       iconSet={iconSet}
       volume={volume}
       isMuted={isMuted}
+      note={hasAudio ? undefined : "this video has no sound"}
       hasSlider={hasSlider && hasAudio}
       onMuteToggle={toggle}
       onVolumeChange={change}
