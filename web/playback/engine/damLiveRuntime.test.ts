@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import type Hls from "hls.js";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { changeOfCommand } from "../../../local/service/playback/recordRules";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
@@ -397,6 +397,26 @@ describe("following a playing room", () => {
     expect(new Set(video.seeks)).toEqual(new Set([0]));
     while (room.position() < filmSeconds / 2) await wait(10);
     expect(video.currentTime).toBeCloseTo(room.position(), 1);
+  });
+
+  test("a loop never looks paused between two rounds, and a page that was hidden is back in step at once", async () => {
+    const { room, video } = await joinRoom({
+      record: { state: "playing", anchorPos: 0, loop: true },
+      filmSeconds: 20,
+    });
+    const seen = new Set<boolean | undefined>();
+    onTestFinished(
+      sharedStore.sub(
+        damPlaybackStateAtom,
+        () => void seen.add(sharedStore.get(damPlaybackStateAtom)?.isPlaying),
+      ),
+    );
+    await wait(25_000);
+    expect(seen).not.toContain(false);
+    video.slip(3);
+    document.dispatchEvent(new Event("visibilitychange"));
+    await wait(1000);
+    expect(video.currentTime).toBeCloseTo(room.position(), 0);
   });
 
   test("the room ends a loop where its viewers are, not where the service takes them to be", async () => {

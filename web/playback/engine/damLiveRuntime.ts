@@ -370,11 +370,12 @@ export class DamLiveRuntime {
     if (!this.channel) return;
     if (effect.control === "play") this.player?.reanchor.notePlay();
     const sent = this.controls.send(this.channel, effect);
-    if (effect.control === "loop") void sent.then(() => this.correctRounds());
+    if (effect.control === "loop" && !effect.intent.loop)
+      void sent.then((isDone) => isDone && this.leaveLoop());
   }
 
-  /** The service knows of no rests between the rounds, so it anchors a loop that is switched on or off too late in the film. */
-  private correctRounds(): void {
+  /** The service knows of no rests between the rounds: it anchors a loop that ends too late in the film. */
+  private leaveLoop(): void {
     const record = this.record();
     if (this.isDisposed || !this.channel || record?.state !== "playing" || !isShortFilm(record.duration))
       return;

@@ -387,7 +387,10 @@ export class PlaybackEngine {
       if (isCurrent && this.eventHolds.size === 0) {
         // Nobody can pause a screenshare.
         const isInterruptedShare = this.isScreenshare() && isPausedBySystem(this.element) && !document.hidden;
+        // It goes on with its next round: "ended" follows at once.
+        const isRoundOver = snapshot.ended && this.state.intent.loop;
         if (isInterruptedShare) void this.play();
+        else if (isRoundOver) return;
         else this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
       }
     } else if (type === "waiting") {

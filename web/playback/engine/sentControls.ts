@@ -37,7 +37,11 @@ export class SentControls {
     private readonly onReleased: (isDone: boolean) => void,
   ) {}
 
-  async send(channel: PlaybackRecordChannel, { control, videoTime, intent }: ControlEffect): Promise<void> {
+  /** Resolves with whether the room has carried it out. */
+  async send(
+    channel: PlaybackRecordChannel,
+    { control, videoTime, intent }: ControlEffect,
+  ): Promise<boolean> {
     const command = buildPlaybackCommand(control, videoTime, intent.loop);
     const sent = { control, position: command.position ?? command.pauseAtFileTime };
     if (command.position !== undefined) this.noteSelfAnchor(command.position);
@@ -51,7 +55,9 @@ export class SentControls {
     if (ack) this.noteOwnAnchor(ack);
     else await this.nextRecordOrTimeout(channel);
     this.inFlight = this.inFlight.filter((other) => other !== sent);
-    this.onReleased(ack?.ok === true);
+    const isDone = ack?.ok === true;
+    this.onReleased(isDone);
+    return isDone;
   }
 
   /** Moves the room back to `position`. Resolves with the new anchor, or null when the room did not move. */

@@ -154,7 +154,8 @@ function correctElement(
   const visibility = reason === "visibility";
 
   if (play) {
-    if (isShortFilm(state.media.duration)) return [];
+    // What a page that was hidden skips of a loop comes round again.
+    if (isShortFilm(state.media.duration) && !(visibility && loop)) return [];
     if (distance <= (visibility ? VISIBILITY_THRESHOLD_SECONDS : DEAD_BAND_SECONDS)) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
     return [
