@@ -419,15 +419,23 @@ describe("following a playing room", () => {
     expect(video.currentTime).toBeCloseTo(room.position(), 0);
   });
 
-  test("the room ends a loop where its viewers are, not where the service takes them to be", async () => {
-    const record = { state: "playing", anchorPos: 0, loop: true } as const;
-    const { room, runtime, video } = await joinRoom({ record, filmSeconds: 4 });
-    await wait(24_000);
-    runtime.controller.loop(false);
-    await room.accept();
-    await room.accept();
-    expect(room.record.anchorPos).toBeCloseTo(video.currentTime, 1);
-  });
+  test.each([
+    ["", false],
+    [", also for a presser without a picture", true],
+  ])(
+    "the room ends a loop where its viewers are, not where the service takes them to be%s",
+    async (_who, isBlind) => {
+      const record = { state: "playing", anchorPos: 0, loop: true } as const;
+      const { room, runtime, video } = await joinRoom({ record, filmSeconds: 4 });
+      await wait(24_000);
+      if (isBlind) video.unload();
+      const position = room.position();
+      runtime.controller.loop(false);
+      await room.accept();
+      await room.accept();
+      expect(room.record.anchorPos).toBeCloseTo(position, 1);
+    },
+  );
 
   test("a record for another file is not followed", async () => {
     const { room, video } = await joinRoom(playing);

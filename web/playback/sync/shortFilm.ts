@@ -5,7 +5,7 @@ const SHORT_FILM_SECONDS = 30;
 /**
  * A film this short isn't corrected while it plays: catching up would skip a good part of it. Whoever starts it late
  * sees all of it, and ends late. A pause brings everybody to the same frame, and so does the rest between two rounds of
- * a loop.
+ * a loop, which also corrects a page that was hidden.
  */
 export const isShortFilm = (duration: number | null | undefined): duration is number =>
   isPositiveNumber(duration) && duration < SHORT_FILM_SECONDS;

@@ -1,7 +1,7 @@
 import { isFiniteNumber } from "../../../lib/numbers";
 import { extrapolatePlaybackState } from "../../sync/extrapolation";
 import { isPausedOffAnchor } from "../../sync/pause/pausePositionTracker";
-import type { Echo } from "../../sync/reconcilePlaybackRecord";
+import { type Echo, loopAwareDistance } from "../../sync/reconcilePlaybackRecord";
 import { isShortFilm } from "../../sync/shortFilm";
 import { DEAD_BAND_SECONDS, SEEK_THRESHOLD_SECONDS, VISIBILITY_THRESHOLD_SECONDS } from "../drift/driftRules";
 import {
@@ -156,7 +156,10 @@ function correctElement(
   if (play) {
     // What a page that was hidden skips of a loop comes round again.
     if (isShortFilm(state.media.duration) && !(visibility && loop)) return [];
-    if (distance <= (visibility ? VISIBILITY_THRESHOLD_SECONDS : DEAD_BAND_SECONDS)) return [];
+    const isNear = visibility
+      ? loopAwareDistance(expected, position, loop, state.media.duration) <= VISIBILITY_THRESHOLD_SECONDS
+      : distance <= DEAD_BAND_SECONDS;
+    if (isNear) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
     return [
       {
