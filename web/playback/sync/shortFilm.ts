@@ -10,6 +10,8 @@ const SHORT_FILM_SECONDS = 30;
 export const isShortFilm = (duration: number | null | undefined): duration is number =>
   isPositiveNumber(duration) && duration < SHORT_FILM_SECONDS;
 
-/** Whoever shows shot after shot has switched the loop on for all of them. A long film would start again unasked. */
-export const keepsLoop = (wasLooping: boolean | undefined, duration: number | null | undefined): boolean =>
-  wasLooping === true && isShortFilm(duration);
+/**
+ * Whether a film takes over the loop of the one before. Whoever shows shot after shot has switched it on for all of them; a
+ * long film would start again unasked.
+ */
+export const keepsLoop = isShortFilm;

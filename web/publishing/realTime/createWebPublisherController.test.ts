@@ -320,7 +320,6 @@ test("a film that was changed while it is presented ends, and one notice says so
     load: async () => {},
     buildStream: capture,
     getCurrentTime: () => 12,
-    getDuration: () => 60,
     dispose() {},
   };
   const tellFileUnreadable = vi.fn();

@@ -166,7 +166,7 @@ export class PublishAttempt {
     const stream = player.buildStream();
     for (const track of stream.getVideoTracks()) track.contentHint = "motion";
     if (film?.position) player.seek(film.position);
-    const isLooping = film ? film.isLooping : keepsLoop(isAfterLoop, player.getDuration());
+    const isLooping = film ? film.isLooping : isAfterLoop && keepsLoop(player.getDuration());
     if (isLooping) player.setLooping(true);
     return stream;
   }

@@ -36,7 +36,7 @@ export async function switchLiveSource(
   currentChannel: () => Channel | null,
 ): Promise<void> {
   const { assetId, damType, metadataDuration } = source.damFile;
-  const staysLooping = keepsLoop(channel.get(roomId)?.loop, metadataDuration);
+  const staysLooping = channel.get(roomId)?.loop && keepsLoop(metadataDuration);
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
   const change = switchInRoom(source);
   renewPublishRecord(source.damFile, roomId);

@@ -119,7 +119,7 @@ async function callEngine(
       const answer = await engine.selectFileSource(source.filePath ?? "");
       if (!answer.success || !isLooping) return answer;
       const { playback } = (await engine.getStatus())?.source?.video ?? {};
-      if (keepsLoop(isLooping, playback?.duration)) await engine.setLoop(true);
+      if (keepsLoop(playback?.duration)) await engine.setLoop(true);
       return answer;
     }
     case "window":
