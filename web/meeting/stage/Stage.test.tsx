@@ -3,7 +3,7 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { EMPTY_STAGE, stageRoomAtom, stageStateAtom } from "../../stores/meetingRoomState";
+import { stageStateAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { Stage } from "./Stage";
 import type { StageSource } from "./stageSource";
@@ -64,28 +64,4 @@ test.each([
 test("the page's reports tell presenters of a connection that is too slow for the film", async () => {
   await show({ hasPicture: true, buffering: { isTooSlow: true } });
   expect(sharedStore.get(stageStateAtom)).toMatchObject({ state: "stalled", notice: "slow-connection" });
-});
-
-test.each<[rule: string, isPaused: boolean, sleptMs: number, lostForMs: number, isCovered: boolean]>([
-  ["a paused film stays through a short outage", true, 0, 100_000, false],
-  ["a paused film is covered in a long one, as it may be over", true, 0, 130_000, true],
-  ["a paused film is covered soon on a computer that has slept", true, 3_600_000, 1_000, true],
-  ["a film that plays ends with its buffer", false, 0, 130_000, false],
-])("%s", async (_rule, isPaused, sleptMs, lostForMs, isCovered) => {
-  const setCurrent = (isCurrent: boolean) =>
-    act(async () => sharedStore.set(stageRoomAtom, { ...EMPTY_STAGE, isCurrent }));
-  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
-  await setCurrent(true);
-  const annotatedFile = { assetId: "a", isProtected: false };
-  const page = await show({ hasPicture: true, isPaused, annotatedFile });
-  const hasCover = () => page.querySelector("[role=status]") !== null;
-  await pass(300_000);
-  vi.setSystemTime(Date.now() + sleptMs);
-  await pass(10_000);
-  expect(hasCover()).toBe(false);
-  await setCurrent(false);
-  await pass(lostForMs);
-  expect(hasCover()).toBe(isCovered);
-  await setCurrent(true);
-  expect(hasCover()).toBe(false);
 });

@@ -28,7 +28,6 @@ import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
 import { unseenFileAtom } from "./unseenFile";
 import { useIOSTapToPlay } from "./useIOSTapToPlay";
-import { useIsOutdated } from "./useIsOutdated";
 import { useStageState } from "./useStageState";
 import { useWatchSession } from "./useWatchSession";
 import type { WatchSession } from "./watchSession";
@@ -115,8 +114,6 @@ export function Stage({
   const state = decideStageState({ ...source, isBlocked: blockedBy !== undefined });
   const isTooSlow = hasPicture && !hasFailed && buffering?.isTooSlow === true && !buffering.isIngesting;
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
-  // Live video ends without a connection, and a stored film that plays when its buffer has, unless it loops.
-  const isPerhapsOver = useIsOutdated() && source.isPaused && annotatedFile !== undefined;
   useStageState(
     roomId,
     state,
@@ -221,7 +218,7 @@ export function Stage({
           onTap={() => void videoRef.current?.play().catch(() => {})}
         />
       )}
-      {isPerhapsOver && hasPicture && <StageCover text={LOADING_STREAM_TEXT} />}
+      {source.isPerhapsOver && hasPicture && <StageCover text={LOADING_STREAM_TEXT} />}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
           text={isTooSlow ? "Your connection is too slow for this film." : "Buffering, please wait…"}

@@ -62,6 +62,8 @@ export interface StageSource {
   coverDelayMs?: number;
   /** The room has paused it. */
   isPaused: boolean;
+  /** It would stay here without a connection, and the page has had none for long. */
+  isPerhapsOver?: boolean;
   watched: WatchedPicture | null;
   /** When the element's own time and duration aren't those of the file. */
   playhead?: { getCurrentTime(): number; getDuration(): number };

@@ -1,7 +1,10 @@
 // @vitest-environment jsdom
+import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
 import { DAMClient } from "../../../playback/sync/damClient";
+import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
+import { testRecord } from "../../../playback/sync/testing/records";
 import { EMPTY_STAGE, stageRoomAtom } from "../../../stores/meetingRoomState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PlaybackMode } from "../../../stores/vocabulary";
@@ -31,6 +34,7 @@ function Stage({ client }: { client: DAMClient | null }) {
   return (
     <>
       {source.notice || (source.hasPicture ? "picture" : "loading")}
+      {source.isPerhapsOver && "perhaps over"}
       {source.view}
     </>
   );
@@ -68,4 +72,47 @@ it("says when the presentation can't be reached", async () => {
   await vi.waitFor(() => expect(host.textContent).toContain("This presentation can't be reached"));
   root.unmount();
   sharedStore.set(stageRoomAtom, EMPTY_STAGE);
+});
+
+const STATE = {
+  roomId: "1",
+  isBuffering: false,
+  isSeekLoading: false,
+  ingestPending: false,
+  controlsDisabled: false,
+};
+const PAUSED = { ...STATE, isPlaying: false, isLooping: false };
+const LOOPING = { ...STATE, isPlaying: true, isLooping: true };
+
+it.each([
+  ["a paused film stays through a short outage", PAUSED, 60, 0, 100_000, false],
+  ["a paused film is covered in a long one, as it may be over", PAUSED, 60, 0, 130_000, true],
+  ["a paused film is covered soon on a computer that has slept", PAUSED, 60, 3_600_000, 1_000, true],
+  ["a short film that loops would go on for ever", LOOPING, 20, 0, 130_000, true],
+  ["a long one ends with its buffer", LOOPING, 60, 0, 130_000, false],
+])("%s", async (_rule, playback, duration, sleptMs, lostForMs, isCovered) => {
+  vi.useFakeTimers();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const setCurrent = (isCurrent: boolean) =>
+    act(async () => sharedStore.set(stageRoomAtom, { ...EMPTY_STAGE, isCurrent }));
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  sharedStore.set(damPlaybackStateAtom, { ...playback, record: testRecord({ duration }) });
+  const client = new DAMClient({ roomId: "1", assetId: "a" });
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  await setCurrent(true);
+  await act(async () => root.render(<Stage client={client} />));
+  const isOver = () => host.textContent?.includes("perhaps over");
+  await pass(300_000);
+  vi.setSystemTime(Date.now() + sleptMs);
+  await pass(10_000);
+  expect(isOver()).toBe(false);
+  await setCurrent(false);
+  await pass(lostForMs);
+  expect(isOver()).toBe(isCovered);
+  await setCurrent(true);
+  expect(isOver()).toBe(false);
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
 });

@@ -4,6 +4,7 @@ import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
 import { sourceKeyOf } from "../../../playback/player/sourceKey";
 import type { DAMClient, DAMStreamData } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
+import { isShortFilm } from "../../../playback/sync/shortFilm";
 import { isStageUnreachableAtom } from "../../../stores/meetingRoomState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
@@ -13,6 +14,7 @@ import { loadPlayer } from "../../buffered/loadPlayer";
 import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { UnreachableScreen } from "../UnreachableScreen";
+import { useIsOutdated } from "../useIsOutdated";
 import { useStreamClient } from "../useStreamClient";
 import { fileWatchedPicture } from "./fileWatchedPicture";
 
@@ -50,6 +52,10 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
 
   const published = useAtomValue(damPlaybackStateAtom);
   const state = client && published?.roomId === client.roomId ? published : null;
+  // Any other picture ends without a connection: a film that plays does when its buffer has.
+  const staysOffline =
+    state?.isPlaying === false || (state?.isLooping === true && isShortFilm(state.record?.duration));
+  const isPerhapsOver = useIsOutdated() && staysOffline;
   const isIngesting = state?.ingestPending === true;
   const isBuffering =
     isIngesting ||
@@ -71,7 +77,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         key={keepsElement ? client.id : playerKey}
         videoRef={videoRef}
         client={client}
-        isMuted={isMuted}
+        isMuted={isMuted || isPerhapsOver}
         onVideoHasData={takePicture}
         onBufferingChange={noteBuffering}
         onPlaybackFailedChange={setFailed}
@@ -93,6 +99,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     needsGesture: state?.needsGesture,
     coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,
     isPaused: state?.isPlaying === false,
+    isPerhapsOver,
     annotatedFile: { assetId, isProtected: client !== null && isProtectedFile(client.getDAMStreamData()) },
     watched: client && record ? fileWatchedPicture(meetingId, stream, client) : null,
     playhead: useMemo(
