@@ -280,7 +280,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
     }
-    // The change ends it.
+    // Asked before the list changes, which ends the wait for it.
     const goesOn = left !== undefined || isMovingOn(userId);
     changeStreamList(
       (held) => withStarted(held, entry),

@@ -140,8 +140,9 @@ export class PlaybackEngine {
       this.client.updateStream({ isLooping: on });
     },
     pressHold: () => {
-      const { intent, seek, pressHold } = this.state;
-      if (this.element.paused || !intent.play || seek.kind !== "none" || pressHold) return false;
+      const { intent, seek, pressHold, awaitsRound } = this.state;
+      const isStill = this.element.paused && !awaitsRound;
+      if (isStill || !intent.play || seek.kind !== "none" || pressHold) return false;
       this.pauseElement("playback-pausing-press");
       this.dispatch({ t: "pressHold" });
       return true;
@@ -255,15 +256,14 @@ export class PlaybackEngine {
         else deps.sendProgressive(effect.videoTime, effect.localPos);
         break;
       case "arm":
-        if (effect.timer === "round") {
-          this.awaitRound();
-          break;
-        }
         clearTimeout(this.fallbackTimer);
         this.fallbackTimer = setTimeout(() => {
           const { seek } = this.state;
           if (seek.kind === "in-flight" && seek.issuedAt === effect.issuedAt) this.resolveSeekInPlace();
         }, SEEK_FALLBACK_MS);
+        break;
+      case "awaitRound":
+        this.awaitRound();
         break;
       case "segmenterSeek":
         void this.askSegmenter(effect.to);

@@ -21,7 +21,7 @@ export function availabilityCap(
  * short film gives all of them this time, or each would fall behind the others by its own gap, round after round.
  */
 const ROUND_REST_SECONDS = 0.3;
-/** Who presses Play starts ahead of the record. */
+/** Whoever presses Play starts ahead of the record. */
 const LONGEST_LEAD_SECONDS = 1;
 
 const roundRestOf = ({ pipe, duration }: PlaybackRecord): number =>

@@ -151,7 +151,11 @@ export class PublishAttempt {
     this.player?.dispose();
   }
 
-  private async openFile(file: File, film?: FilmStart, isAfterLoop = false): Promise<MediaStream> {
+  private async openFile(
+    file: File,
+    film: FilmStart | undefined,
+    isAfterLoop: boolean,
+  ): Promise<MediaStream> {
     const player = this.deps.createPlayer(file);
     this.player = player;
     player.on("audio-silent", (info) => warnOfSilentAudio(file, info));

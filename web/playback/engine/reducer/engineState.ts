@@ -127,7 +127,7 @@ export type PlaybackEngineEffect =
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
   | { e: "arm"; timer: "seekFallback"; issuedAt: number }
-  | { e: "arm"; timer: "round" }
+  | { e: "awaitRound" }
   /** `to` is file time. */
   | { e: "segmenterSeek"; to: number }
   | { e: "ingestPending"; on: boolean }

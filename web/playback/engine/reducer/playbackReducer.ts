@@ -31,7 +31,8 @@ type Command<Type> = Extract<PlaybackEngineCommand, { t: Type }>;
 /** Pure. A command that changes nothing returns the very same state, which callers rely on to skip work. */
 export function playbackReducer(previous: PlaybackEngineState, command: PlaybackEngineCommand): Reduction {
   const { state, effects } = reduce(previous, command);
-  const isOvertaken = state.awaitsRound && (!state.intent.play || state.seek.kind !== "none");
+  const isOvertaken =
+    state.awaitsRound && (!state.intent.play || state.pressHold || state.seek.kind !== "none");
   return { state: isOvertaken ? { ...state, awaitsRound: false } : state, effects };
 }
 
@@ -75,10 +76,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       if (state.endLatch.handled || endAction(true, intent.loop) === "hold") return unchanged;
       return {
         state: { ...withPlayIntent(clearSeek(state), true), endLatch: { handled: true }, awaitsRound: true },
-        effects: [
-          { e: "hls.seek", to: 0 },
-          { e: "arm", timer: "round" },
-        ],
+        effects: [{ e: "hls.seek", to: 0 }, { e: "awaitRound" }],
       };
     case "round":
       if (!state.awaitsRound) return unchanged;
