@@ -4,7 +4,6 @@ import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
 import { DAMClient } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
-import { testRecord } from "../../../playback/sync/testing/records";
 import { EMPTY_STAGE, stageRoomAtom } from "../../../stores/meetingRoomState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PlaybackMode } from "../../../stores/vocabulary";
@@ -82,21 +81,22 @@ const STATE = {
   controlsDisabled: false,
 };
 const PAUSED = { ...STATE, isPlaying: false, isLooping: false };
-const LOOPING = { ...STATE, isPlaying: true, isLooping: true };
+const PLAYING = { ...STATE, isPlaying: true, isLooping: false };
+const LOOPING = { ...PLAYING, isLooping: true };
 
 it.each([
-  ["a paused film stays through a short outage", PAUSED, 60, 0, 100_000, false],
-  ["a paused film is covered in a long one, as it may be over", PAUSED, 60, 0, 130_000, true],
-  ["a paused film is covered soon on a computer that has slept", PAUSED, 60, 3_600_000, 1_000, true],
-  ["a short film that loops would go on for ever", LOOPING, 20, 0, 130_000, true],
-  ["a long one ends with its buffer", LOOPING, 60, 0, 130_000, false],
-])("%s", async (_rule, playback, duration, sleptMs, lostForMs, isCovered) => {
+  ["a paused film stays through a short outage", PAUSED, 0, 100_000, false],
+  ["a paused film is covered in a long one, as it may be over", PAUSED, 0, 130_000, true],
+  ["a paused film is covered soon on a computer that has slept", PAUSED, 3_600_000, 1_000, true],
+  ["a film that loops would go on for ever", LOOPING, 0, 130_000, true],
+  ["a film that plays ends with its buffer", PLAYING, 0, 130_000, false],
+])("%s", async (_rule, playback, sleptMs, lostForMs, isCovered) => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const setCurrent = (isCurrent: boolean) =>
     act(async () => sharedStore.set(stageRoomAtom, { ...EMPTY_STAGE, isCurrent }));
   const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
-  sharedStore.set(damPlaybackStateAtom, { ...playback, record: testRecord({ duration }) });
+  sharedStore.set(damPlaybackStateAtom, playback);
   const client = new DAMClient({ roomId: "1", assetId: "a" });
   const host = document.createElement("div");
   const root = createRoot(host);

@@ -4,7 +4,6 @@ import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
 import { sourceKeyOf } from "../../../playback/player/sourceKey";
 import type { DAMClient, DAMStreamData } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
-import { isShortFilm } from "../../../playback/sync/shortFilm";
 import { isStageUnreachableAtom } from "../../../stores/meetingRoomState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
@@ -52,9 +51,8 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
 
   const published = useAtomValue(damPlaybackStateAtom);
   const state = client && published?.roomId === client.roomId ? published : null;
-  // Any other picture ends without a connection: a film that plays does when its buffer has.
-  const staysOffline =
-    state?.isPlaying === false || (state?.isLooping === true && isShortFilm(state.record?.duration));
+  // Any other picture ends without a connection. A loop goes round in the buffer.
+  const staysOffline = state?.isPlaying === false || state?.isLooping === true;
   const isPerhapsOver = useIsOutdated() && staysOffline;
   const isIngesting = state?.ingestPending === true;
   const isBuffering =

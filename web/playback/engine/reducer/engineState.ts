@@ -126,7 +126,7 @@ export type PlaybackEngineEffect =
   | { e: "hls.recreate"; startPosition: number }
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
-  | { e: "arm"; timer: "seekFallback"; issuedAt: number }
+  | { e: "arm"; issuedAt: number }
   | { e: "awaitRound" }
   /** `to` is file time. */
   | { e: "segmenterSeek"; to: number }

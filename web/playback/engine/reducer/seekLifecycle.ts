@@ -33,7 +33,7 @@ export function beginInFlightSeek(
 ): Reduction {
   return {
     state: { ...state, seek: { kind: "in-flight", target, resumeAfter, issuedAt } },
-    effects: [{ e: "arm", timer: "seekFallback", issuedAt }, ...effects],
+    effects: [{ e: "arm", issuedAt }, ...effects],
   };
 }
 
