@@ -258,6 +258,15 @@ it("frees the seat of a video that broke off, if nobody else has taken it in ten
   expect(page.log).toEqual(["release R c1"]);
 });
 
+it("frees it at once when the page is closed before that", async () => {
+  const page = openPage();
+  await page.present();
+  page.lose();
+  await page.pass(2_000);
+  void page.release({ isUnloading: true });
+  expect(page.log).toEqual(["release R c1"]);
+});
+
 it("ends a release that the stop of another page's presentation has made needless: the next start may get the room", async () => {
   const page = openPage();
   await page.present();

@@ -226,7 +226,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     const record = letGo();
     const seat = unwanted ?? record;
     unwanted = null;
-    return seat ? releases.release(seat, isUnloading) : { failure: null };
+    if (seat) return releases.release(seat, isUnloading);
+    if (isUnloading) releases.hurry();
+    return { failure: null };
   }
 
   // ---- what the service says

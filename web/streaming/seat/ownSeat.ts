@@ -153,7 +153,14 @@ providePresentationEnd(async () => {
   return isFreed ? roomId : null;
 });
 
-/** A stored file goes on after a reload. Everything else ends with its page. */
-globalThis.addEventListener?.("pagehide", ({ persisted }: PageTransitionEvent) => {
-  if (!persisted && ownSeat.record()?.pipeline !== "buffered") void ownSeat.release({ isUnloading: true });
-});
+/**
+ * A stored file goes on after a reload. Everything else ends with its page. This comes before all other farewells: a busy
+ * browser doesn't wait for the last of them.
+ */
+globalThis.addEventListener?.(
+  "pagehide",
+  ({ persisted }: PageTransitionEvent) => {
+    if (!persisted && ownSeat.record()?.pipeline !== "buffered") void ownSeat.release({ isUnloading: true });
+  },
+  { capture: true },
+);

@@ -152,6 +152,10 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
         if (release === pending && !sending) void send(release);
       }, LONGEST_NOTICE_LAG_MS);
     },
+    /** The page is being closed: what is held back can't wait any longer. */
+    hurry(): void {
+      if (pending?.page === "this") void send(pending, true);
+    },
     /** What the page before this one has left behind. */
     releaseLeftover(seat: StoredSeat): void {
       if (!seat.isStopped) store(seat);
