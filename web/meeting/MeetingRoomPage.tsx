@@ -5,10 +5,12 @@ import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
 import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
 import { detectHardwareDrm } from "../platform/hardwareDrm";
+import { hostCapabilities } from "../platform/platform";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useMissedRules } from "../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { useMeetingConnection } from "../realtime/meetingEvents";
+import { announceCallEnded, keepAnnouncingMeetingAlive } from "../sources/detached/handoff";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { useOnDemand } from "../ui/onDemand";
@@ -62,6 +64,23 @@ function useAnalyticsMeetingId(meetingId: string | undefined): void {
   });
 }
 
+/**
+ * The window that shares a screen for a meeting client closes some seconds after its page has gone, unless the next page
+ * tells it that this was a reload. The presenter's part can load too late for that.
+ */
+function useKeepDetachedWindow(meetingId: string | undefined): void {
+  useEffect(() => {
+    if (!meetingId || !hostCapabilities().isMeetingClient) return;
+    const endAnnouncing = keepAnnouncingMeetingAlive(meetingId);
+    const leave = () => announceCallEnded(meetingId);
+    window.addEventListener("pagehide", leave);
+    return () => {
+      endAnnouncing();
+      window.removeEventListener("pagehide", leave);
+    };
+  }, [meetingId]);
+}
+
 const loadPresenterEngine = () => import("../sources/popover/MeetingPresenterEngine");
 
 /** Everybody in a meeting sees this page, wherever they opened it. */
@@ -94,6 +113,7 @@ export default function MeetingRoomPage() {
   const [hasStageStarted, setStageStarted] = useState(false);
   const needsEngine = useStartWait(hasStageStarted) && canShowPanel;
   const PresenterEngine = useOnDemand(loadPresenterEngine, needsEngine).loaded?.MeetingPresenterEngine;
+  useKeepDetachedWindow(canShowPanel && !PresenterEngine ? meetingId : undefined);
   // At the same place in both trees: it outlives a moment in which the page has to load again.
   const presenterEngine = PresenterEngine && <PresenterEngine />;
   const isAdmitted = !isArriving && isAuthenticated && !permissions.isLoading && !permissions.isAuthError;
