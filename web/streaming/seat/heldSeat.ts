@@ -227,8 +227,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     const seat = unwanted ?? record;
     unwanted = null;
     if (seat) return releases.release(seat, isUnloading);
-    if (isUnloading) releases.hurry();
-    return { failure: null };
+    return isUnloading ? releases.hurry() : { failure: null };
   }
 
   // ---- what the service says

@@ -153,8 +153,8 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
       }, LONGEST_NOTICE_LAG_MS);
     },
     /** The page is being closed: what is held back can't wait any longer. */
-    hurry(): void {
-      if (pending?.page === "this") void send(pending, true);
+    async hurry(): Promise<SeatRelease> {
+      return pending?.page === "this" ? send(pending, true) : { failure: null };
     },
     /** What the page before this one has left behind. */
     releaseLeftover(seat: StoredSeat): void {
