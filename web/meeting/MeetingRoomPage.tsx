@@ -10,7 +10,6 @@ import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useMissedRules } from "../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { useMeetingConnection } from "../realtime/meetingEvents";
-import { announceCallEnded, keepAnnouncingMeetingAlive } from "../sources/detached/handoff";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { useOnDemand } from "../ui/onDemand";
@@ -64,21 +63,25 @@ function useAnalyticsMeetingId(meetingId: string | undefined): void {
   });
 }
 
+const loadHandoff = () => import("../sources/detached/handoff");
+
 /**
  * The window that shares a screen for a meeting client closes some seconds after its page has gone, unless the next page
  * tells it that this was a reload. The presenter's part can load too late for that.
  */
 function useKeepDetachedWindow(meetingId: string | undefined): void {
+  const isNeeded = Boolean(meetingId) && hostCapabilities().isMeetingClient;
+  const handoff = useOnDemand(loadHandoff, isNeeded).loaded;
   useEffect(() => {
-    if (!meetingId || !hostCapabilities().isMeetingClient) return;
-    const endAnnouncing = keepAnnouncingMeetingAlive(meetingId);
-    const leave = () => announceCallEnded(meetingId);
+    if (!isNeeded || !handoff) return;
+    const endAnnouncing = handoff.keepAnnouncingMeetingAlive(meetingId);
+    const leave = () => handoff.announceCallEnded(meetingId);
     window.addEventListener("pagehide", leave);
     return () => {
       endAnnouncing();
       window.removeEventListener("pagehide", leave);
     };
-  }, [meetingId]);
+  }, [isNeeded, handoff, meetingId]);
 }
 
 const loadPresenterEngine = () => import("../sources/popover/MeetingPresenterEngine");
