@@ -94,8 +94,9 @@ export function useCurrentWorkspace(enabled = true) {
   const isGone = isLost || (isKept && workspaces?.length === 0 && isRefused);
   useEffect(() => {
     if (!isRefused || isGone) return;
-    // The list may be older than the refusal, and what this page holds must not reach the personal workspace.
-    if (isKept) return void readListAnew({ cancelRefetch: false });
+    // The list may be older than the refusal, and so may a request for it that is under way. What this page holds must not
+    // reach the personal workspace.
+    if (isKept) return void readListAnew();
     // For this page only: the refusal may be over soon.
     sharedStore.set(storedWorkspaceSlugAtom, null);
     sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);

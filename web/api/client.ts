@@ -154,7 +154,7 @@ async function send(...args: Parameters<typeof sendOnce>): Promise<ApiResponse> 
     return await sendOnce(...args);
   } catch (error) {
     const [method, path, options] = args;
-    if (apiErrorCode(error) === "not_org_member" && isOfMeeting(path))
+    if (apiErrorCode(error) === "not_org_member" && isOfMeeting(path) && !options?.isPersonal)
       return sendOnce(method, path, { ...options, isPersonal: true });
     if (!isProviderRefusal(error)) throw error;
     // If the service is away by now, the second request says so.
