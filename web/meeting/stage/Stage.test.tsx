@@ -65,3 +65,8 @@ test("the page's reports tell presenters of a connection that is too slow for th
   await show({ hasPicture: true, buffering: { isTooSlow: true } });
   expect(sharedStore.get(stageStateAtom)).toMatchObject({ state: "stalled", notice: "slow-connection" });
 });
+
+test("a film that may be over has one cover, also when its loop runs dry", async () => {
+  const page = await show({ hasPicture: true, isPerhapsOver: true, buffering: {} });
+  expect(page.querySelectorAll("[role=status]")).toHaveLength(1);
+});

@@ -219,7 +219,7 @@ export function Stage({
         />
       )}
       {source.isPerhapsOver && hasPicture && <StageCover text={LOADING_STREAM_TEXT} />}
-      {buffering && hasPicture && !hasFailed && (
+      {buffering && hasPicture && !hasFailed && !source.isPerhapsOver && (
         <StageCover
           text={isTooSlow ? "Your connection is too slow for this film." : "Buffering, please wait…"}
           isTransparent={!buffering.isIngesting}
