@@ -5,6 +5,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { mutedAtom, volumeAtom } from "../../stores/viewerSound";
+import { stubResizeObserver } from "../../ui/testResizeObserver";
 import { Stage } from "./Stage";
 import type { StageSource } from "./stageSource";
 import { WatchSession } from "./watchSession";
@@ -20,7 +22,10 @@ const LOADING = {
 };
 
 /** Shows this source until the test ends. */
-async function show(source: Partial<StageSource>): Promise<HTMLElement> {
+async function show(
+  source: Partial<StageSource>,
+  video: HTMLVideoElement | null = null,
+): Promise<HTMLElement> {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.stubGlobal("fetch", () => new Promise(() => {}));
@@ -33,7 +38,7 @@ async function show(source: Partial<StageSource>): Promise<HTMLElement> {
         source={{ ...LOADING, ...source }}
         meetingId="m"
         client={null}
-        videoRef={{ current: null }}
+        videoRef={{ current: video }}
         stream={{ roomId: "7" } as StreamEntry}
         watermark={undefined}
         isMuted
@@ -69,4 +74,15 @@ test("the page's reports tell presenters of a connection that is too slow for th
 test("a film that may be over has one cover, also when its loop runs dry", async () => {
   const page = await show({ hasPicture: true, isPerhapsOver: true, buffering: {} });
   expect(page.querySelectorAll("[role=status]")).toHaveLength(1);
+});
+
+test("a film that may be over stays silent when the viewer turns the sound up", async () => {
+  stubResizeObserver();
+  const video = document.createElement("video");
+  await show({ view: "the film", hasPicture: true, isPerhapsOver: true }, video);
+  await act(async () => {
+    sharedStore.set(volumeAtom, 0.5);
+    sharedStore.set(mutedAtom, false);
+  });
+  expect(video).toMatchObject({ volume: 0.5, muted: true });
 });

@@ -203,7 +203,12 @@ export function Stage({
               onLineDrawingChange={holdForLine}
             />
           )}
-          <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />
+          <MediaVolumeSync
+            videoRef={videoRef}
+            videoReady={hasPicture}
+            sourceKey={sourceKey}
+            isSilent={source.isPerhapsOver}
+          />
         </MarkedPicture>
       )}
       {hasPicture && (

@@ -75,7 +75,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         key={keepsElement ? client.id : playerKey}
         videoRef={videoRef}
         client={client}
-        isMuted={isMuted || isPerhapsOver}
+        isMuted={isMuted}
         onVideoHasData={takePicture}
         onBufferingChange={noteBuffering}
         onPlaybackFailedChange={setFailed}
