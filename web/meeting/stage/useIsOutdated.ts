@@ -20,11 +20,15 @@ export function useIsOutdated(): boolean {
       knownAt.current = Date.now();
       setOutdated(false);
     }
+    let checkedAt = Date.now();
+    let trustedFrom = 0;
     return backgroundHeartbeat.subscribe(() => {
       const now = Date.now();
-      // A computer that wakes still takes its connection for a good one.
-      if (now - knownAt.current >= OUTDATED_AFTER_MS) setOutdated(true);
-      else if (isCurrent) knownAt.current = now;
+      // A computer that wakes still takes its connection for a good one: it has to hold first.
+      if (now - checkedAt >= OUTDATED_AFTER_MS) trustedFrom = now + OUTDATED_AFTER_MS;
+      checkedAt = now;
+      if (isCurrent && now >= trustedFrom) knownAt.current = now;
+      setOutdated(now - knownAt.current >= OUTDATED_AFTER_MS);
     });
   }, [isCurrent]);
   return isOutdated && !isCurrent;

@@ -85,12 +85,13 @@ const PLAYING = { ...STATE, isPlaying: true, isLooping: false };
 const LOOPING = { ...PLAYING, isLooping: true };
 
 it.each([
-  ["a paused film stays through a short outage", PAUSED, 0, 100_000, false],
-  ["a paused film is covered in a long one, as it may be over", PAUSED, 0, 130_000, true],
-  ["a paused film is covered soon on a computer that has slept", PAUSED, 3_600_000, 1_000, true],
-  ["a film that loops would go on for ever", LOOPING, 0, 130_000, true],
-  ["a film that plays ends with its buffer", PLAYING, 0, 130_000, false],
-])("%s", async (_rule, playback, sleptMs, lostForMs, isCovered) => {
+  ["a paused film stays through a short outage", PAUSED, 0, 10_000, 100_000, false],
+  ["a paused film is covered in a long one, as it may be over", PAUSED, 0, 10_000, 130_000, true],
+  ["a paused film is covered soon on a computer that has slept", PAUSED, 3_600_000, 10_000, 1_000, true],
+  ["and not when its connection has held since", PAUSED, 3_600_000, 140_000, 100_000, false],
+  ["a film that loops would go on for ever", LOOPING, 0, 10_000, 130_000, true],
+  ["a film that plays ends with its buffer", PLAYING, 0, 10_000, 130_000, false],
+])("%s", async (_rule, playback, sleptMs, heldForMs, lostForMs, isCovered) => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const setCurrent = (isCurrent: boolean) =>
@@ -105,7 +106,7 @@ it.each([
   const isOver = () => host.textContent?.includes("perhaps over");
   await pass(300_000);
   vi.setSystemTime(Date.now() + sleptMs);
-  await pass(10_000);
+  await pass(heldForMs);
   expect(isOver()).toBe(false);
   await setCurrent(false);
   await pass(lostForMs);
