@@ -19,7 +19,7 @@ it("offers another try when the key to the scene is refused for good", async () 
   const root = createRoot(page);
   const stream = { roomId: "7" } as StreamEntry;
   await act(async () =>
-    root.render(<SceneHost showOverlay isMarked={false} {...{ stream, onStatusChange }} />),
+    root.render(<SceneHost showOverlay isOverlaid={false} {...{ stream, onStatusChange }} />),
   );
   await act(() => vi.advanceTimersByTimeAsync(15_000));
   expect(onStatusChange).toHaveBeenLastCalledWith("failed");

@@ -11,15 +11,15 @@ interface SceneHostProps {
   stream: StreamEntry;
   /** The room's controls are visible. */
   showOverlay: boolean;
-  /** A text lies over the scene. */
-  isMarked: boolean;
+  /** A text or a cover lies over the scene. */
+  isOverlaid: boolean;
   onStatusChange: (status: SceneStatus) => void;
 }
 
 const loadStage = async () => (await import("./SceneStage")).SceneStage;
 
 /** Fetches a scene's key while the 3D code loads. One for each presentation: another room needs another `key`. */
-export function SceneHost({ stream, showOverlay, isMarked, onStatusChange }: SceneHostProps) {
+export function SceneHost({ stream, showOverlay, isOverlaid, onStatusChange }: SceneHostProps) {
   const { viewerKey, assetId, error, askAgain } = useMirisViewerKey(stream.roomId, true);
   const isRefused = error !== null;
   useEffect(() => {
@@ -36,7 +36,7 @@ export function SceneHost({ stream, showOverlay, isMarked, onStatusChange }: Sce
         viewerKey,
         assetId: assetId ?? stream.mirisMetadata?.assetId,
         showOverlay,
-        isMarked,
+        isOverlaid,
         onStatusChange,
       }}
       onFailure={(error) => onStatusChange(error === null ? "loading" : statusOf(error))}

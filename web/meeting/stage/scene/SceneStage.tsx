@@ -16,8 +16,8 @@ export interface SceneStageProps {
   assetId: string | undefined;
   /** The room's controls are visible. */
   showOverlay: boolean;
-  /** A text lies over the scene. */
-  isMarked: boolean;
+  /** A text or a cover lies over the scene. */
+  isOverlaid: boolean;
   onStatusChange: (status: "loading" | "shown") => void;
 }
 
@@ -40,7 +40,7 @@ interface OpenSceneProps extends SceneStageProps {
   assetId: string;
 }
 
-function OpenScene({ stream, viewerKey, assetId, showOverlay, isMarked, onStatusChange }: OpenSceneProps) {
+function OpenScene({ stream, viewerKey, assetId, showOverlay, isOverlaid, onStatusChange }: OpenSceneProps) {
   const { roomId, mirisMetadata } = stream;
   const [isRendering, setRendering] = useState(true);
   const [isLoaded, setLoaded] = useState(false);
@@ -72,8 +72,8 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay, isMarked, onStatus
             uuid={assetId}
             captureRef={captureRef}
             {...sync.viewerProps}
-            // A headset shows only the scene, without the text.
-            enableVr={!isMarked}
+            // A headset shows only the scene, without what lies over it.
+            enableVr={!isOverlaid}
             onAssetLoaded={() => setLoaded(true)}
             onAssetUnloaded={() => setLoaded(false)}
           />

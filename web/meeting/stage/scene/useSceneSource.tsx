@@ -6,6 +6,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { onRoomEvent } from "../../streams/roomEvents";
 import type { StageProps } from "../Stage";
 import type { StageSource } from "../stageSource";
+import { useIsOutdated } from "../useIsOutdated";
 import type { WatchedPicture } from "../watchSession";
 import { SceneHost, type SceneStatus } from "./SceneHost";
 
@@ -41,13 +42,14 @@ export function useSceneSource({
   // Back on a scene that was shown before, it loads again.
   if (reported !== null && reported.sceneKey !== sceneKey) setReported(null);
   const status = reported?.sceneKey === sceneKey ? reported.status : "loading";
+  const isPerhapsOver = useIsOutdated();
   return {
     view: (
       <SceneHost
         key={sceneKey}
         stream={stream}
         showOverlay={showOverlay}
-        isMarked={Boolean(watermark?.text.trim())}
+        isOverlaid={isPerhapsOver || Boolean(watermark?.text.trim())}
         onStatusChange={report}
       />
     ),
@@ -58,6 +60,7 @@ export function useSceneSource({
     blockedBy: status === "unsupported" ? "other-device" : undefined,
     buffering: null,
     isPaused: false,
+    isPerhapsOver,
     watched: sceneWatchedPicture(meetingId, stream),
   };
 }
