@@ -18,13 +18,13 @@ function Console({ isEnabled }: { isEnabled: boolean }) {
   return null;
 }
 
-it("sends each new source in its own size while the choice is the source's", () => {
+it("sends each new source in its own size while the choice is the source's, and nothing between two", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const sizes: string[] = [];
+  const sent: (string | number)[] = [];
   const streaming = {
-    setVideoResolution: (width: number, height: number) => void sizes.push(`${width}x${height}`),
+    setVideoResolution: (width: number, height: number) => void sent.push(`${width}x${height}`),
     setVideoFPS() {},
-    setVideoBitrate() {},
+    setVideoBitrate: (bitrate: number) => void sent.push(bitrate),
   };
   window.desktopAPI = { streaming } as unknown as DesktopApi;
   const root = createRoot(document.createElement("div"));
@@ -37,8 +37,9 @@ it("sends each new source in its own size while the choice is the source's", () 
   show(1280, 720);
   act(() => root.render(<Console isEnabled={false} />));
   act(() => root.render(<Console isEnabled />));
+  show(0, 0);
   show(1920, 1200);
-  expect(sizes).toEqual(["1280x720", "1920x1200"]);
+  expect(sent).toEqual(["1280x720", 1_500_000, "1920x1200", 3_000_000]);
   act(() => root.unmount());
   delete window.desktopAPI;
   vi.unstubAllGlobals();

@@ -58,7 +58,7 @@ export function useFollowSourceQuality(isEnabled: boolean): void {
     const size =
       resolution === "source" ? { width: sourceWidth, height: sourceHeight } : FIXED_SIZES[resolution];
     const appliedFps = fps === "source" ? knownFps : fps;
-    if (!isEnabled || !(size.width || appliedFps)) return;
+    if (!isEnabled || !size.width) return;
     applyOutput({ ...size, fps: appliedFps, bitrate: presetBitrate(resolutionClass, fpsClass, quality) });
   }, [isEnabled, followedFps, followedSize]);
 }
