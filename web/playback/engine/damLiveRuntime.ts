@@ -369,20 +369,7 @@ export class DamLiveRuntime {
   private recordControl(effect: ControlEffect): void {
     if (!this.channel) return;
     if (effect.control === "play") this.player?.reanchor.notePlay();
-    const [position, at] = [this.roomPosition(), serverNow()];
-    const sent = this.controls.send(this.channel, effect);
-    if (effect.control === "loop" && !effect.intent.loop) {
-      void sent.then((isDone) => isDone && this.leaveLoop(position, at));
-    }
-  }
-
-  /** The service knows of no rests between the rounds: it anchors a loop that ends too late in the film. */
-  private leaveLoop(position: number, at: number): void {
-    const record = this.record();
-    if (this.isDisposed || !this.channel || record?.state !== "playing" || !isShortFilm(record.duration))
-      return;
-    const reached = position + (serverNow() - at) / 1000;
-    void this.controls.reanchor(this.channel, Math.min(reached, record.duration));
+    void this.controls.send(this.channel, effect);
   }
 
   private async sendProgressive(assetPos: number, localPos: number): Promise<void> {

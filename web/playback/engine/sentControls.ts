@@ -37,11 +37,7 @@ export class SentControls {
     private readonly onReleased: (isDone: boolean) => void,
   ) {}
 
-  /** Resolves with whether the room has carried it out. */
-  async send(
-    channel: PlaybackRecordChannel,
-    { control, videoTime, intent }: ControlEffect,
-  ): Promise<boolean> {
+  async send(channel: PlaybackRecordChannel, { control, videoTime, intent }: ControlEffect): Promise<void> {
     const command = buildPlaybackCommand(control, videoTime, intent.loop);
     const sent = { control, position: command.position ?? command.pauseAtFileTime };
     if (command.position !== undefined) this.noteSelfAnchor(command.position);
@@ -55,9 +51,7 @@ export class SentControls {
     if (ack) this.noteOwnAnchor(ack);
     else await this.nextRecordOrTimeout(channel);
     this.inFlight = this.inFlight.filter((other) => other !== sent);
-    const isDone = ack?.ok === true;
-    this.onReleased(isDone);
-    return isDone;
+    this.onReleased(ack?.ok === true);
   }
 
   /** Moves the room back to `position`. Resolves with the new anchor, or null when the room did not move. */

@@ -24,7 +24,7 @@ const ROUND_REST_SECONDS = 0.3;
 /** Whoever presses Play starts ahead of the record. */
 const LONGEST_LEAD_SECONDS = 1;
 
-const roundRestOf = ({ pipe, duration }: PlaybackRecord): number =>
+export const roundRestOf = ({ pipe, duration }: PlaybackRecord): number =>
   pipe === "hls" && isShortFilm(duration) ? ROUND_REST_SECONDS : 0;
 
 /** In seconds since the start of the file, or of its current round. */

@@ -49,6 +49,24 @@ test("records are ordered by epoch and version, and a removed epoch stays remove
   expect(heard).toEqual([[4, 1, undefined], [4, 3, 1], "removed", [5, 1, undefined]]);
 });
 
+test("a loop ends where the viewers are, not where the service takes them to be", async () => {
+  const looping = testRecord({
+    state: "playing",
+    anchorPos: 0,
+    anchorServerMs: Date.now(),
+    duration: 4,
+    loop: true,
+  });
+  const { socket, channel, reply } = setUp(looping);
+  // In the sixth round; the five before it had a rest each.
+  await vi.advanceTimersByTimeAsync(5 * 4300 + 1000);
+  void channel.control("r1", { action: "loop", loop: false });
+  await vi.advanceTimersByTimeAsync(200);
+  const left = { ...looping, version: 2, loop: false, anchorPos: 2.5, anchorServerMs: Date.now() };
+  await reply(0, { ok: true, record: left });
+  expect(socket.bodies("seek")).toMatchObject([{ position: expect.closeTo(1.2), reanchor: true }]);
+});
+
 test("a control names the held record, and a seek gets an id", () => {
   const { socket, channel } = setUp(testRecord({ version: 7 }));
   void channel.control("r1", { action: "seek", position: 12, fileFrame: Number.NaN, epoch: 1 });

@@ -13,9 +13,12 @@ import {
   PLAYBACK_PROTOCOL_VERSION,
   PLAYBACK_RECORD_EVENT,
   PLAYBACK_RECORD_REMOVED_EVENT,
+  recordPositionAt,
+  roundRestOf,
 } from "./playbackRecord";
 import { PlaybackRecordStore } from "./playbackRecordStore";
 import { SeekLedger } from "./seekLedger";
+import { serverNow } from "./serverClock";
 
 const RECORD_CHANNEL_TIMING = {
   replyTimeoutMs: 5000,
@@ -336,17 +339,29 @@ export class PlaybackRecordChannel {
 
     const basis = held &&
       !isSwitch && { epoch: held.epoch, assetId: held.assetId, baseVersion: held.version };
+    const sentAt = serverNow();
     const reply = await this.send(
       { ...body, roomId, seekId, ...basis },
       isSwitch ? RECORD_CHANNEL_TIMING.switchTimeoutMs : undefined,
     );
     const result = this.settle(roomId, reply);
+    if (reply?.ok && action === "loop" && !body.loop && held?.loop) this.leaveLoop(held, sentAt);
     if (intent && room.intent === intent) {
       intent.settled = true;
       if (reply?.ok) intent.appliedAt = performance.now();
       this.carryIntent(roomId);
     }
     return result;
+  }
+
+  /** The service knows of no rests between the rounds: it anchors a loop that ends too late in the film. */
+  private leaveLoop(looping: PlaybackRecord, leftAt: number): void {
+    const { roomId } = looping;
+    const record = this.get(roomId);
+    if (record?.state !== "playing" || !record.duration || roundRestOf(record) === 0) return;
+    const reached = recordPositionAt(looping, leftAt) + (serverNow() - leftAt) / 1000;
+    const position = Math.min(reached, record.duration);
+    void this.control(roomId, { action: "seek", position, reanchor: true });
   }
 
   private settle(roomId: string, reply: PlaybackRecordReply | null): ControlResult {
