@@ -346,6 +346,19 @@ describe("following a playing room", () => {
     expect(video.currentTime).toBeCloseTo(room.position(), 0);
   });
 
+  test("Play on the last frame starts the film again, for everybody", async () => {
+    const record = { anchorPos: 59.98 };
+    const [presser, other] = [await joinRoom({ record }), await joinRoom({ record })];
+    presser.controller.play();
+    await wait(100);
+    const command = presser.socket.sent[0]?.body;
+    await presser.room.accept();
+    if (command) other.room.run(command);
+    await wait(3000);
+    for (const { video } of [presser, other])
+      expect([video.paused, video.currentTime]).toEqual([false, expect.closeTo(3, 0)]);
+  });
+
   test("who starts a short film late sees all of it, and ends late; a pause brings all to one frame", async () => {
     const { room, video, runtime } = await joinRoom({ record: { anchorPos: 0 }, filmSeconds: 4 });
     video.ranges = [];

@@ -1,4 +1,5 @@
 import { streamNameFromFile } from "../../lib/fileNames";
+import { isPositiveNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { isShortFilm } from "./shortFilm";
 
@@ -64,6 +65,24 @@ export function roundRestMs(record: PlaybackRecord | null, serverMs: number): nu
   const isLate = left > restSeconds + Math.min(LONGEST_LEAD_SECONDS, record.duration / 2);
   return isLate ? 0 : left * 1000;
 }
+
+/** One frame of a film, or a few of a fast one: too little to see it move. */
+const LAST_FRAME_SECONDS = 0.045;
+
+/** The room would come to the end as soon as it plays. */
+export const restsOnLastFrame = ({
+  state,
+  loop,
+  sealed,
+  pipe,
+  duration,
+  anchorPos,
+}: PlaybackRecord): boolean =>
+  state === "paused" &&
+  !loop &&
+  (sealed || pipe === "webrtc") &&
+  isPositiveNumber(duration) &&
+  anchorPos >= duration - LAST_FRAME_SECONDS;
 
 type RecordOrder = Pick<PlaybackRecord, "epoch" | "version">;
 

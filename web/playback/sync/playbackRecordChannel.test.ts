@@ -49,6 +49,14 @@ test("records are ordered by epoch and version, and a removed epoch stays remove
   expect(heard).toEqual([[4, 1, undefined], [4, 3, 1], "removed", [5, 1, undefined]]);
 });
 
+test("Play on the last frame starts the film again, but not right after a step back from there", () => {
+  const { socket, channel } = setUp(testRecord({ anchorPos: 59.98 }));
+  void channel.control("r1", { action: "play" });
+  void channel.control("r1", { action: "pause", pauseAtFileTime: 59.5, step: "backward" });
+  void channel.control("r1", { action: "play" });
+  expect(socket.bodies("play").map(({ position }) => position)).toEqual([0, undefined]);
+});
+
 test("a loop ends where the viewers are, not where the service takes them to be", async () => {
   const looping = testRecord({
     state: "playing",

@@ -14,6 +14,7 @@ import {
   PLAYBACK_RECORD_EVENT,
   PLAYBACK_RECORD_REMOVED_EVENT,
   recordPositionAt,
+  restsOnLastFrame,
   roundRestOf,
 } from "./playbackRecord";
 import { PlaybackRecordStore } from "./playbackRecordStore";
@@ -86,6 +87,8 @@ interface Room {
   seeks: SeekLedger;
   watchers: number;
   switchQueue: SwitchQueue;
+  /** Controls without a reply. The held record may lack what they change. */
+  unanswered: number;
   intent?: Intent;
   /** The first record adopted of the current epoch. */
   epochStart?: PlaybackRecord;
@@ -250,6 +253,7 @@ export class PlaybackRecordChannel {
       seeks: new SeekLedger(),
       watchers: 0,
       switchQueue: { running: false, next: null },
+      unanswered: 0,
     };
     this.rooms.set(roomId, room);
     return room;
@@ -315,13 +319,15 @@ export class PlaybackRecordChannel {
     queue.running = false;
   }
 
-  private async controlNow(roomId: string, body: ControlBody, carried: boolean): Promise<ControlResult> {
+  private async controlNow(roomId: string, given: ControlBody, carried: boolean): Promise<ControlResult> {
     const room = this.room(roomId);
-    const { action } = body;
+    const { action } = given;
     const isSwitch = action === "switch";
     if (!isSwitch && !room.store.get()) await this.sync(roomId);
     const held = room.store.get();
     if (this.disposed || (!isSwitch && !held)) return { sent: false };
+    const startsAgain = action === "play" && held !== null && room.unanswered === 0 && restsOnLastFrame(held);
+    const body = startsAgain ? { position: 0, ...given } : given;
 
     let intent: Intent | undefined;
     if (!carried && !body.reanchor && action !== "external") {
@@ -340,10 +346,12 @@ export class PlaybackRecordChannel {
     const basis = held &&
       !isSwitch && { epoch: held.epoch, assetId: held.assetId, baseVersion: held.version };
     const sentAt = serverNow();
+    room.unanswered += 1;
     const reply = await this.send(
       { ...body, roomId, seekId, ...basis },
       isSwitch ? RECORD_CHANNEL_TIMING.switchTimeoutMs : undefined,
     );
+    room.unanswered -= 1;
     const result = this.settle(roomId, reply);
     if (reply?.ok && action === "loop" && !body.loop && held?.loop) this.leaveLoop(held, sentAt);
     if (intent && room.intent === intent) {
