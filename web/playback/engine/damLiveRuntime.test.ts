@@ -450,6 +450,20 @@ describe("following a playing room", () => {
     },
   );
 
+  test("a loop that is switched on just before the end goes round for everybody", async () => {
+    const record = { state: "playing", anchorPos: 2.9 } as const;
+    const { room, controller, video } = await joinRoom({ record, filmSeconds: 4 });
+    controller.loop(true);
+    room.change({ state: "ended", anchorPos: 4 });
+    await wait(300);
+    await room.accept();
+    await wait(100);
+    await room.accept();
+    await wait(20_000);
+    while (room.position() < 2) await wait(10);
+    expect([room.record.state, video.currentTime]).toEqual(["playing", expect.closeTo(room.position(), 1)]);
+  });
+
   test("a record for another file is not followed", async () => {
     const { room, video } = await joinRoom(playing);
     room.change({ epoch: 4, assetId: "other", state: "paused", anchorPos: 0 });

@@ -37,7 +37,8 @@ export class SentControls {
     private readonly onReleased: (isDone: boolean) => void,
   ) {}
 
-  async send(channel: PlaybackRecordChannel, { control, videoTime, intent }: ControlEffect): Promise<void> {
+  async send(channel: PlaybackRecordChannel, effect: ControlEffect): Promise<void> {
+    const { control, videoTime, intent } = effect;
     const command = buildPlaybackCommand(control, videoTime, intent.loop);
     const sent = { control, position: command.position ?? command.pauseAtFileTime };
     if (command.position !== undefined) this.noteSelfAnchor(command.position);
@@ -51,6 +52,9 @@ export class SentControls {
     if (ack) this.noteOwnAnchor(ack);
     else await this.nextRecordOrTimeout(channel);
     this.inFlight = this.inFlight.filter((other) => other !== sent);
+    // The film still played when its loop was switched on, but the room has come to the end first.
+    const isLate = control === "loop" && intent.loop && intent.play && ack?.record?.state === "ended";
+    if (isLate) void this.send(channel, { ...effect, control: "play" });
     this.onReleased(ack?.ok === true);
   }
 
