@@ -230,9 +230,31 @@ export default scenario("console-files", async (harness) => {
   const question = page.getByRole("dialog", { name: `Replace ${basename(reel)}?` });
   await question.getByRole("button", { name: "Cancel" }).click();
 
-  harness.step("a file that has outlived its day ends its presentation");
+  harness.step("a film whose next version is picked is presented until that can be, and then goes");
+  await hold("0");
+  await copyFile(take, olderReel);
+  await console.addFiles(olderReel);
+  await question.getByRole("button", { name: "Replace" }).click();
+  await fileRow(reel).filter({ hasText: "Getting ready..." }).waitFor();
+  await page.reload();
+  await fileRow(reel).filter({ hasText: "Former version" }).click();
+  await previewShows(0);
+  await screenshot("former-version");
   await console.start();
   await roomShows("the reel", 320);
+  await control.stopFailingBucket();
+  await until(
+    "both versions are stored",
+    async () => (await storedFiles()).filter(({ isPrepared }) => isPrepared).length === 2,
+  );
+  await present(reel);
+  await roomShows("the next version", 640);
+  await until("the former version is gone", async () => (await storedFiles()).length === 1);
+  await console.stop();
+
+  harness.step("a file that has outlived its day ends its presentation");
+  await console.start();
+  await roomShows("the reel", 640);
   await control.ageLocalFile(PRESENTER, (await storedFile(reel))?.s3Key ?? "");
   await page.reload();
   await admin.getByText("No active presentations").waitFor();

@@ -184,6 +184,17 @@ it("what an upload offers takes the place of its real-time stand-in alone, and n
   streamingStoreActions.removePerFileStreamMode("c.mp4");
 });
 
+it("a film's next version doesn't take over its thumbnail", async () => {
+  const { selectSource } = createTestStreaming();
+  const version = (assetId: string) =>
+    ({ type: "dam", damFile: { assetId, name: "a.mp4", damType: "local" } }) as const;
+  await selectSource({ ...version("1"), thumbnailUrl: "/1.jpg" });
+  await selectSource(version("1"));
+  expect(selected()?.thumbnailUrl).toBe("/1.jpg");
+  await selectSource(version("2"));
+  expect(selected()?.thumbnailUrl).toBeUndefined();
+});
+
 it("a film that is taken up again after a reload leaves a newer choice alone", () => {
   const { log } = createTestStreaming();
   setSelectedSource(film("new"));

@@ -5,7 +5,7 @@ import { heldRoomAtom, workAtom } from "../stores/activityState";
 import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
 import { fileNameOf, isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
-import { StreamMode } from "../stores/vocabulary";
+import { DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import type { SeatEnd } from "./seat/heldSeat";
 import {
@@ -52,10 +52,14 @@ function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): bo
   return isToBeBuffered && name === damFile?.name && !sharedStore.get(isPresentingAtom);
 }
 
+/** Two stored films of one name. */
+const isOtherVersion = ({ damFile: one }: SelectedSource, { damFile: other }: SelectedSource): boolean =>
+  one?.damType === DamType.LOCAL && other?.damType === DamType.LOCAL && one.assetId !== other.assetId;
+
 /** The same file keeps its thumbnail and size when it is selected again, or for the other delivery. */
 export function withFactsOf(previous: SelectedSource | null, source: SelectedSource): SelectedSource {
   const name = fileNameOf(source);
-  if (!previous || !name || name !== fileNameOf(previous)) return source;
+  if (!previous || !name || name !== fileNameOf(previous) || isOtherVersion(previous, source)) return source;
   const {
     thumbnailUrl = previous.thumbnailUrl,
     vttUrl = previous.vttUrl,

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { effectivePrepareStatus, fileReadinessByName } from "./readiness";
 
 const queued = (status: "uploading" | "processing") => [
-  { source: "box", fileName: "clip.mp4", status: "queued", s3Key: "cloud" } as const,
-  { source: "local", fileName: "clip.mp4", status, s3Key: null } as const,
+  { id: "cloud", source: "box", fileName: "clip.mp4", status: "queued", s3Key: "cloud" } as const,
+  { id: "upload", source: "local", fileName: "clip.mp4", status, s3Key: null } as const,
 ];
 const listed = [
   { source: "box", name: "clip.mp4", s3Key: "cloud" },
@@ -11,8 +11,14 @@ const listed = [
 ] as const;
 
 test.each([
-  ["a running upload decides", queued("uploading"), listed, "fallback", { isReady: false, s3Key: "listed" }],
-  ["a playable upload is ready", queued("processing"), [], undefined, { isReady: true, s3Key: null }],
+  ["a running upload decides", queued("uploading"), listed, "fallback", { isReady: false, s3Key: "upload" }],
+  [
+    "a playable upload is ready, and not its former version",
+    queued("processing"),
+    listed,
+    undefined,
+    { isReady: true, s3Key: "upload" },
+  ],
   ["without an upload a key is enough", [], [], "fallback", { isReady: true, s3Key: "fallback" }],
   ["an unknown file", [], [], undefined, { isReady: false, s3Key: null }],
 ])("%s", (_rule, queue, files, fallbackKey, expected) => {

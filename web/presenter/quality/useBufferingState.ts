@@ -1,3 +1,4 @@
+import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf } from "../../stores/selectedSource";
@@ -19,8 +20,12 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
   const name = fileNameOf(source);
   const isBuffered =
     useAtomValue(perFileStreamModesAtom).get(name ?? "") === StreamMode.DAM || source?.type === "dam";
-  const upload = useAtomValue(uploadQueueAtom).find(
-    ({ fileName }) => fileName.toLowerCase() === name?.toLowerCase(),
+  const { assetId, damType } = source?.damFile ?? {};
+  const upload = useAtomValue(uploadQueueAtom).find((item) =>
+    // An upload of its name can be a stored film's next version.
+    damType === DamType.LOCAL
+      ? isSameStorageKey(assetId, assetIdOf(item))
+      : item.fileName.toLowerCase() === name?.toLowerCase(),
   );
   const channel = useAtomValue(channelBufferingAtom);
   const sourceMode = isBuffered ? StreamMode.DAM : StreamMode.WebRTC;

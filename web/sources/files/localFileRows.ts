@@ -10,13 +10,7 @@ import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activity
 import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
-import {
-  LOCAL_FILE_TTL_MS,
-  type UploadQueueItem,
-  type UploadStatus,
-  uploadHistoryAtom,
-  uploadQueueAtom,
-} from "../../stores/uploadQueueState";
+import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { filePathsAtom } from "../../streaming/store/streamingState";
@@ -30,6 +24,7 @@ import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection
 import { hasNewerExportAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
+import { storedFileItem } from "./storedFileItem";
 import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
 import { retryUpload } from "./useLocalFileSelect";
 
@@ -85,14 +80,9 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
       item.uploadDeferred ? isSameName(name, item.fileName) : isSameStorageKey(s3Key, assetIdOf(item)),
     );
   });
-  // Removing an older copy would take the newest one with it.
-  const isNewest = (file: LocalFileRecord) => files.find(({ name }) => isSameName(name, file.name)) === file;
   return [
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
-    ...files.map((file) => {
-      const row = storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key));
-      return isNewest(file) ? row : { ...row, remove: undefined };
-    }),
+    ...files.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
   ];
 });
 
@@ -154,31 +144,20 @@ function storedFileToRow(
   isCurrent: boolean,
   isActive: boolean,
 ): LocalFileRow {
-  const { s3Key: id, name, drmProtected, uploadedAt } = file;
-  // The service can list a file before its picture is made.
-  const entry = get(uploadHistoryAtom).find(({ s3Key }) => isSameStorageKey(s3Key, id));
-  const { thumbnailUrl, vttUrl } = [file, entry].find((one) => one?.thumbnailUrl) ?? {};
-  const facts = { id, name, thumbnailUrl: thumbnailUrl ?? undefined, vttUrl: vttUrl ?? undefined };
-  const measures = { duration: file.duration ?? undefined, fileSize: file.size ?? undefined };
-  const { isDrm, disabledReason } = drmStateForUpload(get(drmActiveAtom), drmProtected);
-  const expiresAt = uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined;
+  const stored = storedFileItem(get, file);
+  const { isDrm, disabledReason } = drmStateForUpload(get(drmActiveAtom), file.drmProtected);
   return {
     item: {
-      ...facts,
-      ...readyItemLabels(measures),
-      status: "ready",
-      source: "local",
-      expiresAt,
+      ...stored,
       isDrm: isActive ? get(isPresentedWithDrmAtom) : isDrm,
-      drmProtected,
       selectable: !disabledReason,
       disabledReason: isActive ? undefined : disabledReason,
     },
     isCurrent,
-    select: () => selectStoredFile({ ...facts, ...measures, drmProtected }, expiresAt),
+    select: () => selectStoredFile({ ...stored, fileSize: file.size ?? undefined }, stored.expiresAt),
     ...(!isActive && {
       remove() {
-        mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: name });
+        mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: file.name });
         removeWithUndo(file);
       },
     }),

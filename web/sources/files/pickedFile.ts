@@ -21,12 +21,7 @@ import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { noteExport } from "./newerExport";
-import {
-  localFileRecordsAtom,
-  removeLocalFile,
-  restoreRemoved,
-  storedLocalFilesAtom,
-} from "./storedLocalFiles";
+import { localFileRecordsAtom, makePlaceOf, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 /** An entry of a file list, and what to do when its file is picked again. */
 export interface ListedEntry extends ListedFile {
@@ -42,8 +37,10 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   const isDrmOn = sharedStore.get(drmActiveAtom);
   // What is stored can't carry this watermark, and isn't listed then.
   const isForensic = sharedStore.get(forensicActiveAtom);
-  // A replaced file's other copies, from other devices, are deleted with it.
-  const copies = sharedStore.get(localFileRecordsAtom).filter((one) => normalizeName(one.name) === name);
+  // In real time, one that is left would hide the new film's row.
+  const copies = isForRealTime
+    ? sharedStore.get(localFileRecordsAtom).filter((one) => normalizeName(one.name) === name)
+    : [];
   // Also from another page of the same person, such as a meeting's.
   const isFileOnAir = sharedStore.get(isFileOnAirAtom);
   const isOnAir = (key: string) => [key, ...copies.map(({ s3Key }) => s3Key)].some(isFileOnAir);
@@ -91,10 +88,10 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         );
         // It may have got further while somebody was asked.
         const former = uploadQueue.getItemById(id) ?? item;
-        // The list of stored files would go on showing it, in place of the new upload.
-        if (former.status === "completed")
-          void removeLocalFile({ s3Key: assetIdOf(former), name: fileName }, { isReplaced: true });
-        else void uploadQueue.discardUpload(former);
+        if (former.status === "completed") {
+          uploadQueue.removeFromQueue(id);
+          makePlaceOf({ s3Key: assetIdOf(former), name: fileName }, isForRealTime);
+        } else void uploadQueue.discardUpload(former);
         restoreRemoved(fileName);
       },
     };
@@ -116,7 +113,7 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     },
     replace() {
       deselectSource(isFileWithKey(stored.s3Key));
-      void removeLocalFile(stored, { isReplaced: true });
+      makePlaceOf(stored, isForRealTime);
       restoreRemoved(stored.name);
     },
   };

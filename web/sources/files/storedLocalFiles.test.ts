@@ -2,7 +2,7 @@
 
 import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
-import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { confirmWorkspaceSwitch } from "../../account/confirmLeaving";
 import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
@@ -18,12 +18,14 @@ import {
   abandonUploadsAtom,
   LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
+  uploadHistoryAtom,
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
 import { whichFile } from "../../stores/uploadRules";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { secondLineOf } from "../rows/readyItemText";
 import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { localFileRowsAtom } from "./localFileRows";
 import { findLocalFile } from "./pickedFile";
@@ -37,6 +39,7 @@ import {
   removeWithUndo,
   selectedLocalAssetIdAtom,
   sweepExpiredFiles,
+  sweepFormerVersions,
 } from "./storedLocalFiles";
 
 function Page() {
@@ -73,9 +76,6 @@ it("lists the newest file of each name, and beside it an older one that is selec
   expect(listed()).toEqual(["new", "other"]);
   select("old");
   expect(listed()).toEqual(["new", "other", "old"]);
-  // It would take the newer one with it.
-  const removable = sharedStore.get(localFileRowsAtom).filter(({ remove }) => remove);
-  expect(removable.map(({ item }) => item.id)).toEqual(["new", "other"]);
   expect(findLocalFile("TAKE 1.MOV", false)).toBeDefined();
 });
 
@@ -94,6 +94,11 @@ it("leaves an older copy on air when the newest one is removed", async () => {
   vi.spyOn(toast, "error").mockReturnValue(undefined as never);
   await removeLocalFile({ s3Key: "new", name: "take 1.mov" });
   expect(stored.map(({ s3Key }) => s3Key)).toContain("old");
+});
+
+it("removes an older copy alone", async () => {
+  await removeLocalFile({ s3Key: "old", name: "Take  1.mov" });
+  expect(stored.map(({ s3Key }) => s3Key)).toEqual(["other", "new"]);
 });
 
 it("shows a picture that was made after the service had listed the file", () => {
@@ -185,6 +190,91 @@ it("keeps a replaced film off the list until the service can delete it", async (
   expect(showError).not.toHaveBeenCalled();
 });
 
+describe("a film whose next version is picked", () => {
+  const ROW = { former: "Former version", current: "Ready" };
+  /** What its rows say first. */
+  const rows = () =>
+    sharedStore
+      .get(localFileRowsAtom)
+      .filter(({ item }) => item.name === "Other.mov")
+      .map(({ item }) => [item.id, secondLineOf(item, true).parts[0]]);
+
+  function replace(): string {
+    findLocalFile("Other.mov", false)?.replace();
+    const id = uploadQueue.addToQueue({ source: "local", fileName: "Other.mov" });
+    uploadQueue.tell(id, { type: "playable" });
+    return id;
+  }
+  /** The service lists it, and the page looks for what can be deleted. */
+  async function store(id: string): Promise<void> {
+    uploadQueue.tell(id, { type: "completed" });
+    stored = [...stored, { s3Key: id, name: "Other.mov", uploadedAt: 4000, isPrepared: true }];
+    await refreshLocalFiles();
+    await sweepFormerVersions();
+  }
+
+  beforeEach(() => {
+    sharedStore.set(ownPresentationAtom, null);
+    onTestFinished(() => sharedStore.set(ownPresentationAtom, undefined));
+  });
+
+  it("can be presented until that is whole, and for good if that is removed", async () => {
+    const cancelled = replace();
+    await refreshLocalFiles();
+    await sweepFormerVersions();
+    expect(rows()).toEqual([
+      [cancelled, "Ready"],
+      ["other", ROW.former],
+    ]);
+    // What is known there by its name is the next version.
+    const known = sharedStore.get(uploadHistoryAtom).find(({ name }) => name === "Other.mov");
+    expect(known?.s3Key).toBeUndefined();
+    await uploadQueue.discardUpload(uploadQueue.getItemById(cancelled) as UploadQueueItem);
+    expect(rows()).toEqual([["other", ROW.current]]);
+
+    const next = replace();
+    await store(next);
+    expect(rows()).toEqual([[next, ROW.current]]);
+    expect(stored.map(({ s3Key }) => s3Key)).toEqual(["old", "new", "stuck", next]);
+  });
+
+  it.each<[who: string, show: () => void, stop: () => void]>([
+    [
+      "viewers see it",
+      () => setPublisherRoomId("1", damSourceOf("local", { id: "other", name: "Other.mov" })),
+      () => setPublisherRoomId(null),
+    ],
+    [
+      "viewers see it from another page",
+      () => sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "other" }),
+      () => sharedStore.set(ownPresentationAtom, null),
+    ],
+    ["it is selected", () => select("other"), () => setSelectedSource(null)],
+  ])("stays as long as %s", async (_who, show, stop) => {
+    const next = replace();
+    show();
+    await store(next);
+    expect(stored.map(({ s3Key }) => s3Key)).toContain("other");
+    stop();
+    await sweepFormerVersions();
+    expect(stored.map(({ s3Key }) => s3Key)).not.toContain("other");
+  });
+
+  it("says so also while another page uploads that", async () => {
+    stored = [...stored, { s3Key: "next", name: "Other.mov", uploadedAt: 4000, isPrepared: false }];
+    await refreshLocalFiles();
+    expect(rows()).toEqual([["other", ROW.former]]);
+  });
+
+  it("is deleted at once if it was removed just before", async () => {
+    vi.spyOn(toast, "action").mockReturnValue();
+    removeWithUndo({ s3Key: "other", name: "Other.mov" });
+    const next = replace();
+    expect(rows()).toEqual([[next, "Ready"]]);
+    await vi.waitFor(() => expect(stored.map(({ s3Key }) => s3Key)).not.toContain("other"));
+  });
+});
+
 it.each([
   ["stays if that is undone", true, ["new", "other"]],
   ["is deleted after 8 s, even if nobody has seen the notice", false, ["new"]],
@@ -253,7 +343,7 @@ it.each([
   ["keeps one that was just queued", [{ id: "fresh", s3Key: null } as UploadQueueItem], "fresh"],
   [
     "keeps one that was uploaded for another workspace",
-    [{ id: "fresh", source: "local", status: "completed", s3Key: null } as UploadQueueItem],
+    [{ id: "fresh", fileName: "a", source: "local", status: "completed", s3Key: null } as UploadQueueItem],
     "fresh",
   ],
 ])("the first list %s, also when it is fetched again meanwhile", async (_rule, queue, selected) => {

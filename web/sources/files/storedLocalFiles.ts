@@ -12,6 +12,7 @@ import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { isOwnPresentationKnownAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -25,7 +26,13 @@ import {
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
+import {
+  deselectSource,
+  explainWithdrawal,
+  isFileWith,
+  isFileWithKey,
+  isSourceInUse,
+} from "../../streaming/sources";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -33,6 +40,8 @@ import { toast } from "../../ui/toast";
 const UNDO_MS = 8_000;
 
 const TAG = "[useLocalFileList]";
+
+const isSameName = (one: string, other: string) => normalizeName(one) === normalizeName(other);
 
 /** The user's uploads, as the service last listed them for this workspace. */
 export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
@@ -44,8 +53,12 @@ export const selectedLocalAssetIdAtom = atom((get) => {
   return file?.damType === DamType.LOCAL ? file.assetId : null;
 });
 
-/** Normalized names of files that were removed a moment ago: "Undo" lists them again. */
-export const removedNamesAtom = atom<ReadonlySet<string>>(new Set<string>());
+/** Stream names of files that were removed a moment ago: "Undo" lists them again. */
+const removedAtom = atom<ReadonlySet<string>>(new Set<string>());
+export const isRemovedAtom = atom((get) => {
+  const removed = get(removedAtom);
+  return (s3Key: string): boolean => removed.has(streamNameFromFile(s3Key));
+});
 
 /** Newest first: one file for each name, and an older copy if that is selected or presented. */
 export const storedLocalFilesAtom = atom((get) => {
@@ -61,12 +74,29 @@ export const storedLocalFilesAtom = atom((get) => {
     });
 });
 
-export const readyLocalFilesAtom = atom((get) => {
-  const removed = get(removedNamesAtom);
-  const onAir = get(activeDamAssetIdAtom);
-  return get(storedLocalFilesAtom).filter(
-    ({ name, s3Key }) => !removed.has(normalizeName(name)) || isSameStorageKey(onAir, s3Key),
+/** Whether there is a newer version of a stored film, also one that is still being uploaded. */
+export const isFormerVersionAtom = atom((get) => {
+  const files = get(localFileRecordsAtom);
+  const uploads = get(uploadQueueAtom).filter(
+    (item) =>
+      item.source === DamType.LOCAL &&
+      !item.uploadDeferred &&
+      !files.some(({ s3Key, isPrepared }) => isPrepared && isSameStorageKey(s3Key, assetIdOf(item))),
   );
+  return ({ name, uploadedAt }: LocalFileRecord): boolean =>
+    files.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name)) ||
+    uploads.some(
+      (next) =>
+        isSameName(next.fileName, name) &&
+        // After a failure here, the film can have been uploaded from another computer.
+        (next.status !== "failed" || next.addedAt > uploadedAt),
+    );
+});
+
+export const readyLocalFilesAtom = atom((get) => {
+  const isRemoved = get(isRemovedAtom);
+  const onAir = get(activeDamAssetIdAtom);
+  return get(storedLocalFilesAtom).filter(({ s3Key }) => !isRemoved(s3Key) || isSameStorageKey(onAir, s3Key));
 });
 
 /** Stream names. A fetch that was under way must not bring these back. */
@@ -151,6 +181,39 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
   await deleteFiles(keys, retryInBackground);
 }
 
+/**
+ * Makes place for another version of a stored film. Unless that can be presented at once, this one stays until the other
+ * is stored whole: an upload takes its time, and can fail.
+ */
+export function makePlaceOf(film: NamedFile, isForRealTime: boolean): void {
+  if (isForRealTime || sharedStore.get(isRemovedAtom)(film.s3Key))
+    void removeLocalFile(film, { isReplaced: true });
+  // The history has one row for each name, which is the next version's from now on.
+  else uploadQueue.removeFileUploadFileByS3Key(film.s3Key);
+}
+
+/**
+ * Deletes the former versions of what this page has uploaded whole, unless somebody sees them. What is left after a
+ * reload goes after its day.
+ */
+export async function sweepFormerVersions(): Promise<void> {
+  if (!sharedStore.get(isOwnPresentationKnownAtom)) return;
+  const uploaded = sharedStore.get(completedUploadsAtom).map(assetIdOf);
+  const listed = sharedStore.get(storedLocalFilesAtom);
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
+  const isReplaced = (file: LocalFileRecord) =>
+    listed.some(
+      ({ name, s3Key }) =>
+        isSameName(name, file.name) && uploaded.some((key) => isSameStorageKey(s3Key, key)),
+    );
+  const keys = sharedStore
+    .get(localFileRecordsAtom)
+    .filter((file) => file.isPrepared && !listed.includes(file) && isReplaced(file))
+    .map(({ s3Key }) => s3Key)
+    .filter((s3Key) => !isOnAir(s3Key) && !isSourceInUse(isFileWithKey(s3Key)));
+  if (keys.length > 0) await deleteFiles(keys, retryInBackground);
+}
+
 /** Removed files that "Undo" can bring back, by normalized name. */
 const undoable = new Map<string, { keys: string[]; timer: ReturnType<typeof setTimeout> }>();
 const noticeOf = (name: string) => `removed-file:${name}`;
@@ -161,13 +224,13 @@ function endUndo(name: string): string[] {
   undoable.delete(name);
   clearTimeout(timer);
   toast.dismiss(noticeOf(name));
+  const ended = keys.map(streamNameFromFile);
+  sharedStore.set(removedAtom, (removed) => new Set([...removed].filter((one) => !ended.includes(one))));
   return keys;
 }
 
 export function restoreRemoved(fileName: string): void {
-  const name = normalizeName(fileName);
-  for (const key of endUndo(name)) endRemoval(key);
-  sharedStore.set(removedNamesAtom, (names) => new Set([...names].filter((one) => one !== name)));
+  for (const key of endUndo(normalizeName(fileName))) endRemoval(key);
 }
 
 // By then they are on their way to the service. The next person must not send them again.
@@ -182,9 +245,9 @@ provideSignOutCleaner("storedFiles", () => {
 export function removeWithUndo(file: NamedFile): void {
   const name = normalizeName(file.name);
   endUndo(name);
-  sharedStore.set(removedNamesAtom, (names) => new Set([...names, name]));
-  void streaming.callOff(isFileWithKey(file.s3Key));
   const keys = withCopies(file);
+  sharedStore.set(removedAtom, (removed) => new Set([...removed, ...keys.map(streamNameFromFile)]));
+  void streaming.callOff(isFileWithKey(file.s3Key));
   for (const s3Key of keys) beginRemoval({ s3Key });
   const timer = setTimeout(() => {
     // Another page of the presenter can have put it on air since.
@@ -202,12 +265,14 @@ export function removeWithUndo(file: NamedFile): void {
 
 type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
 
-/** Its key, and those of all copies of its name but the one on air. */
+/** Its key, and those of all older copies of its name but the one on air. */
 function withCopies({ s3Key, name }: NamedFile): string[] {
   const isOnAir = sharedStore.get(isFileOnAirAtom);
-  const copies = sharedStore
-    .get(localFileRecordsAtom)
-    .filter((file) => normalizeName(file.name) === normalizeName(name) && !isOnAir(file.s3Key));
+  const files = sharedStore.get(localFileRecordsAtom);
+  const { uploadedAt = Infinity } = files.find((file) => isSameStorageKey(file.s3Key, s3Key)) ?? {};
+  const copies = files.filter(
+    (file) => isSameName(file.name, name) && file.uploadedAt <= uploadedAt && !isOnAir(file.s3Key),
+  );
   return [...new Set([s3Key, ...copies.map((file) => file.s3Key)])];
 }
 
@@ -263,7 +328,8 @@ function mirrorIntoHistory(files: readonly LocalFileRecord[]): void {
       source === DamType.LOCAL && s3Key && !files.some((file) => isSameStorageKey(file.s3Key, s3Key));
     if (isGone) uploadQueue.removeFileUploadFileByS3Key(s3Key);
   }
-  for (const file of files) if (file.isPrepared) uploadQueue.listStoredFile(file);
+  const isFormer = sharedStore.get(isFormerVersionAtom);
+  for (const file of files) if (file.isPrepared && !isFormer(file)) uploadQueue.listStoredFile(file);
 }
 
 /** A file that was deleted elsewhere during an outage could otherwise not be added again. */

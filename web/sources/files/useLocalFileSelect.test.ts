@@ -13,7 +13,7 @@ import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
-import { localFileRecordsAtom, removedNamesAtom, removeWithUndo } from "./storedLocalFiles";
+import { isRemovedAtom, localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
 const film = (name: string, lastModified = 1, content = "x") =>
@@ -153,7 +153,7 @@ it.each([1, 2])("keeps a film that is picked again just after its removal (versi
   removeWithUndo({ s3Key: id, name: "a.mov" });
   await addLocalFiles([film("a.mov", version)], {});
   await question()?.onConfirm();
-  expect(sharedStore.get(removedNamesAtom)).toEqual(new Set());
+  expect(sharedStore.get(isRemovedAtom)(id)).toBe(false);
   const [kept] = queue();
   notice.mock.lastCall?.[1].onClose?.();
   await vi.advanceTimersByTimeAsync(0);
@@ -217,25 +217,38 @@ it("leaves alone what is on air", async () => {
 });
 
 it.each([
-  ["lists a new export at once in place of a stored film", false],
-  ["keeps a stored film while its copy from another device is on air", true],
-])("%s", async (_rule, isCopyOnAir) => {
+  [
+    "lists a new export beside a stored film, also while a copy is on air",
+    "s3",
+    true,
+    2,
+    [undefined, true, true],
+    0,
+  ],
+  ["lists one for real time in the film's place", "manual", false, 2, [undefined], 2],
+  ["keeps the film for real time while a copy is on air", "manual", true, 1, [false, true], 0],
+] as const)("%s", async (...[, mode, isOnAir, version, areFormer, deleted]) => {
   vi.spyOn(toast, "info").mockReturnValue();
-  vi.mocked(damApi.cancelUpload).mockReturnValue(new Promise(() => {}));
+  vi.mocked(damApi.deleteLocalFile).mockClear();
   await addLocalFiles([film("a.mov")], {});
   const [{ id = "" } = {}] = queue();
   uploadQueue.tell(id, { type: "completed" });
-  const stored = [id, "copy"].map((s3Key) => ({ s3Key, name: "a.mov", uploadedAt: 1, isPrepared: true }));
+  const stored = [id, "older"].map((s3Key, index) => ({
+    ...{ s3Key, name: "a.mov", uploadedAt: 2 - index },
+    isPrepared: true,
+  }));
   sharedStore.set(localFileRecordsAtom, stored);
-  const damFile = { assetId: "copy", name: "a.mov", damType: "local" } as const;
-  if (isCopyOnAir) setPublisherRoomId("1", { type: "dam", damFile });
+  const damFile = { assetId: "older", name: "a.mov", damType: "local" } as const;
+  if (isOnAir) setPublisherRoomId("1", { type: "dam", damFile });
+  sharedStore.set(userFileBufferModeAtom, mode);
+  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+  onTestFinished(() => void vi.unstubAllGlobals());
   await addLocalFiles([film("a.mov", 2)], {});
   await question()?.onConfirm();
-  const [{ id: latestId, file } = {}] = queue();
-  expect(file?.lastModified).toBe(isCopyOnAir ? 1 : 2);
-  const shown = sharedStore.get(localFileRowsAtom).map(({ item }) => item.id);
-  expect(shown).toEqual(isCopyOnAir ? [latestId, "copy"] : [latestId]);
-  expect(sharedStore.get(localFileRecordsAtom)).toEqual(isCopyOnAir ? stored : []);
+  expect(files().map((file) => file?.lastModified)).toEqual([version]);
+  const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => item);
+  expect(rows.map(({ isFormerVersion }) => isFormerVersion)).toEqual(areFormer);
+  await vi.waitFor(() => expect(damApi.deleteLocalFile).toHaveBeenCalledTimes(deleted));
 });
 
 it("uploads a failed film anew after a press on its row, once for a double-click", async () => {

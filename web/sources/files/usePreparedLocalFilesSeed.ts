@@ -12,6 +12,7 @@ import {
   localFileRecordsAtom,
   refreshLocalFiles,
   sweepExpiredFiles,
+  sweepFormerVersions,
 } from "./storedLocalFiles";
 import { useDamSocketMessages } from "./useDamSocketMessages";
 
@@ -34,10 +35,12 @@ export function usePreparedLocalFilesSeed(): void {
 
   useEffect(() => {
     if (files.length === 0) return;
-    // By this computer's clock, if that is a day ahead, every fresh upload would be deleted.
     const sweep = () => {
       // After a reload, the page can't end a presentation before it has taken it up again.
-      if (isServerClockSynced() && !ownSeat.hasLeftover()) void sweepExpiredFiles(serverNow());
+      if (ownSeat.hasLeftover()) return;
+      // By this computer's clock, if that is a day ahead, every fresh upload would be deleted.
+      if (isServerClockSynced()) void sweepExpiredFiles(serverNow());
+      void sweepFormerVersions();
     };
     sweep();
     const timer = setInterval(sweep, SWEEP_INTERVAL_MS);

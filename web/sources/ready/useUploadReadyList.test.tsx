@@ -7,6 +7,7 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { refreshLocalFiles } from "../files/storedLocalFiles";
 import type { ReadyList } from "../rows/readyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 
@@ -52,15 +53,9 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
 });
 
 it("selects a film with its length, by which a loop is carried over to it", async () => {
-  const stored = {
-    id: "s",
-    s3Key: "s",
-    name: "stored.mp4",
-    source: "local",
-    addedAt: 0,
-    duration: 8,
-  } as const;
-  sharedStore.set(uploadHistoryAtom, [stored]);
+  const stored = { s3Key: "s", name: "stored.mp4", uploadedAt: 1, isPrepared: true, duration: 8 };
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([stored]);
+  await refreshLocalFiles();
   sharedStore.set(uploadQueueAtom, []);
   uploadQueue.addToQueue({ source: "local", fileName: "upload.mp4", duration: 9 });
   readList();

@@ -1,43 +1,41 @@
 import { useMemo } from "react";
 import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
-import { normalizeName } from "../../lib/fileNames";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
-import { removedNamesAtom, removeWithUndo } from "../files/storedLocalFiles";
+import { storedFileItem } from "../files/storedFileItem";
+import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
-import { preparedFileToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 import { uploadRow } from "../rows/uploadRow";
 
-const isLocal = ({ source }: { source: DamType }) => source === DamType.LOCAL;
-const uploadRowsAtom = atom((get) =>
-  get(uploadQueueAtom)
-    .filter(isLocal)
-    .map((item) => uploadRow(get, item)),
-);
+/** The uploads, then the stored films. */
+const rowsAtom = atom((get) => {
+  const isRemoved = get(isRemovedAtom);
+  const uploads = get(uploadQueueAtom).filter(
+    (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
+  );
+  return [
+    ...uploads.map((item) => uploadRow(get, item)),
+    ...get(readyLocalFilesAtom).map((file) => storedFileItem(get, file)),
+  ];
+});
 const findUpload = ({ id }: ReadyItem) =>
   sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);
 
 /** Local files in the service's storage: the running uploads, then the finished ones. */
 export function useUploadReadyList(): ReadyList {
   usePreparedLocalFilesSeed();
-  const uploads = useAtomValue(uploadRowsAtom);
-  const history = useAtomValue(uploadHistoryAtom);
-  const removed = useAtomValue(removedNamesAtom);
+  const items = useAtomValue(rowsAtom);
   return useMemo(
     () => ({
       sources: ["local"],
-      items: [
-        ...uploads,
-        // An entry without a key whose queue item is gone was never finished.
-        ...history.filter((entry) => isLocal(entry) && entry.s3Key).map(preparedFileToReadyItem),
-      ].filter(({ name }) => !removed.has(normalizeName(name))),
+      items,
       select: ({ id, name, thumbnailUrl, duration, drmProtected }) =>
         selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl, duration, drmProtected }),
       remove,
@@ -46,7 +44,7 @@ export function useUploadReadyList(): ReadyList {
         if (upload) void retryUpload(upload);
       },
     }),
-    [uploads, history, removed],
+    [items],
   );
 }
 

@@ -37,6 +37,8 @@ export interface ReadyItem {
   isDrm?: boolean;
   /** The stored copy was made with DRM; absent when that is unknown. */
   drmProtected?: boolean;
+  /** A newer one of its name is listed. */
+  isFormerVersion?: boolean;
   error?: string;
   warning?: string;
   /** Viewers don't see this much of its end, in seconds. */

@@ -84,7 +84,8 @@ function stateParts(item: ReadyItem): (string | undefined)[] {
   if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
   if (item.status === "ready" && item.source !== "screenshare" && item.source !== "miris") {
     const until = item.expiresAt ? `until ${formatWeekdayTime(item.expiresAt)}` : undefined;
-    return ["Ready", item.durationLabel, item.sizeLabel, until];
+    const readiness = item.isFormerVersion ? "Former version" : "Ready";
+    return [readiness, item.durationLabel, item.sizeLabel, until];
   }
   return [
     item.subtitle,

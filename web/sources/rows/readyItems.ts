@@ -11,8 +11,6 @@ import {
 } from "../../stores/mediaPackageProgress";
 import {
   channelUpload,
-  type FileUploadEntry,
-  LOCAL_FILE_TTL_MS,
   type MediaPackageItem,
   type MediaPackageStatus,
   type UploadQueueItem,
@@ -82,22 +80,6 @@ const STATUS_OF_PREPARATION: Record<UploadStatus, ReadyStatus> = {
   completed: "ready",
   failed: "failed",
 };
-
-export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
-  return {
-    id: entry.s3Key ?? entry.id,
-    name: entry.name,
-    thumbnailUrl: entry.thumbnailUrl,
-    duration: entry.duration,
-    ...readyItemLabels(entry),
-    status: "ready",
-    source: readySourceOf(entry.source),
-    selectable: true,
-    expiresAt: entry.preparedAt && entry.preparedAt + LOCAL_FILE_TTL_MS,
-    isDrm: entry.useDrm,
-    drmProtected: entry.drmProtected ?? entry.useDrm,
-  };
-}
 
 const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
   claiming: "claiming",

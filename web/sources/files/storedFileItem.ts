@@ -1,0 +1,29 @@
+import type { LocalFileRecord } from "../../api/damApi";
+import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import type { Getter } from "../../stores/sharedStore";
+import { LOCAL_FILE_TTL_MS, uploadHistoryAtom } from "../../stores/uploadQueueState";
+import type { ReadyItem } from "../rows/readyItem";
+import { readyItemLabels } from "../rows/readyItems";
+import { isFormerVersionAtom } from "./storedLocalFiles";
+
+/** A stored film as a row. Each list adds what its protection allows. */
+export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
+  const { s3Key: id, name, duration, drmProtected, uploadedAt } = file;
+  // The service can list a file before its picture is made.
+  const entry = get(uploadHistoryAtom).find(({ s3Key }) => isSameStorageKey(s3Key, id));
+  const { thumbnailUrl, vttUrl } = [file, entry].find((one) => one?.thumbnailUrl) ?? {};
+  return {
+    id,
+    name,
+    thumbnailUrl: thumbnailUrl ?? undefined,
+    vttUrl: vttUrl ?? undefined,
+    duration: duration ?? undefined,
+    ...readyItemLabels({ duration, fileSize: file.size }),
+    status: "ready",
+    source: "local",
+    selectable: true,
+    expiresAt: uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined,
+    drmProtected,
+    isFormerVersion: get(isFormerVersionAtom)(file),
+  };
+}
