@@ -84,8 +84,9 @@ function stateParts(item: ReadyItem): (string | undefined)[] {
   if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
   if (item.status === "ready" && item.source !== "screenshare" && item.source !== "miris") {
     const until = item.expiresAt ? `until ${formatWeekdayTime(item.expiresAt)}` : undefined;
-    const readiness = item.isFormerVersion ? "Former version" : "Ready";
-    return [readiness, item.durationLabel, item.sizeLabel, until];
+    // The size would leave no room for the words.
+    if (item.isFormerVersion) return ["Former version", item.durationLabel, until];
+    return ["Ready", item.durationLabel, item.sizeLabel, until];
   }
   return [
     item.subtitle,
