@@ -266,6 +266,19 @@ describe("a film whose next version is picked", () => {
     expect(rows()).toEqual([["other", ROW.former]]);
   });
 
+  it("stays if that can't be uploaded, unless another computer could", async () => {
+    const failed = replace();
+    uploadQueue.tell(failed, { type: "stopped", why: "refused", error: "No video" });
+    await sweepFormerVersions();
+    expect(rows()).toEqual([
+      [failed, "No video"],
+      ["other", ROW.former],
+    ]);
+    stored = [...stored, { s3Key: "next", name: "Other.mov", uploadedAt: Date.now() + 1, isPrepared: true }];
+    await refreshLocalFiles();
+    expect(rows()[1]).toEqual(["next", ROW.current]);
+  });
+
   it("is deleted at once if it was removed just before", async () => {
     vi.spyOn(toast, "action").mockReturnValue();
     removeWithUndo({ s3Key: "other", name: "Other.mov" });
