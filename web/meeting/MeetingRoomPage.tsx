@@ -5,7 +5,6 @@ import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
 import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
 import { detectHardwareDrm } from "../platform/hardwareDrm";
-import { hostCapabilities } from "../platform/platform";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useMissedRules } from "../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
@@ -21,6 +20,7 @@ import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
+import { useKeepDetachedWindow } from "./session/useKeepDetachedWindow";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
@@ -61,27 +61,6 @@ function useAnalyticsMeetingId(meetingId: string | undefined): void {
     // The next meeting's page may have taken over already.
     if (mixpanelService.getMeetingId() === meetingId) mixpanelService.setMeetingId(null);
   });
-}
-
-const loadHandoff = () => import("../sources/detached/handoff");
-
-/**
- * The window that shares a screen for a meeting client closes some seconds after its page has gone, unless the next page
- * tells it that this was a reload. The presenter's part can load too late for that.
- */
-function useKeepDetachedWindow(meetingId: string | undefined): void {
-  const isNeeded = Boolean(meetingId) && hostCapabilities().isMeetingClient;
-  const handoff = useOnDemand(loadHandoff, isNeeded).loaded;
-  useEffect(() => {
-    if (!isNeeded || !handoff) return;
-    const endAnnouncing = handoff.keepAnnouncingMeetingAlive(meetingId);
-    const leave = () => handoff.announceCallEnded(meetingId);
-    window.addEventListener("pagehide", leave);
-    return () => {
-      endAnnouncing();
-      window.removeEventListener("pagehide", leave);
-    };
-  }, [isNeeded, handoff, meetingId]);
 }
 
 const loadPresenterEngine = () => import("../sources/popover/MeetingPresenterEngine");

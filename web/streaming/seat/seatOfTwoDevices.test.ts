@@ -397,9 +397,9 @@ function openPage(
     },
     leave(isCrash: boolean) {
       say(isCrash ? "crashes" : "closes");
-      const isShare = seat.record()?.pipeline === "browser";
+      const isKeptForReload = seat.record()?.pipeline === "buffered";
       why = "page closes";
-      if (!isCrash && isShare) void seat.release({ isUnloading: true });
+      if (!isCrash && !isKeptForReload) void seat.release({ isUnloading: true });
       start?.abort();
       page.shows = "idle";
       page.isGone = true;
