@@ -177,8 +177,7 @@ export default scenario("same-frame", async (harness) => {
   await expectRestingFrame(everybody, Math.floor(2.8 * shot.fps));
   await secondBar.step("forward", 10);
   await expectRestingFrame(everybody, shot.frameCount - 1);
-  await bar.play();
-  await untilPlaying(everybody, (frame) => frame < shot.frameCount - shot.fps);
+  await recordAfter(bar.play, ({ state, anchorPos }) => state === "playing" && anchorPos === 0);
   await expectRestingFrame(everybody, shot.frameCount - 1);
   await secondBar.step("backward", 2);
   await expectRestingFrame(everybody, shot.frameCount - 3);

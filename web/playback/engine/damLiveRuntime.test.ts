@@ -464,6 +464,17 @@ describe("following a playing room", () => {
     expect([room.record.state, video.currentTime]).toEqual(["playing", expect.closeTo(room.position(), 1)]);
   });
 
+  test("a pause after that stays one", async () => {
+    const record = { state: "playing", anchorPos: 2.9 } as const;
+    const { room, controller, socket } = await joinRoom({ record, filmSeconds: 4 });
+    controller.loop(true);
+    room.change({ state: "ended", anchorPos: 4 });
+    controller.pause();
+    await room.accept();
+    await wait(1000);
+    expect(socket.bodies("play")).toEqual([]);
+  });
+
   test("a record for another file is not followed", async () => {
     const { room, video } = await joinRoom(playing);
     room.change({ epoch: 4, assetId: "other", state: "paused", anchorPos: 0 });

@@ -52,9 +52,10 @@ export class SentControls {
     if (ack) this.noteOwnAnchor(ack);
     else await this.nextRecordOrTimeout(channel);
     this.inFlight = this.inFlight.filter((other) => other !== sent);
-    // The film still played when its loop was switched on, but the room has come to the end first.
+    // The film still played when its loop was switched on, but the room has come to the end first. What was pressed since
+    // then counts more.
     const isLate = control === "loop" && intent.loop && intent.play && ack?.record?.state === "ended";
-    if (isLate) void this.send(channel, { ...effect, control: "play" });
+    if (isLate && ack.ok && !this.controlInFlight()) void this.send(channel, { ...effect, control: "play" });
     this.onReleased(ack?.ok === true);
   }
 

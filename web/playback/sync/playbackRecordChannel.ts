@@ -353,7 +353,8 @@ export class PlaybackRecordChannel {
     );
     room.unanswered -= 1;
     const result = this.settle(roomId, reply);
-    if (reply?.ok && action === "loop" && !body.loop && held?.loop) this.leaveLoop(held, sentAt);
+    const hasLeftLoop = reply?.ok && action === "loop" && !body.loop && held?.loop;
+    if (hasLeftLoop && room.unanswered === 0) this.leaveLoop(held, sentAt);
     if (intent && room.intent === intent) {
       intent.settled = true;
       if (reply?.ok) intent.appliedAt = performance.now();
