@@ -14,6 +14,10 @@ export function keepFileFacts<Facts extends object>(storageKey: string) {
     }
   }
   const factsAtom = atom(read());
+  if (typeof window !== "undefined")
+    window.addEventListener("storage", ({ key }) => {
+      if (key === storageKey) sharedStore.set(factsAtom, read());
+    });
   function write(facts: ReturnType<typeof read>): void {
     sharedStore.set(factsAtom, facts);
     browserStorage.write(storageKey, JSON.stringify(facts));

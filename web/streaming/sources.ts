@@ -1,6 +1,6 @@
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { LivePublishEndReason } from "../analytics/livePublishes";
-import { baseFileName } from "../lib/fileNames";
+import { baseFileName, streamNameFromFile } from "../lib/fileNames";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
 import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
 import { fileNameOf, isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
@@ -54,7 +54,9 @@ function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): bo
 
 /** Two stored films of one name. */
 const isOtherVersion = ({ damFile: one }: SelectedSource, { damFile: other }: SelectedSource): boolean =>
-  one?.damType === DamType.LOCAL && other?.damType === DamType.LOCAL && one.assetId !== other.assetId;
+  one?.damType === DamType.LOCAL &&
+  other?.damType === DamType.LOCAL &&
+  streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
 
 /** The same file keeps its thumbnail and size when it is selected again, or for the other delivery. */
 export function withFactsOf(previous: SelectedSource | null, source: SelectedSource): SelectedSource {

@@ -1,7 +1,7 @@
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { shownSourceAtom } from "../../stores/presentation";
-import { fileNameOf } from "../../stores/selectedSource";
+import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
@@ -20,13 +20,7 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
   const name = fileNameOf(source);
   const isBuffered =
     useAtomValue(perFileStreamModesAtom).get(name ?? "") === StreamMode.DAM || source?.type === "dam";
-  const { assetId, damType } = source?.damFile ?? {};
-  const upload = useAtomValue(uploadQueueAtom).find((item) =>
-    // An upload of its name can be a stored film's next version.
-    damType === DamType.LOCAL
-      ? isSameStorageKey(assetId, assetIdOf(item))
-      : item.fileName.toLowerCase() === name?.toLowerCase(),
-  );
+  const upload = useUploadOf(source);
   const channel = useAtomValue(channelBufferingAtom);
   const sourceMode = isBuffered ? StreamMode.DAM : StreamMode.WebRTC;
   const isChannel = source?.damFile?.damType === DamType.MEDIAPACKAGE;
@@ -34,6 +28,17 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
     activeFileMode: source ? sourceMode : streamMode,
     buffering: isChannel ? channel : upload && bufferingOfUpload(upload),
   };
+}
+
+/** The queue's entry of a file. What has the name of a stored film can be its next version. */
+export function useUploadOf(source: SelectedSource | null): UploadQueueItem | undefined {
+  const name = fileNameOf(source)?.toLowerCase();
+  const { assetId, damType } = source?.damFile ?? {};
+  return useAtomValue(uploadQueueAtom).find((item) =>
+    damType === DamType.LOCAL
+      ? isSameStorageKey(assetId, assetIdOf(item))
+      : item.fileName.toLowerCase() === name,
+  );
 }
 
 const channelBufferingAtom = atom((get): Buffering | undefined => {

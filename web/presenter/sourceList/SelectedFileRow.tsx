@@ -1,7 +1,6 @@
 import { X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { formatDateTimeSlashed, formatDurationOrEmpty } from "../../lib/formatters";
 import { FileThumbnail } from "../../sources/rows/FileThumbnail";
 import { ProviderSourceIcon } from "../../sources/rows/ProviderSourceIcon";
@@ -9,14 +8,14 @@ import { readyItemLabels } from "../../sources/rows/readyItems";
 import { cloudProviderOf } from "../../stores/cloudProviders";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
-import { spriteUrlsAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { spriteUrlsAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { FileName } from "../../ui/FileName";
 import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { StatusDot } from "../../ui/StatusDot";
-import { useBufferingState } from "../quality/useBufferingState";
+import { useBufferingState, useUploadOf } from "../quality/useBufferingState";
 import type { SelectedRowProps } from "./SelectedCaptureRow";
 
 /** The selected file, while no list has a row for it. */
@@ -24,9 +23,7 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
   const name = fileNameOf(source) ?? "Video file";
   const assetId = source.damFile?.assetId;
   const sprite = useAtomValue(spriteUrlsAtom).get(assetId ?? "");
-  const upload = useAtomValue(uploadQueueAtom).find(
-    (item) => item.fileName.toLowerCase() === name.toLowerCase() || assetIdOf(item) === assetId,
-  );
+  const upload = useUploadOf(source);
   const { thumbnailUrl, vttUrl } = [sprite, source, upload].find((one) => one?.thumbnailUrl) ?? {};
   const { activeFileMode } = useBufferingState();
   const corner = sourceStateBadge(source, activeFileMode);

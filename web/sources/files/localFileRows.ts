@@ -25,7 +25,7 @@ import { hasNewerExportAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
 import { storedFileItem } from "./storedFileItem";
-import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
+import { readyLocalFilesAtom, reinstateFormerVersion, removeWithUndo } from "./storedLocalFiles";
 import { retryUpload } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
@@ -75,10 +75,8 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const entries = get(localInProgressQueueAtom).filter((item) => {
     if (isShownRealTimeFile(get, item)) return true;
     if (isForensic && !item.uploadDeferred && !isActive(assetIdOf(item))) return false;
-    // A stored film hides its own upload, and never that of its next version.
-    return !files.some(({ name, s3Key }) =>
-      item.uploadDeferred ? isSameName(name, item.fileName) : isSameStorageKey(s3Key, assetIdOf(item)),
-    );
+    // A stored film hides its own upload, and never another file of its name.
+    return !files.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
   });
   return [
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
@@ -184,5 +182,6 @@ async function cancelEntry(entry: UploadQueueItem): Promise<void> {
     (source) =>
       isRealTimeFile(source, entry.fileName) || isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
   );
-  await uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
+  void uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
+  reinstateFormerVersion(entry.fileName);
 }

@@ -11,7 +11,7 @@ import { selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
+import { forgetReplaced, noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { type FileAnswer, type ListedFile, whichFile } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
@@ -21,14 +21,17 @@ import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { noteExport } from "./newerExport";
-import { localFileRecordsAtom, makePlaceOf, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
+import { replaceStoredFile, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 /** An entry of a file list, and what to do when its file is picked again. */
 export interface ListedEntry extends ListedFile {
   /** The same file, perhaps in another folder or on another drive by now. */
   adopt(picked: PickedFile): void;
-  /** Makes place for another file, which is then chosen if this one was. Resolves with false if it stays. */
-  replace(): unknown;
+  /**
+   * Makes place for another file, which is then chosen if this one was. Resolves with false if it stays. `isConfirmed`: the
+   * presenter has answered "Replace?".
+   */
+  replace(isConfirmed: boolean): unknown;
 }
 
 /** The entry of this name: one in the queue, else a stored file. */
@@ -37,13 +40,8 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
   const isDrmOn = sharedStore.get(drmActiveAtom);
   // What is stored can't carry this watermark, and isn't listed then.
   const isForensic = sharedStore.get(forensicActiveAtom);
-  // In real time, one that is left would hide the new film's row.
-  const copies = isForRealTime
-    ? sharedStore.get(localFileRecordsAtom).filter((one) => normalizeName(one.name) === name)
-    : [];
   // Also from another page of the same person, such as a meeting's.
-  const isFileOnAir = sharedStore.get(isFileOnAirAtom);
-  const isOnAir = (key: string) => [key, ...copies.map(({ s3Key }) => s3Key)].some(isFileOnAir);
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
 
   const item = sharedStore
     .get(uploadQueueAtom)
@@ -77,10 +75,10 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         uploadQueue.updateItem(id, { file: picked.file, localFilePath: picked.path });
         if (picked.path) streamingStoreActions.setFilePath(fileName, picked.path);
         uploadQueue.press(id);
-        restoreRemoved(fileName);
+        restoreRemoved(assetIdOf(item));
         if (uploadDeferred) openAtNewPath(fileName, picked.path);
       },
-      replace() {
+      replace(isConfirmed) {
         // Not a cloud file of this name: while that is on air, the picked file would be selected, and go on air.
         deselectSource(
           (source) =>
@@ -90,9 +88,8 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
         const former = uploadQueue.getItemById(id) ?? item;
         if (former.status === "completed") {
           uploadQueue.removeFromQueue(id);
-          makePlaceOf({ s3Key: assetIdOf(former), name: fileName }, isForRealTime);
+          replaceStoredFile({ s3Key: assetIdOf(former), name: fileName }, isConfirmed);
         } else void uploadQueue.discardUpload(former);
-        restoreRemoved(fileName);
       },
     };
   }
@@ -109,12 +106,12 @@ export function findLocalFile(fileName: string, isForRealTime: boolean): ListedE
     adopt({ file, path }) {
       // Without a known date, this may be another version of the same size.
       if (version.modifiedAt) noteUploadedVersion(stored.s3Key, { modifiedAt: file.lastModified, path });
-      restoreRemoved(stored.name);
+      forgetReplaced(stored.s3Key);
+      restoreRemoved(stored.s3Key);
     },
-    replace() {
+    replace(isConfirmed) {
       deselectSource(isFileWithKey(stored.s3Key));
-      makePlaceOf(stored, isForRealTime);
-      restoreRemoved(stored.name);
+      replaceStoredFile(stored, isConfirmed);
     },
   };
 }
@@ -186,11 +183,11 @@ export async function sortPickedFiles(
     return { ...one, entry, answer: whichFile({ name, size, modifiedAt, path: one.path }, entry) };
   });
   const those = (...answers: FileAnswer[]) => answered.filter(({ answer }) => answers.includes(answer));
-  const replace = async (ones: typeof answered) => {
+  const replace = async (ones: typeof answered, isConfirmed: boolean) => {
     const chosen =
       sharedStore.get(selectedBrowserFileAtom)?.name ?? fileNameOf(sharedStore.get(selectedSourceAtom));
     const isChosen = (one: PickedFile) => chosen !== null && nameOf(one) === normalizeName(chosen);
-    const isReplaced = await Promise.all(ones.map(({ entry }) => entry?.replace()));
+    const isReplaced = await Promise.all(ones.map(({ entry }) => entry?.replace(isConfirmed)));
     const replacing = ones.filter((_, index) => isReplaced[index] !== false);
     // The first of those that are added is chosen.
     replacing.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)));
@@ -208,17 +205,17 @@ export async function sortPickedFiles(
     const title = `${file.name} is on air. Stop presenting to replace it.`;
     toast.info(title, "Or rename the new version, and add it again.", { group: "duplicate-file" });
   }
-  await replace(those("new", "newer"));
+  await replace(those("new", "newer"), false);
   // Dropped from two folders: by now the first one is listed.
   const others = picked.filter((one) => !isFirst(one));
   const unclear = those("unclear");
-  if (others.length === 0) return askToReplace(unclear, () => replace(unclear));
+  if (others.length === 0) return askToReplace(unclear, () => replace(unclear, true));
   // The others of its name are compared with what this answer leaves.
   const isAskedAgain = (one: PickedFile) => others.some((other) => nameOf(other) === nameOf(one));
   const first = unclear.filter(isAskedAgain);
   const goOn = () => sortPickedFiles([...unclear.filter((one) => !isAskedAgain(one)), ...others], find, add);
   if (first.length === 0) return goOn();
-  askToReplace(first, () => replace(first).then(goOn), goOn);
+  askToReplace(first, () => replace(first, true).then(goOn), goOn);
 }
 
 function askToReplace(

@@ -4,7 +4,7 @@ import type { Getter } from "../../stores/sharedStore";
 import { LOCAL_FILE_TTL_MS, uploadHistoryAtom } from "../../stores/uploadQueueState";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
-import { isFormerVersionAtom } from "./storedLocalFiles";
+import { isCalledFormerAtom } from "./storedLocalFiles";
 
 /** A stored film as a row. Each list adds what its protection allows. */
 export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
@@ -24,6 +24,6 @@ export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
     selectable: true,
     expiresAt: uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined,
     drmProtected,
-    isFormerVersion: get(isFormerVersionAtom)(file),
+    isFormerVersion: get(isCalledFormerAtom)(file),
   };
 }

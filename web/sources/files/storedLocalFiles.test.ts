@@ -10,10 +10,11 @@ import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
 import { workAtom } from "../../stores/activityState";
+import { forgetPersonalChoices } from "../../stores/formerUser";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { runSignOutCleaners } from "../../stores/signOutCleaners";
-import { noteUploadedVersion } from "../../stores/uploadedVersions";
+import { noteReplaced, noteUploadedVersion } from "../../stores/uploadedVersions";
 import {
   abandonUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -23,12 +24,15 @@ import {
 } from "../../stores/uploadQueueState";
 import { whichFile } from "../../stores/uploadRules";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
+import { filePathsAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { secondLineOf } from "../rows/readyItemText";
 import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { localFileRowsAtom } from "./localFileRows";
 import { findLocalFile } from "./pickedFile";
+import { guardStartRealtime } from "./realtimeGuards";
 import {
   forgetLocalFiles,
   loadLocalFiles,
@@ -69,10 +73,11 @@ beforeEach(async () => {
     });
   sharedStore.set(uploadQueueAtom, []);
   setSelectedSource(null);
+  noteReplaced("old");
   await loadLocalFiles();
 });
 
-it("lists the newest file of each name, and beside it an older one that is selected", () => {
+it("lists a film whose next version is stored only while it is selected", () => {
   expect(listed()).toEqual(["new", "other"]);
   select("old");
   expect(listed()).toEqual(["new", "other", "old"]);
@@ -85,7 +90,7 @@ it("lists a film's next version while that is uploaded, until it is stored itsel
   expect(rows()).toEqual([id, "new", "other"]);
   const complete = { s3Key: `uploads/iris/${id}.mov`, name: "Other.mov", uploadedAt: 4000, isPrepared: true };
   sharedStore.set(localFileRecordsAtom, (files) => [...files, complete]);
-  expect(rows()).toEqual([complete.s3Key, "new"]);
+  expect(rows()).toEqual([complete.s3Key, "new", "other"]);
 });
 
 it("leaves an older copy on air when the newest one is removed", async () => {
@@ -175,22 +180,26 @@ it("removes every copy of a name, and lists again the one that stays", async () 
   expect(showError).toHaveBeenCalledOnce();
 });
 
-it("keeps a replaced film off the list until the service can delete it", async () => {
+it("deletes a superseded film as soon as the service can, without a notice", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const showError = vi.spyOn(toast, "error").mockReturnValue(undefined as never);
   for (const status of [503, 503, 503, 503, 503, 404])
     vi.mocked(damApi.deleteLocalFile).mockRejectedValueOnce(testRefusal(status));
-  const removal = removeLocalFile({ s3Key: "other", name: "Other.mov" }, { isReplaced: true });
+  sharedStore.set(ownPresentationAtom, null);
+  onTestFinished(() => sharedStore.set(ownPresentationAtom, undefined));
+  const removal = sweepFormerVersions();
   await vi.advanceTimersByTimeAsync(10_000);
   await refreshLocalFiles();
-  expect(listed()).toEqual(["new"]);
+  select("old");
+  expect(listed()).toEqual(["new", "other"]);
   await vi.advanceTimersByTimeAsync(30_000);
   await removal;
   expect(showError).not.toHaveBeenCalled();
 });
 
 describe("a film whose next version is picked", () => {
+  const PATH = "/films/Other.mov";
   const ROW = { former: "Former version", current: "Ready" };
   /** What its rows say first. */
   const rows = () =>
@@ -200,8 +209,9 @@ describe("a film whose next version is picked", () => {
       .map(({ item }) => [item.id, secondLineOf(item, true).parts[0]]);
 
   function replace(): string {
-    findLocalFile("Other.mov", false)?.replace();
-    const id = uploadQueue.addToQueue({ source: "local", fileName: "Other.mov" });
+    findLocalFile("Other.mov", false)?.replace(false);
+    const file = new File(["x"], "Other.mov");
+    const id = uploadQueue.addToQueue({ source: "local", fileName: file.name, file, localFilePath: PATH });
     uploadQueue.tell(id, { type: "playable" });
     return id;
   }
@@ -229,13 +239,13 @@ describe("a film whose next version is picked", () => {
     // What is known there by its name is the next version.
     const known = sharedStore.get(uploadHistoryAtom).find(({ name }) => name === "Other.mov");
     expect(known?.s3Key).toBeUndefined();
-    await uploadQueue.discardUpload(uploadQueue.getItemById(cancelled) as UploadQueueItem);
-    expect(rows()).toEqual([["other", ROW.current]]);
+    sharedStore.get(localFileRowsAtom)[0]?.remove?.();
+    await vi.waitFor(() => expect(rows()).toEqual([["other", ROW.current]]));
 
     const next = replace();
     await store(next);
     expect(rows()).toEqual([[next, ROW.current]]);
-    expect(stored.map(({ s3Key }) => s3Key)).toEqual(["old", "new", "stuck", next]);
+    expect(stored.map(({ s3Key }) => s3Key)).toEqual(["new", "stuck", next]);
   });
 
   it.each<[who: string, show: () => void, stop: () => void]>([
@@ -266,7 +276,7 @@ describe("a film whose next version is picked", () => {
     expect(rows()).toEqual([["other", ROW.former]]);
   });
 
-  it("stays if that can't be uploaded, unless another computer could", async () => {
+  it("is still called so when that can't be uploaded", async () => {
     const failed = replace();
     uploadQueue.tell(failed, { type: "stopped", why: "refused", error: "No video" });
     await sweepFormerVersions();
@@ -274,18 +284,73 @@ describe("a film whose next version is picked", () => {
       [failed, "No video"],
       ["other", ROW.former],
     ]);
-    stored = [...stored, { s3Key: "next", name: "Other.mov", uploadedAt: Date.now() + 1, isPrepared: true }];
-    await refreshLocalFiles();
-    expect(rows()[1]).toEqual(["next", ROW.current]);
   });
 
-  it("is deleted at once if it was removed just before", async () => {
+  it("is still called so after a reload or sign-out, which ends that upload", async () => {
+    replace();
+    runSignOutCleaners();
+    forgetPersonalChoices();
+    // As a new page does.
+    window.dispatchEvent(new StorageEvent("storage", { key: "tessavon-replaced-films" }));
+    await refreshLocalFiles();
+    expect(rows()).toEqual([["other", ROW.former]]);
+  });
+
+  it("leaves its row to that when it goes out in real time, also when the film is removed", async () => {
+    const upload = replace();
+    await guardStartRealtime(async () => {});
+    await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+    expect(uploadQueue.getItemById(upload)).toBeNull();
+    expect(rows()).toEqual([
+      [expect.any(String), ROW.current],
+      ["other", ROW.former],
+    ]);
+    await removeLocalFile({ s3Key: "other", name: "Other.mov" });
+    expect(rows()).toHaveLength(1);
+    expect(sharedStore.get(filePathsAtom).get("Other.mov")).toBe(PATH);
+  });
+
+  it("stays when that is removed, and is the current one again", async () => {
+    const next = replace();
+    select("other");
+    await store(next);
+    await removeLocalFile({ s3Key: next, name: "Other.mov" });
+    expect(rows()).toEqual([["other", ROW.current]]);
+  });
+
+  it("is deleted if it was removed just before", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
     vi.spyOn(toast, "action").mockReturnValue();
     removeWithUndo({ s3Key: "other", name: "Other.mov" });
     const next = replace();
     expect(rows()).toEqual([[next, "Ready"]]);
-    await vi.waitFor(() => expect(stored.map(({ s3Key }) => s3Key)).not.toContain("other"));
+    await vi.advanceTimersByTimeAsync(8_000);
+    expect(stored.map(({ s3Key }) => s3Key)).not.toContain("other");
   });
+});
+
+it("keeps two films of one name from two computers, whichever was uploaded last", async () => {
+  sharedStore.set(ownPresentationAtom, null);
+  onTestFinished(() => sharedStore.set(ownPresentationAtom, undefined));
+  const id = uploadQueue.addToQueue({ source: "local", fileName: "Other.mov", status: "completed" });
+  stored = [...stored, { s3Key: id, name: "Other.mov", uploadedAt: 4000, isPrepared: true }];
+  await refreshLocalFiles();
+  await sweepFormerVersions();
+  expect(listed()).toEqual([id, "new", "other"]);
+  await removeLocalFile({ s3Key: id, name: "Other.mov" });
+  expect(listed()).toEqual(["new", "other"]);
+});
+
+it("removes two versions of a film that are removed one after the other", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(toast, "action").mockReturnValue();
+  stored = [...stored, { s3Key: "next", name: "Other.mov", uploadedAt: 4000, isPrepared: true }];
+  await refreshLocalFiles();
+  for (const s3Key of ["next", "other"]) removeWithUndo({ s3Key, name: "Other.mov" });
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(stored.map(({ s3Key }) => s3Key)).toEqual(["old", "new", "stuck"]);
 });
 
 it.each([

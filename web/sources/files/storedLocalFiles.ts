@@ -17,7 +17,12 @@ import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
-import { forgetUploadedVersion } from "../../stores/uploadedVersions";
+import {
+  forgetReplaced,
+  forgetVersion,
+  isFormerVersionAtom,
+  noteReplaced,
+} from "../../stores/uploadedVersions";
 import {
   completedUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -42,6 +47,7 @@ const UNDO_MS = 8_000;
 const TAG = "[useLocalFileList]";
 
 const isSameName = (one: string, other: string) => normalizeName(one) === normalizeName(other);
+const isOneOf = (keys: string[]) => isFileWith((key) => keys.some((one) => isSameStorageKey(key, one)));
 
 /** The user's uploads, as the service last listed them for this workspace. */
 export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
@@ -60,37 +66,44 @@ export const isRemovedAtom = atom((get) => {
   return (s3Key: string): boolean => removed.has(streamNameFromFile(s3Key));
 });
 
-/** Newest first: one file for each name, and an older copy if that is selected or presented. */
-export const storedLocalFilesAtom = atom((get) => {
-  const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
-  const names = new Set<string>();
-  return get(localFileRecordsAtom)
-    .filter(({ isPrepared }) => isPrepared)
-    .sort((a, b) => b.uploadedAt - a.uploadedAt)
-    .filter(({ name, s3Key }) => {
-      const isNewest = !names.has(normalizeName(name));
-      names.add(normalizeName(name));
-      return isNewest || current.some((key) => isSameStorageKey(key, s3Key));
-    });
+/** What to call a former version. Other devices have no note of it, and see that the next one is uploaded. */
+export const isCalledFormerAtom = atom((get) => {
+  const isFormer = get(isFormerVersionAtom);
+  const uploads = get(localFileRecordsAtom).filter(({ isPrepared }) => !isPrepared);
+  return ({ s3Key, name, uploadedAt }: LocalFileRecord): boolean =>
+    isFormer(s3Key) || uploads.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name));
 });
 
-/** Whether there is a newer version of a stored film, also one that is still being uploaded. */
-export const isFormerVersionAtom = atom((get) => {
-  const files = get(localFileRecordsAtom);
-  const uploads = get(uploadQueueAtom).filter(
-    (item) =>
-      item.source === DamType.LOCAL &&
-      !item.uploadDeferred &&
-      !files.some(({ s3Key, isPrepared }) => isPrepared && isSameStorageKey(s3Key, assetIdOf(item))),
+/** Whether this page lists a file of this name that isn't stored whole: it fails, is uploaded, or goes out in real time. */
+const isNextListedAtom = atom((get) => {
+  const names = get(uploadQueueAtom)
+    .filter(({ source, status }) => source === DamType.LOCAL && status !== "completed")
+    .map(({ fileName }) => normalizeName(fileName));
+  return (name: string): boolean => names.includes(normalizeName(name));
+});
+
+/** Whether a stored film is to be deleted: the version that was picked in its place is stored whole. */
+const isSupersededAtom = atom((get) => {
+  const isFormer = get(isFormerVersionAtom);
+  const isRemoved = get(isRemovedAtom);
+  const current = get(localFileRecordsAtom).filter(
+    ({ s3Key, isPrepared }) => isPrepared && !isFormer(s3Key) && !isRemoved(s3Key),
   );
-  return ({ name, uploadedAt }: LocalFileRecord): boolean =>
-    files.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name)) ||
-    uploads.some(
-      (next) =>
-        isSameName(next.fileName, name) &&
-        // After a failure here, the film can have been uploaded from another computer.
-        (next.status !== "failed" || next.addedAt > uploadedAt),
-    );
+  const isNextListed = get(isNextListedAtom);
+  return ({ s3Key, name, uploadedAt }: LocalFileRecord): boolean =>
+    isFormer(s3Key) &&
+    !isNextListed(name) &&
+    current.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name));
+});
+
+/** Newest first. A superseded one only if it is selected or presented. */
+export const storedLocalFilesAtom = atom((get) => {
+  const isSuperseded = get(isSupersededAtom);
+  const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
+  return get(localFileRecordsAtom)
+    .filter((file) => file.isPrepared)
+    .filter((file) => !isSuperseded(file) || current.some((key) => isSameStorageKey(key, file.s3Key)))
+    .sort((a, b) => b.uploadedAt - a.uploadedAt);
 });
 
 export const readyLocalFilesAtom = atom((get) => {
@@ -177,65 +190,61 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
       isPrepared && uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS ? [s3Key] : [],
     );
   if (keys.length === 0) return;
-  explainWithdrawal(isFileWith((key) => keys.some((one) => isSameStorageKey(key, one))));
+  explainWithdrawal(isOneOf(keys));
   await deleteFiles(keys, retryInBackground);
 }
 
 /**
- * Makes place for another version of a stored film. Unless that can be presented at once, this one stays until the other
- * is stored whole: an upload takes its time, and can fail.
+ * Notes that another version was picked in place of a stored film, which stays until that is stored whole: an upload takes
+ * its time, and can fail. Who has answered "Replace?" means all films of the name.
  */
-export function makePlaceOf(film: NamedFile, isForRealTime: boolean): void {
-  if (isForRealTime || sharedStore.get(isRemovedAtom)(film.s3Key))
-    void removeLocalFile(film, { isReplaced: true });
+export function replaceStoredFile({ s3Key, name }: NamedFile, isConfirmed: boolean): void {
+  noteReplaced(s3Key);
+  for (const file of sharedStore.get(storedLocalFilesAtom))
+    if (isConfirmed && isSameName(file.name, name)) noteReplaced(file.s3Key);
   // The history has one row for each name, which is the next version's from now on.
-  else uploadQueue.removeFileUploadFileByS3Key(film.s3Key);
+  uploadQueue.removeFileUploadFileByS3Key(s3Key);
 }
 
-/**
- * Deletes the former versions of what this page has uploaded whole, unless somebody sees them. What is left after a
- * reload goes after its day.
- */
+/** The presenter has removed a film's next version. If no other one is left, the latest former one is the current one again. */
+export function reinstateFormerVersion(name: string): void {
+  const isFormer = sharedStore.get(isFormerVersionAtom);
+  const films = sharedStore.get(readyLocalFilesAtom).filter((file) => isSameName(file.name, name));
+  const isNextLeft = sharedStore.get(isNextListedAtom)(name) || films.some(({ s3Key }) => !isFormer(s3Key));
+  if (films[0] && !isNextLeft) forgetReplaced(films[0].s3Key);
+}
+
+/** Deletes the superseded films that nobody sees or has selected. */
 export async function sweepFormerVersions(): Promise<void> {
   if (!sharedStore.get(isOwnPresentationKnownAtom)) return;
-  const uploaded = sharedStore.get(completedUploadsAtom).map(assetIdOf);
   const listed = sharedStore.get(storedLocalFilesAtom);
   const isOnAir = sharedStore.get(isFileOnAirAtom);
-  const isReplaced = (file: LocalFileRecord) =>
-    listed.some(
-      ({ name, s3Key }) =>
-        isSameName(name, file.name) && uploaded.some((key) => isSameStorageKey(s3Key, key)),
-    );
   const keys = sharedStore
     .get(localFileRecordsAtom)
-    .filter((file) => file.isPrepared && !listed.includes(file) && isReplaced(file))
+    .filter((file) => file.isPrepared && !listed.includes(file))
     .map(({ s3Key }) => s3Key)
-    .filter((s3Key) => !isOnAir(s3Key) && !isSourceInUse(isFileWithKey(s3Key)));
+    .filter((s3Key) => !isOnAir(s3Key) && !isSourceInUse(isOneOf([s3Key])));
   if (keys.length > 0) await deleteFiles(keys, retryInBackground);
 }
 
-/** Removed files that "Undo" can bring back, by normalized name. */
+/** Removed files that "Undo" can bring back, by stream name, with the copies that go with them. */
 const undoable = new Map<string, { keys: string[]; timer: ReturnType<typeof setTimeout> }>();
-const noticeOf = (name: string) => `removed-file:${name}`;
+const noticeOf = (s3Key: string) => `removed-file:${streamNameFromFile(s3Key)}`;
 
 /** From now on the removal can't be undone, or it has been. */
-function endUndo(name: string): string[] {
-  const { keys, timer } = undoable.get(name) ?? { keys: [] };
-  undoable.delete(name);
+export function restoreRemoved(s3Key: string): void {
+  const { keys, timer } = undoable.get(streamNameFromFile(s3Key)) ?? { keys: [] };
+  undoable.delete(streamNameFromFile(s3Key));
   clearTimeout(timer);
-  toast.dismiss(noticeOf(name));
+  toast.dismiss(noticeOf(s3Key));
   const ended = keys.map(streamNameFromFile);
   sharedStore.set(removedAtom, (removed) => new Set([...removed].filter((one) => !ended.includes(one))));
-  return keys;
-}
-
-export function restoreRemoved(fileName: string): void {
-  for (const key of endUndo(normalizeName(fileName))) endRemoval(key);
+  for (const key of keys) endRemoval(key);
 }
 
 // By then they are on their way to the service. The next person must not send them again.
 provideSignOutCleaner("storedFiles", () => {
-  for (const name of undoable.keys()) restoreRemoved(name);
+  for (const key of undoable.keys()) restoreRemoved(key);
 });
 
 /**
@@ -243,50 +252,54 @@ provideSignOutCleaner("storedFiles", () => {
  * wait for their reader. If the page goes first, the file goes with it.
  */
 export function removeWithUndo(file: NamedFile): void {
-  const name = normalizeName(file.name);
-  endUndo(name);
+  const { s3Key, name } = file;
+  restoreRemoved(s3Key);
   const keys = withCopies(file);
   sharedStore.set(removedAtom, (removed) => new Set([...removed, ...keys.map(streamNameFromFile)]));
-  void streaming.callOff(isFileWithKey(file.s3Key));
-  for (const s3Key of keys) beginRemoval({ s3Key });
+  void streaming.callOff(isOneOf([s3Key]));
+  for (const key of keys) beginRemoval({ s3Key: key });
   const timer = setTimeout(() => {
     // Another page of the presenter can have put it on air since.
-    if (!sharedStore.get(isFileOnAirAtom)(file.s3Key)) void removeLocalFile(file);
-    else toast.info(`${file.name} is on air from another window, and wasn't removed.`);
-    restoreRemoved(file.name);
+    const isOnAir = sharedStore.get(isFileOnAirAtom);
+    if (!isOnAir(s3Key)) return void removeLocalFile(file, keys);
+    toast.info(`${name} is on air from another window, and wasn't removed.`);
+    restoreRemoved(s3Key);
   }, UNDO_MS);
-  undoable.set(name, { keys, timer });
-  toast.action(`${file.name} removed`, {
-    actions: [{ label: "Undo", onClick: () => restoreRemoved(file.name) }],
+  undoable.set(streamNameFromFile(s3Key), { keys, timer });
+  toast.action(`${name} removed`, {
+    actions: [{ label: "Undo", onClick: () => restoreRemoved(s3Key) }],
     autoClose: false,
-    group: noticeOf(name),
+    group: noticeOf(s3Key),
   });
 }
 
 type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
 
-/** Its key, and those of all older copies of its name but the one on air. */
+/** Its key, and those of what has no row of its own: its former versions, and older uploads that were never finished. */
 function withCopies({ s3Key, name }: NamedFile): string[] {
-  const isOnAir = sharedStore.get(isFileOnAirAtom);
   const files = sharedStore.get(localFileRecordsAtom);
-  const { uploadedAt = Infinity } = files.find((file) => isSameStorageKey(file.s3Key, s3Key)) ?? {};
-  const copies = files.filter(
-    (file) => isSameName(file.name, name) && file.uploadedAt <= uploadedAt && !isOnAir(file.s3Key),
-  );
-  return [...new Set([s3Key, ...copies.map((file) => file.s3Key)])];
+  const listed = sharedStore.get(storedLocalFilesAtom);
+  const { uploadedAt = 0 } = files.find((file) => isSameStorageKey(file.s3Key, s3Key)) ?? {};
+  const copies = files
+    .filter((file) => !listed.includes(file) && isSameName(file.name, name))
+    .filter((file) => file.isPrepared || file.uploadedAt < uploadedAt);
+  return [s3Key, ...copies.map((file) => file.s3Key)];
 }
 
-/**
- * Deletes a file together with every older copy of its name. One whose next version is uploaded already stays off the
- * lists however long that takes: it would hide the new one.
- */
-export async function removeLocalFile(file: NamedFile, { isReplaced = false } = {}): Promise<void> {
-  // One of them can have gone on air since.
-  for (const key of endUndo(normalizeName(file.name))) endRemoval(key);
-  streamingStoreActions.removeFilePath(file.name);
-  if (await deleteFiles(withCopies(file), isReplaced ? retryInBackground : retryPress)) return;
-  toast.error(`Couldn't remove "${file.name}". Please try again.`);
-  await refreshLocalFiles();
+/** Deletes a file together with its copies. */
+export async function removeLocalFile(file: NamedFile, copies = withCopies(file)): Promise<void> {
+  const { s3Key, name } = file;
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
+  const isFormer = sharedStore.get(isFormerVersionAtom)(s3Key);
+  restoreRemoved(s3Key);
+  // Its next version is opened by this name.
+  if (!sharedStore.get(isNextListedAtom)(name)) streamingStoreActions.removeFilePath(name);
+  // A copy can have gone on air since.
+  const keys = copies.filter((key) => key === s3Key || !isOnAir(key));
+  if (!(await deleteFiles(keys, retryPress))) {
+    toast.error(`Couldn't remove "${name}". Please try again.`);
+    await refreshLocalFiles();
+  } else if (!isFormer) reinstateFormerVersion(name);
 }
 
 /** Takes files off every list at once, and then off the service. Resolves with false if one of them is still there. */
@@ -311,7 +324,7 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
   const results = await Promise.allSettled(keys.map(remove));
   for (const [index, key] of keys.entries()) {
     removing.delete(streamNameFromFile(key));
-    if (results[index]?.status === "fulfilled") forgetUploadedVersion(key);
+    if (results[index]?.status === "fulfilled") forgetVersion(key);
     if (signal.aborted && results[index]?.status === "rejected") postponeRemoval(key);
     else endRemoval(key);
   }
@@ -329,7 +342,9 @@ function mirrorIntoHistory(files: readonly LocalFileRecord[]): void {
     if (isGone) uploadQueue.removeFileUploadFileByS3Key(s3Key);
   }
   const isFormer = sharedStore.get(isFormerVersionAtom);
-  for (const file of files) if (file.isPrepared && !isFormer(file)) uploadQueue.listStoredFile(file);
+  // It has one row for each name: the newest film comes last, and stays.
+  for (const file of sharedStore.get(storedLocalFilesAtom).toReversed())
+    if (!isFormer(file.s3Key)) uploadQueue.listStoredFile(file);
 }
 
 /** A file that was deleted elsewhere during an outage could otherwise not be added again. */

@@ -13,7 +13,7 @@ import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
-import { isRemovedAtom, localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
+import { localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
 const film = (name: string, lastModified = 1, content = "x") =>
@@ -146,18 +146,18 @@ it("lets an upload go on that a reload has interrupted, when its file is picked 
 
 it.each([1, 2])("keeps a film that is picked again just after its removal (version %i)", async (version) => {
   vi.useFakeTimers();
-  const notice = vi.spyOn(toast, "action").mockReturnValue();
+  vi.spyOn(toast, "action").mockReturnValue();
+  vi.mocked(damApi.deleteLocalFile).mockClear();
   await addLocalFiles([film("a.mov")], {});
   const [{ id = "" } = {}] = queue();
   uploadQueue.tell(id, { type: "completed" });
   removeWithUndo({ s3Key: id, name: "a.mov" });
   await addLocalFiles([film("a.mov", version)], {});
   await question()?.onConfirm();
-  expect(sharedStore.get(isRemovedAtom)(id)).toBe(false);
   const [kept] = queue();
-  notice.mock.lastCall?.[1].onClose?.();
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(8_000);
   expect(queue()).toEqual([kept]);
+  expect(damApi.deleteLocalFile).toHaveBeenCalledTimes(version - 1);
   vi.useRealTimers();
 });
 
@@ -216,40 +216,31 @@ it("leaves alone what is on air", async () => {
   expect(hears.mock.calls[0]?.[0]).toBe("a.mov is on air. Stop presenting to replace it.");
 });
 
-it.each([
-  [
-    "lists a new export beside a stored film, also while a copy is on air",
-    "s3",
-    true,
-    2,
-    [undefined, true, true],
-    0,
-  ],
-  ["lists one for real time in the film's place", "manual", false, 2, [undefined], 2],
-  ["keeps the film for real time while a copy is on air", "manual", true, 1, [false, true], 0],
-] as const)("%s", async (...[, mode, isOnAir, version, areFormer, deleted]) => {
-  vi.spyOn(toast, "info").mockReturnValue();
-  vi.mocked(damApi.deleteLocalFile).mockClear();
-  await addLocalFiles([film("a.mov")], {});
-  const [{ id = "" } = {}] = queue();
-  uploadQueue.tell(id, { type: "completed" });
-  const stored = [id, "older"].map((s3Key, index) => ({
-    ...{ s3Key, name: "a.mov", uploadedAt: 2 - index },
-    isPrepared: true,
-  }));
-  sharedStore.set(localFileRecordsAtom, stored);
-  const damFile = { assetId: "older", name: "a.mov", damType: "local" } as const;
-  if (isOnAir) setPublisherRoomId("1", { type: "dam", damFile });
-  sharedStore.set(userFileBufferModeAtom, mode);
-  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
-  onTestFinished(() => void vi.unstubAllGlobals());
-  await addLocalFiles([film("a.mov", 2)], {});
-  await question()?.onConfirm();
-  expect(files().map((file) => file?.lastModified)).toEqual([version]);
-  const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => item);
-  expect(rows.map(({ isFormerVersion }) => isFormerVersion)).toEqual(areFormer);
-  await vi.waitFor(() => expect(damApi.deleteLocalFile).toHaveBeenCalledTimes(deleted));
-});
+it.each(["s3", "manual"] as const)(
+  "lists a new export beside its stored versions, of which one is on air (%s)",
+  async (mode) => {
+    vi.mocked(damApi.deleteLocalFile).mockClear();
+    await addLocalFiles([film("a.mov")], {});
+    const [{ id = "" } = {}] = queue();
+    uploadQueue.tell(id, { type: "completed" });
+    const stored = { name: "a.mov", isPrepared: true };
+    sharedStore.set(localFileRecordsAtom, [
+      { ...stored, s3Key: id, uploadedAt: 2 },
+      { ...stored, s3Key: "older", uploadedAt: 1 },
+    ]);
+    const damFile = { assetId: "older", name: "a.mov", damType: "local" } as const;
+    setPublisherRoomId("1", { type: "dam", damFile });
+    sharedStore.set(userFileBufferModeAtom, mode);
+    vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    await addLocalFiles([film("a.mov", 2)], {});
+    await question()?.onConfirm();
+    expect(files().map((file) => file?.lastModified)).toEqual([2]);
+    const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => item);
+    expect(rows.map(({ isFormerVersion = false }) => isFormerVersion)).toEqual([false, true, true]);
+    expect(damApi.deleteLocalFile).not.toHaveBeenCalled();
+  },
+);
 
 it("uploads a failed film anew after a press on its row, once for a double-click", async () => {
   await addLocalFiles([film("a.mov")], {});

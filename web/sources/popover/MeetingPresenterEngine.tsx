@@ -19,6 +19,7 @@ import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { streaming } from "../../streaming/streaming";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
+import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import { readyCaptureAtom } from "../presenting/presenting";
 import { useDetachedWindow } from "../screenshare/useDetachedWindow";
 import { useDrmModeGuard } from "../security/useDrmModeGuard";
@@ -32,6 +33,7 @@ export function MeetingPresenterEngine() {
   // Before the panel opens: a quick click must not go out in the wrong delivery mode.
   useBufferPreferencesSync();
   useUploadQueueProcessor();
+  usePreparedLocalFilesSeed();
   useCloudFileEvents();
   useWebPublisher();
   useDrmModeGuard();

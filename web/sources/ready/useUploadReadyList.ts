@@ -7,9 +7,13 @@ import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
 import { storedFileItem } from "../files/storedFileItem";
-import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
+import {
+  isRemovedAtom,
+  readyLocalFilesAtom,
+  reinstateFormerVersion,
+  removeWithUndo,
+} from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
-import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
 import type { ReadyList } from "../rows/readyList";
 import { uploadRow } from "../rows/uploadRow";
@@ -30,7 +34,6 @@ const findUpload = ({ id }: ReadyItem) =>
 
 /** Local files in the service's storage: the running uploads, then the finished ones. */
 export function useUploadReadyList(): ReadyList {
-  usePreparedLocalFilesSeed();
   const items = useAtomValue(rowsAtom);
   return useMemo(
     () => ({
@@ -56,6 +59,7 @@ async function remove(row: ReadyItem): Promise<void> {
   }
   confirmRemoval(upload, async (item) => {
     await withdrawFile(row.id);
-    await uploadQueue.discardUpload(item);
+    void uploadQueue.discardUpload(item);
+    reinstateFormerVersion(item.fileName);
   });
 }

@@ -37,7 +37,7 @@ export interface ReadyItem {
   isDrm?: boolean;
   /** The stored copy was made with DRM; absent when that is unknown. */
   drmProtected?: boolean;
-  /** A newer one of its name is listed. */
+  /** The presenter has picked another version in its place. */
   isFormerVersion?: boolean;
   error?: string;
   warning?: string;
