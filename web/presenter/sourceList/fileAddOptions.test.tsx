@@ -6,6 +6,7 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
+import { localFileRecordsAtom } from "../../sources/files/storedLocalFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -83,6 +84,16 @@ it("selects another version of a listed film once it may replace that", async ()
   expect(selected()).toBe("trailer.mp4");
   await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
   await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
+});
+
+it("selects the next version of a stored film, which stays listed until that is stored, too", async () => {
+  const former = { s3Key: "former", name: "reel.mp4", uploadedAt: 1, isPrepared: true };
+  sharedStore.set(localFileRecordsAtom, [former]);
+  onTestFinished(() => sharedStore.set(localFileRecordsAtom, []));
+  await addDroppedFiles([film("reel.mp4")]);
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
+  expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).not.toBe("former");
 });
 
 it("selects a film that is dropped while the presentation before still ends", async () => {

@@ -1,6 +1,6 @@
 import { isVideoFileName, normalizeName } from "../../lib/fileNames";
 import { isChannelModeAtom, isDeliveryKnownAtom } from "../../policy/bufferState";
-import { localFileRowsAtom } from "../../sources/files/localFileRows";
+import { type LocalFileRow, localFileRowsAtom } from "../../sources/files/localFileRows";
 import { findListedFile, type PickedFile } from "../../sources/files/pickedFile";
 import { addLocalFiles, type LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
 import { presentationAtom } from "../../stores/presentation";
@@ -33,8 +33,11 @@ export async function addDroppedFiles(files: readonly File[]): Promise<void> {
     const isClaiming = ({ name, status }: MediaPackageItem) => status === "claiming" && isFirst(name);
     await untilTrue(atom((get) => !get(mediaPackageQueueAtom).some(isClaiming)));
     if (!isLatest() || !isNothingLive()) return;
-    const rows = sharedStore.get(isChannelMode ? channelFileRowsAtom : localFileRowsAtom);
-    const row = rows.findLast(({ item }) => isFirst(item.name));
+    const isRow = ({ item }: LocalFileRow) => isFirst(item.name);
+    // Its former version stands below it, but above it in channel mode.
+    const row = isChannelMode
+      ? sharedStore.get(channelFileRowsAtom).findLast(isRow)
+      : sharedStore.get(localFileRowsAtom).find(isRow);
     if (row && !row.item.disabledReason && row.item.status !== "failed") row.select();
   }
   // Not before a question is answered: the listed film of that name may be another one.
