@@ -8,7 +8,7 @@ import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
-import { ROW_IDENTITY } from "../../sources/rows/KeptRows";
+import { rowIdentity } from "../../sources/rows/KeptRows";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -84,12 +84,13 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   const hasApart = isPresenting && (isListed || Boolean(selectedRow));
   // What goes live moves up only when nobody points at the list.
   const isApart = useKeptFact(hasApart, isPointedAt) && hasApart;
+  const playingId = current[0]?.item.id;
   const { places, added } = useKeptPlaces(
     isApart ? files.filter(({ isCurrent }) => !isCurrent) : files,
     isPointedAt,
-    ROW_IDENTITY,
+    rowIdentity(playingId),
   );
-  const listProps = { isHeld: isPointedAt, playingId: current[0]?.item.id };
+  const listProps = { isHeld: isPointedAt, playingId };
   const hasContent = hasFiles || Boolean(selectedRow);
   const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
   const addedRows = <FileList places={added} {...listProps} />;

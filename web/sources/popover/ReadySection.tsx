@@ -14,7 +14,7 @@ import { NotesToggles } from "../notes/NotesToggles";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
 import { cancelCapture, readyCaptureAtom } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
-import { KeptRows, ROW_IDENTITY } from "../rows/KeptRows";
+import { KeptRows, rowIdentity } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId } from "../rows/readyItems";
@@ -47,10 +47,11 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     (capture !== null && !capture.row.disabledReason) ||
     items.ready.some(({ disabledReason }) => !disabledReason);
 
-  const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, ROW_IDENTITY);
+  const playingId = items.nowPlaying?.id;
+  const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, rowIdentity(playingId));
   // The next press on a way to add more does no harm while nothing is presented.
   const isAddedLast = useKeptFact(isPresenting, isPointedAt);
-  const listProps = { isHeld: isPointedAt, playingId: items.nowPlaying?.id };
+  const listProps = { isHeld: isPointedAt, playingId };
 
   const select = (item: ReadyItem) => {
     closeSidePanel();

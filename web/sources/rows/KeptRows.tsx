@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { streamNameFromFile } from "../../lib/fileNames";
 import { KeptHeight, type Place } from "../../ui/keptPlaces";
 import { AreRowsHeld, ReadyToPresentRow } from "./ReadyToPresentRow";
 import type { ReadyItem } from "./readyItem";
@@ -35,8 +36,9 @@ export function KeptRows<Row extends { item: ReadyItem }>({
   return <AreRowsHeld value={isHeld}>{rows}</AreRowsHeld>;
 }
 
-/** For `useKeptPlaces`. A file's id changes when it is stored. */
-export const ROW_IDENTITY = {
+/** For `useKeptPlaces`. A file's id changes when it is stored; what is presented leaves its place to no namesake. */
+export const rowIdentity = (playingId: string | null | undefined) => ({
   idOf: ({ item }: { item: ReadyItem }) => item.id,
-  nameOf: ({ item }: { item: ReadyItem }) => item.name,
-};
+  nameOf: ({ item }: { item: ReadyItem }) =>
+    isReadyItemId(item, playingId) ? streamNameFromFile(item.id) : item.name,
+});

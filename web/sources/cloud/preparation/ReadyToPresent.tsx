@@ -16,7 +16,7 @@ import type { StorageProvider } from "../../../stores/vocabulary";
 import { useKeptPlaces } from "../../../ui/keptPlaces";
 import { StatusDot } from "../../../ui/StatusDot";
 import { GoesLiveNote } from "../../controls/GoesLiveNote";
-import { KeptRows, ROW_IDENTITY } from "../../rows/KeptRows";
+import { KeptRows, rowIdentity } from "../../rows/KeptRows";
 import { ReadyToPresentRow } from "../../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../rows/readyItem";
 import { readyItemAction } from "../../rows/readyItems";
@@ -62,7 +62,7 @@ export function ReadyToPresent({ damType, files, isHeld }: ReadyToPresentProps) 
     const state = item.disabledReason ?? progress ?? formatDate(file.createdAt);
     return [{ item: { ...item, facts: [item.durationLabel, state].filter((fact) => fact !== undefined) } }];
   });
-  const { places, added } = useKeptPlaces(rows, isHeld, ROW_IDENTITY);
+  const { places, added } = useKeptPlaces(rows, isHeld, rowIdentity(liveId));
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const box = list.current;

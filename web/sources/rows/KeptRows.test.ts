@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { keepPlaces, placeOf } from "../../ui/keptPlaces";
+import { rowIdentity } from "./KeptRows";
+import type { ReadyItem } from "./readyItem";
+
+const rowOf = (id: string) => ({
+  item: { id, name: "Reel.mov", status: "ready", source: "local", selectable: true } satisfies ReadyItem,
+});
+
+it.each([
+  ["is stored meanwhile", null, "uploads/iris/next.mov", ["uploads/iris/next.mov"], []],
+  ["goes on air, and its former version comes back", "next", "former", [null], ["former"]],
+  ["is stored while on air", "uploads/iris/next.mov", "former", [null], ["former"]],
+])("keeps the place of a film that %s", (_when, playingId, listed, kept, others) => {
+  const { places, added } = keepPlaces([placeOf(rowOf("next"))], [rowOf(listed)], rowIdentity(playingId));
+  expect(places.map(({ row, hasLeft }) => (hasLeft ? null : row.item.id))).toEqual(kept);
+  expect(added.map(({ item }) => item.id)).toEqual(others);
+});
