@@ -47,11 +47,14 @@ export function usePreparedLocalFilesSeed(): void {
     return () => clearInterval(timer);
   }, [files]);
 
+  const refreshIfLocal = ({ damType }: { damType?: string | null }) => {
+    if (isLocal(damType)) void refreshLocalFiles();
+  };
   useDamSocketMessages({
     onSocketReconnect: () => void refreshLocalFiles(),
-    onPrepareComplete({ damType }) {
-      if (isLocal(damType)) void refreshLocalFiles();
-    },
+    // Another page may upload it: from now on its former version is called so here, too.
+    onPlaybackReady: refreshIfLocal,
+    onPrepareComplete: refreshIfLocal,
     onFileRemoved({ damType, assetId }) {
       if (!isLocal(damType)) return;
       uploadQueue.removeFromQueueByS3Key(assetId);
