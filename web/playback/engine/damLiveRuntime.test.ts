@@ -384,6 +384,12 @@ describe("following a playing room", () => {
     expect([video.frame, video.paused, runtime.awaitedStart()]).toEqual([25, true, undefined]);
   });
 
+  test("a short film that is played again from its end is seen from its first frame", async () => {
+    const { room, video } = await joinRoom({ record: { state: "ended", anchorPos: 4 }, filmSeconds: 4 });
+    room.change({ state: "playing", anchorPos: 0, anchorServerMs: Date.now() - 150 });
+    expect(video.currentTime).toBe(0);
+  });
+
   test("a short film that takes longer to load than to play is seen whole all the same", async () => {
     const record = { state: "playing", anchorPos: 0 } as const;
     const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 3, isLoading: true });

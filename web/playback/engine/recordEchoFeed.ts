@@ -19,6 +19,8 @@ const CHECK_INTERVAL_MS = 2000;
 const CHECK_AFTER_PLAYING_MS = 1300;
 /** The playlist of an encrypted copy may end a little before its film. */
 const AT_END_SECONDS = 0.1;
+/** Within this time after a start its record reaches every viewer who is connected. */
+const START_LAG_MS = 1000;
 
 interface RecordEchoFeedDeps extends RuntimeParts {
   /** The player is at the end of what is served. */
@@ -146,6 +148,11 @@ export class RecordEchoFeed {
     );
     // At the duration itself there is no frame, and an element sent there reports that it has ended.
     if (isAtRest(record)) echo.videoTime = clampBeforeEnd(echo.videoTime, record.duration, frameDuration);
+    // Everybody sees a short film from the frame on which it was started, though its record takes a moment to come.
+    const isJustStarted =
+      record.state === "playing" && !intent.play && now - record.anchorServerMs < START_LAG_MS;
+    if (echo.action === "seek" && isJustStarted && isShortFilm(record.duration))
+      echo.videoTime = record.anchorPos;
     // The segmenter still works on this very seek, however far the room has played on since.
     const isSegmenting =
       seek.kind === "progressive" &&
