@@ -94,6 +94,9 @@ export const streamingLoadingAtom = atom((get) => {
 });
 export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingDirectionAtom) !== null);
 
+/** The console's Start is pressed, and the page still checks whether it may present. */
+export const isStartPendingAtom = atom(false);
+
 const PUBLISHER_ROOM_KEY = "publisher-room-id";
 
 /** The desktop app finds a publish left behind at its next launch; in a browser it ends with the tab. */

@@ -1,10 +1,11 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "../../sources/files/realtimeGuards";
+import { isStartPendingAtom } from "../../stores/activityState";
 import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore } from "../../stores/sharedStore";
+import { sharedStore, useAtom } from "../../stores/sharedStore";
 import { START_AGAIN_TEXT, showStartRefused } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom } from "../../ui/dialogs";
@@ -44,7 +45,7 @@ async function callOffLateStart(): Promise<void> {
 
 /** One start at a time: a second click does nothing, and a late step of a start that was given up neither. */
 export function useStartPresenting(): { isStarting: boolean; start: () => Promise<void> } {
-  const [isStarting, setStarting] = useState(false);
+  const [isStarting, setStarting] = useAtom(isStartPendingAtom);
   const latest = useRef<symbol | null>(null);
 
   async function start(): Promise<void> {

@@ -9,7 +9,7 @@ import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
-import { workAtom } from "../../stores/activityState";
+import { isStartPendingAtom, workAtom } from "../../stores/activityState";
 import { forgetPersonalChoices } from "../../stores/formerUser";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -24,7 +24,7 @@ import {
 } from "../../stores/uploadQueueState";
 import { whichFile } from "../../stores/uploadRules";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
-import { filePathsAtom } from "../../streaming/store/streamingState";
+import { filePathsAtom, isStoppedByHandAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
@@ -42,6 +42,7 @@ import {
   removeLocalFile,
   removeWithUndo,
   selectedLocalAssetIdAtom,
+  selectNextVersion,
   sweepExpiredFiles,
   sweepFormerVersions,
 } from "./storedLocalFiles";
@@ -268,6 +269,39 @@ describe("a film whose next version is picked", () => {
     stop();
     await sweepFormerVersions();
     expect(stored.map(({ s3Key }) => s3Key)).not.toContain("other");
+  });
+
+  it.each<[who: string, become: () => void, isNextSelected: boolean]>([
+    ["nothing was presented", () => {}, true],
+    ["its presentation was stopped", () => sharedStore.set(isStoppedByHandAtom, true), true],
+    [
+      "its presentation was lost, and can be restored",
+      () => sharedStore.set(isStoppedByHandAtom, false),
+      false,
+    ],
+    ["Start is pressed", () => sharedStore.set(isStartPendingAtom, true), false],
+    ["it starts", () => sharedStore.set(workAtom, [{ id: Symbol("start"), phase: "starting" }]), false],
+    ["viewers see it", () => setPublisherRoomId("1", damSourceOf("local", { id: "other", name: "" })), false],
+    [
+      "viewers see it from another page",
+      () => sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "other" }),
+      false,
+    ],
+  ])("leaves its place in the selection to that, or not: %s", async (_who, become, isNextSelected) => {
+    onTestFinished(() => {
+      sharedStore.set(isStoppedByHandAtom, null);
+      sharedStore.set(isStartPendingAtom, false);
+      sharedStore.set(workAtom, []);
+      setPublisherRoomId(null);
+    });
+    const next = replace();
+    select("other");
+    selectNextVersion();
+    expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe("other");
+    become();
+    await store(next);
+    selectNextVersion();
+    expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe(isNextSelected ? next : "other");
   });
 
   it("says so also while another page uploads that", async () => {

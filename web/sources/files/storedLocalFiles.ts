@@ -11,9 +11,9 @@ import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/qu
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { isOwnPresentationKnownAtom } from "../../stores/meetingRoomState";
-import { isFileOnAirAtom } from "../../stores/presentation";
+import { activeDamAssetIdAtom, isStartPendingAtom } from "../../stores/activityState";
+import { isOwnPresentationKnownAtom, ownPresentationAtom } from "../../stores/meetingRoomState";
+import { isFileOnAirAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
@@ -37,10 +37,13 @@ import {
   isFileWith,
   isFileWithKey,
   isSourceInUse,
+  offerSource,
 } from "../../streaming/sources";
+import { isStoppedByHandAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { damSourceOf } from "./damFileSelection";
 
 const UNDO_MS = 8_000;
 
@@ -82,27 +85,39 @@ const isNextListedAtom = atom((get) => {
   return (name: string): boolean => names.includes(normalizeName(name));
 });
 
-/** Whether a stored film is to be deleted: the version that was picked in its place is stored whole. */
-const isSupersededAtom = atom((get) => {
+/** The version that was picked in place of a stored film, once it is stored whole: then the former one is to be deleted. */
+const nextVersionOfAtom = atom((get) => {
   const isFormer = get(isFormerVersionAtom);
   const isRemoved = get(isRemovedAtom);
-  const current = get(localFileRecordsAtom).filter(
-    ({ s3Key, isPrepared }) => isPrepared && !isFormer(s3Key) && !isRemoved(s3Key),
-  );
+  const current = get(localFileRecordsAtom)
+    .filter(({ s3Key, isPrepared }) => isPrepared && !isFormer(s3Key) && !isRemoved(s3Key))
+    .sort((a, b) => b.uploadedAt - a.uploadedAt);
   const isNextListed = get(isNextListedAtom);
-  return ({ s3Key, name, uploadedAt }: LocalFileRecord): boolean =>
-    isFormer(s3Key) &&
-    !isNextListed(name) &&
-    current.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name));
+  return ({ s3Key, name, uploadedAt }: LocalFileRecord): LocalFileRecord | undefined =>
+    isFormer(s3Key) && !isNextListed(name)
+      ? current.find((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name))
+      : undefined;
+});
+
+/**
+ * What the next start is to take in place of a former version. Not once Start is pressed, nor after a loss: the next start
+ * then restores what viewers saw.
+ */
+export const nextOfSelectedAtom = atom((get) => {
+  const isNothingPresented = get(ownPresentationAtom) === null && !get(isPresentationUnderWayAtom);
+  if (!isNothingPresented || get(isStartPendingAtom) || get(isStoppedByHandAtom) === false) return undefined;
+  const selected = get(selectedLocalAssetIdAtom);
+  const file = get(localFileRecordsAtom).find(({ s3Key }) => isSameStorageKey(selected, s3Key));
+  return file && get(nextVersionOfAtom)(file);
 });
 
 /** Newest first. A superseded one only if it is selected or presented. */
 export const storedLocalFilesAtom = atom((get) => {
-  const isSuperseded = get(isSupersededAtom);
+  const nextVersionOf = get(nextVersionOfAtom);
   const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
   return get(localFileRecordsAtom)
     .filter((file) => file.isPrepared)
-    .filter((file) => !isSuperseded(file) || current.some((key) => isSameStorageKey(key, file.s3Key)))
+    .filter((file) => !nextVersionOf(file) || current.some((key) => isSameStorageKey(key, file.s3Key)))
     .sort((a, b) => b.uploadedAt - a.uploadedAt);
 });
 
@@ -212,6 +227,25 @@ export function reinstateFormerVersion(name: string): void {
   const films = sharedStore.get(readyLocalFilesAtom).filter((file) => isSameName(file.name, name));
   const isNextLeft = sharedStore.get(isNextListedAtom)(name) || films.some(({ s3Key }) => !isFormer(s3Key));
   if (films[0] && !isNextLeft) forgetReplaced(films[0].s3Key);
+}
+
+/** Selects the next version of a former one that is still selected. */
+export function selectNextVersion(): void {
+  const next = sharedStore.get(nextOfSelectedAtom);
+  const selected = sharedStore.get(selectedLocalAssetIdAtom);
+  if (!next || !selected) return;
+  const { s3Key: id, name, size, duration, thumbnailUrl, vttUrl, drmProtected, uploadedAt } = next;
+  const file = {
+    id,
+    name,
+    thumbnailUrl: thumbnailUrl ?? undefined,
+    vttUrl: vttUrl ?? undefined,
+    duration: duration ?? undefined,
+    fileSize: size ?? undefined,
+    drmProtected,
+  };
+  deselectSource(isFileWithKey(selected));
+  offerSource(damSourceOf(DamType.LOCAL, file, { expiresAt: uploadedAt + LOCAL_FILE_TTL_MS }));
 }
 
 /** Deletes the superseded films that nobody sees or has selected. */

@@ -8,12 +8,16 @@ import { serverNow } from "../../playback/sync/serverClock";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { publisherRoomIdAtom } from "../../stores/activityState";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { noteReplaced } from "../../stores/uploadedVersions";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { resumeSource } from "../../streaming/sources";
+import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { toast } from "../../ui/toast";
-import { isCalledFormerAtom, readyLocalFilesAtom } from "./storedLocalFiles";
+import { damSourceOf } from "./damFileSelection";
+import { isCalledFormerAtom, readyLocalFilesAtom, selectedLocalAssetIdAtom } from "./storedLocalFiles";
 import { usePreparedLocalFilesSeed } from "./usePreparedLocalFilesSeed";
 
 vi.mock("../../playback/sync/serverClock", () => ({
@@ -61,7 +65,7 @@ it("ends the presentation of an expired file, also after a reload, before it del
   expect(warn).toHaveBeenCalledOnce();
 });
 
-it("calls a film a former version as soon as another page uploads the next one", async () => {
+it("calls a film a former version while another page uploads the next one, and then selects that", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
   const file = { s3Key: "former", name: "film.mp4", uploadedAt: serverNow() - 1, isPrepared: true };
@@ -77,5 +81,13 @@ it("calls a film a former version as soon as another page uploads the next one",
   list.mockResolvedValue([file, { ...file, s3Key: "next", uploadedAt: serverNow(), isPrepared: false }]);
   await act(async () => testSocket().emit("dam-playback-ready", { assetId: "next", damType: "local" }));
   expect(isCalledFormer()).toEqual([true]);
+
+  vi.spyOn(damApi, "deleteLocalFile").mockReset().mockResolvedValue({});
+  noteReplaced("former");
+  sharedStore.set(ownPresentationAtom, null);
+  setSelectedSource(damSourceOf("local", { id: "former", name: "film.mp4" }));
+  list.mockResolvedValue([file, { ...file, s3Key: "next", uploadedAt: serverNow() }]);
+  await act(async () => testSocket().emit("dam-prepare-complete", { assetId: "next", damType: "local" }));
+  expect(sharedStore.get(selectedLocalAssetIdAtom)).toBe("next");
   await act(async () => root.unmount());
 });

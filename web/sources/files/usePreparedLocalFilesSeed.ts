@@ -10,7 +10,9 @@ import {
   forgetLocalFiles,
   loadLocalFiles,
   localFileRecordsAtom,
+  nextOfSelectedAtom,
   refreshLocalFiles,
+  selectNextVersion,
   sweepExpiredFiles,
   sweepFormerVersions,
 } from "./storedLocalFiles";
@@ -46,6 +48,11 @@ export function usePreparedLocalFilesSeed(): void {
     const timer = setInterval(sweep, SWEEP_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [files]);
+
+  const nextOfSelected = useAtomValue(nextOfSelectedAtom);
+  useEffect(() => {
+    if (nextOfSelected) selectNextVersion();
+  }, [nextOfSelected]);
 
   const refreshIfLocal = ({ damType }: { damType?: string | null }) => {
     if (isLocal(damType)) void refreshLocalFiles();

@@ -16,8 +16,11 @@ export const playbackStateAtom = atom<EnginePlayback | null>({});
 /** How often the engine has opened the film on air once more. What plays it follows the room anew after each time. */
 export const reopeningsAtom = atom(0);
 
-/** The latest presentation has ended by Stop, which rewinds the preview of a film. After a loss it stays where the room stood. */
-export const isStoppedByHandAtom = atom(false);
+/**
+ * The latest presentation has ended by Stop, which rewinds the preview of a film. After a loss it stays where the room stood.
+ * Null before the first one.
+ */
+export const isStoppedByHandAtom = atom<boolean | null>(null);
 
 /** The delivery mode chosen for files. */
 export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
