@@ -24,6 +24,9 @@ export function normalizeName(text: string): string {
   return text.replace(/\s+/g, " ").trim().toLowerCase();
 }
 
+export const isSameName = (one: string | null | undefined, other: string): boolean =>
+  one != null && normalizeName(one) === normalizeName(other);
+
 export interface TruncatableName {
   truncatable: string;
   suffix: string;

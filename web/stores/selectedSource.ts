@@ -1,4 +1,4 @@
-import { baseFileName, normalizeName } from "../lib/fileNames";
+import { baseFileName, isSameName } from "../lib/fileNames";
 import { atom } from "./sharedStore";
 import type { DamType, PlaybackMode, SourceType, StorageOwner } from "./vocabulary";
 
@@ -106,4 +106,4 @@ export function fileNameOf(source: SelectedSource | null): string | null {
 
 /** Whether it is the real-time file of this name. */
 export const isRealTimeFile = (source: SelectedSource | null, name: string): boolean =>
-  source?.type === "file" && normalizeName(fileNameOf(source) ?? "") === normalizeName(name);
+  source?.type === "file" && isSameName(fileNameOf(source), name);

@@ -1,5 +1,6 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
 import type { LocalFileRecord } from "../api/damApi";
+import { isSameName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { isPresentingAtom } from "../stores/presentation";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
@@ -23,8 +24,6 @@ export interface SwitchModeDeps {
   pauseRoomAt: (roomId: string, position: number) => void;
   showError: (title: string, body?: string) => void;
 }
-
-const isSameName = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase();
 
 export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions) {
   async function storedCopy(name: string, knownKey?: string | null): Promise<SelectedSource | null> {

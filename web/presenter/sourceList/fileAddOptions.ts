@@ -1,4 +1,4 @@
-import { isVideoFileName, normalizeName } from "../../lib/fileNames";
+import { isSameName, isVideoFileName } from "../../lib/fileNames";
 import { isChannelModeAtom, isDeliveryKnownAtom } from "../../policy/bufferState";
 import { type LocalFileRow, localFileRowsAtom } from "../../sources/files/localFileRows";
 import { findListedFile, type PickedFile } from "../../sources/files/pickedFile";
@@ -26,7 +26,7 @@ export async function addDroppedFiles(files: readonly File[]): Promise<void> {
   await untilTrue(isDeliveryKnownAtom);
   const isChannelMode = sharedStore.get(isChannelModeAtom);
   const first = files.find(({ name }) => isVideoFileName(name));
-  const isFirst = (name: string) => first !== undefined && normalizeName(name) === normalizeName(first.name);
+  const isFirst = (name: string) => isSameName(first?.name, name);
 
   async function selectFirst(): Promise<void> {
     // A film for a channel can be selected as soon as it has one.

@@ -13,7 +13,7 @@ import {
   updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
-import { normalizeName } from "../../lib/fileNames";
+import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
@@ -97,8 +97,7 @@ async function giveChannelBack(rowId: string): Promise<void> {
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
 export async function retryChannelFile(row: ReadyItem): Promise<void> {
   const item =
-    findChannelItem(row.id) ??
-    getMediaPackageQueue().find(({ name }) => normalizeName(name) === normalizeName(row.name));
+    findChannelItem(row.id) ?? getMediaPackageQueue().find(({ name }) => isSameName(name, row.name));
   // Firefox goes on reading a file that was changed since, and a drive may be back.
   if (!item?.file || item.isChanged || !(await isReadable(item.file))) {
     askToReAddFile(row.name);

@@ -3,7 +3,7 @@ import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
 import type { LocalFileRecord } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { baseFileName, normalizeName } from "../../lib/fileNames";
+import { baseFileName, isSameName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";
@@ -50,9 +50,6 @@ const localInProgressQueueAtom = atom((get) =>
     .filter(({ source, status }) => source === DamType.LOCAL && status in LIST_ORDER)
     .sort((a, b) => (LIST_ORDER[a.status] ?? 0) - (LIST_ORDER[b.status] ?? 0)),
 );
-
-const isSameName = (one: string | null, other: string) =>
-  one !== null && normalizeName(one) === normalizeName(other);
 
 const isShownRealTimeFile = (get: Getter, { fileName }: UploadQueueItem) =>
   isRealTimeFile(get(shownSourceAtom), fileName);

@@ -8,7 +8,7 @@ import {
   unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
+import { isSameName, normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom, isStartPendingAtom } from "../../stores/activityState";
@@ -49,7 +49,6 @@ const UNDO_MS = 8_000;
 
 const TAG = "[useLocalFileList]";
 
-const isSameName = (one: string, other: string) => normalizeName(one) === normalizeName(other);
 const isOneOf = (keys: string[]) => isFileWith((key) => keys.some((one) => isSameStorageKey(key, one)));
 
 /** The user's uploads, as the service last listed them for this workspace. */

@@ -1,5 +1,5 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { normalizeName } from "../../lib/fileNames";
+import { isSameName } from "../../lib/fileNames";
 import { noteAudioTracks } from "../../media/audioTracks";
 import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
@@ -68,7 +68,7 @@ export function removeBrowserFile(id: string): void {
 /** The entry of this name in the list of files that the browser plays. */
 export function findBrowserFile(fileName: string): ListedEntry | undefined {
   const { files, presentingId } = sharedStore.get(localFileListAtom);
-  const entry = files.find(({ name }) => normalizeName(name) === normalizeName(fileName));
+  const entry = files.find(({ name }) => isSameName(name, fileName));
   if (!entry) return undefined;
   const { id, file } = entry;
   return {
