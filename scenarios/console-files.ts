@@ -247,14 +247,12 @@ export default scenario("console-files", async (harness) => {
     "both versions are stored",
     async () => (await storedFiles()).filter(({ isPrepared }) => isPrepared).length === 2,
   );
-  await present(reel);
-  await roomShows("the next version", 640);
-  await until("the former version is gone", async () => (await storedFiles()).length === 1);
   await console.stop();
+  await until("the former version is gone", async () => (await storedFiles()).length === 1);
 
   harness.step("a file that has outlived its day ends its presentation");
   await console.start();
-  await roomShows("the reel", 640);
+  await roomShows("the next version", 640);
   await control.ageLocalFile(PRESENTER, (await storedFile(reel))?.s3Key ?? "");
   await page.reload();
   await admin.getByText("No active presentations").waitFor();
