@@ -10,11 +10,12 @@ import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
 import { isStartPendingAtom, workAtom } from "../../stores/activityState";
+import { browserFileList } from "../../stores/browserFileList";
 import { forgetPersonalChoices } from "../../stores/formerUser";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { runSignOutCleaners } from "../../stores/signOutCleaners";
-import { noteReplaced, noteUploadedVersion } from "../../stores/uploadedVersions";
+import { forgetReplaced, noteReplaced, noteUploadedVersion } from "../../stores/uploadedVersions";
 import {
   abandonUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -225,6 +226,7 @@ describe("a film whose next version is picked", () => {
   }
 
   beforeEach(() => {
+    forgetReplaced("other");
     sharedStore.set(ownPresentationAtom, null);
     onTestFinished(() => sharedStore.set(ownPresentationAtom, undefined));
   });
@@ -308,6 +310,17 @@ describe("a film whose next version is picked", () => {
     stored = [...stored, { s3Key: "next", name: "Other.mov", uploadedAt: 4000, isPrepared: false }];
     await refreshLocalFiles();
     expect(rows()).toEqual([["other", ROW.former]]);
+  });
+
+  it.each([
+    ["so while the browser plays that in real time", 3000, 2, ROW.former],
+    ["as before while the browser plays an older one", 1000, 2, ROW.current],
+    ["as before while the browser plays a copy of it", 3000, 1, ROW.current],
+  ])("is called %s", (_what, lastModified, size, called) => {
+    onTestFinished(browserFileList.clear);
+    sharedStore.set(localFileRecordsAtom, (files) => files.map((file) => ({ ...file, size })));
+    browserFileList.addFiles([new File(["x"], "Other.mov", { lastModified })]);
+    expect(rows()).toEqual([["other", called]]);
   });
 
   it("is still called so when that can't be uploaded", async () => {

@@ -12,6 +12,7 @@ import { isSameName, normalizeName, streamNameFromFile } from "../../lib/fileNam
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { activeDamAssetIdAtom, isStartPendingAtom } from "../../stores/activityState";
+import { localFileListAtom } from "../../stores/browserFileList";
 import { isOwnPresentationKnownAtom, ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -68,12 +69,20 @@ export const isRemovedAtom = atom((get) => {
   return (s3Key: string): boolean => removed.has(streamNameFromFile(s3Key));
 });
 
-/** What to call a former version. Other devices have no note of it, and see that the next one is uploaded. */
+/**
+ * What to call a former version. Other devices have no note of it, and see that the next one is uploaded. What a browser
+ * plays in real time isn't, and may be removed again: the film is only called so meanwhile.
+ */
 export const isCalledFormerAtom = atom((get) => {
   const isFormer = get(isFormerVersionAtom);
   const uploads = get(localFileRecordsAtom).filter(({ isPrepared }) => !isPrepared);
-  return ({ s3Key, name, uploadedAt }: LocalFileRecord): boolean =>
-    isFormer(s3Key) || uploads.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name));
+  const played = get(localFileListAtom).files;
+  return ({ s3Key, name, size, uploadedAt }: LocalFileRecord): boolean =>
+    isFormer(s3Key) ||
+    uploads.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name)) ||
+    played.some(
+      ({ file }) => isSameName(file.name, name) && file.lastModified > uploadedAt && file.size !== size,
+    );
 });
 
 /** Whether this page lists a file of this name that isn't stored whole: it fails, is uploaded, or goes out in real time. */
