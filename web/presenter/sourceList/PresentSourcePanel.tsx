@@ -88,7 +88,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   const { places, added } = useKeptPlaces(
     isApart ? files.filter(({ isCurrent }) => !isCurrent) : files,
     isPointedAt,
-    rowIdentity(playingId),
+    rowIdentity(isPresenting ? playingId : undefined),
   );
   const listProps = { isHeld: isPointedAt, playingId };
   const hasContent = hasFiles || Boolean(selectedRow);

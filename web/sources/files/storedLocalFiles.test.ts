@@ -34,6 +34,7 @@ import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { localFileRowsAtom } from "./localFileRows";
 import { findLocalFile } from "./pickedFile";
 import { guardStartRealtime } from "./realtimeGuards";
+import { selectNextVersion } from "./selectNextVersion";
 import {
   forgetLocalFiles,
   loadLocalFiles,
@@ -43,7 +44,6 @@ import {
   removeLocalFile,
   removeWithUndo,
   selectedLocalAssetIdAtom,
-  selectNextVersion,
   sweepExpiredFiles,
   sweepFormerVersions,
 } from "./storedLocalFiles";

@@ -38,13 +38,11 @@ import {
   isFileWith,
   isFileWithKey,
   isSourceInUse,
-  offerSource,
 } from "../../streaming/sources";
 import { isStoppedByHandAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import { damSourceOf } from "./damFileSelection";
 
 const UNDO_MS = 8_000;
 
@@ -235,25 +233,6 @@ export function reinstateFormerVersion(name: string): void {
   const films = sharedStore.get(readyLocalFilesAtom).filter((file) => isSameName(file.name, name));
   const isNextLeft = sharedStore.get(isNextListedAtom)(name) || films.some(({ s3Key }) => !isFormer(s3Key));
   if (films[0] && !isNextLeft) forgetReplaced(films[0].s3Key);
-}
-
-/** Selects the next version of a former one that is still selected. */
-export function selectNextVersion(): void {
-  const next = sharedStore.get(nextOfSelectedAtom);
-  const selected = sharedStore.get(selectedLocalAssetIdAtom);
-  if (!next || !selected) return;
-  const { s3Key: id, name, size, duration, thumbnailUrl, vttUrl, drmProtected, uploadedAt } = next;
-  const file = {
-    id,
-    name,
-    thumbnailUrl: thumbnailUrl ?? undefined,
-    vttUrl: vttUrl ?? undefined,
-    duration: duration ?? undefined,
-    fileSize: size ?? undefined,
-    drmProtected,
-  };
-  deselectSource(isFileWithKey(selected));
-  offerSource(damSourceOf(DamType.LOCAL, file, { expiresAt: uploadedAt + LOCAL_FILE_TTL_MS }));
 }
 
 /** Deletes the superseded films that nobody sees or has selected. */

@@ -6,13 +6,13 @@ import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectDamFile } from "./damFileSelection";
+import { selectNextVersion } from "./selectNextVersion";
 import {
   forgetLocalFiles,
   loadLocalFiles,
   localFileRecordsAtom,
   nextOfSelectedAtom,
   refreshLocalFiles,
-  selectNextVersion,
   sweepExpiredFiles,
   sweepFormerVersions,
 } from "./storedLocalFiles";
