@@ -1,6 +1,6 @@
 import { baseFileName, isSameName } from "../lib/fileNames";
 import { atom } from "./sharedStore";
-import type { DamType, PlaybackMode, SourceType, StorageOwner } from "./vocabulary";
+import { DamType, type PlaybackMode, type SourceType, type StorageOwner } from "./vocabulary";
 
 /** A buffered or cloud-storage file; for a channel `assetId` is the channel's id. */
 export interface SelectedDamFile {
@@ -20,6 +20,24 @@ export interface SelectedDamFile {
   /** False when there is no encrypted copy of it. */
   drmProtected?: boolean;
 }
+
+const dateOf = ({ createdAt }: SelectedDamFile) => (createdAt ? new Date(createdAt).getTime() : Number.NaN);
+
+/** Whether two copies of cloud files were made from different versions, as far as both dates are known. */
+export const isOtherCut = (one: SelectedDamFile, other: SelectedDamFile): boolean =>
+  one.damType !== DamType.LOCAL &&
+  other.damType !== DamType.LOCAL &&
+  Math.abs(dateOf(one) - dateOf(other)) > 0;
+
+/** As far as is known. A cloud file that is prepared again keeps its id. */
+export function isSameCopy(one: SelectedDamFile, other: SelectedDamFile): boolean {
+  const isProtectionKnown = one.drmProtected !== undefined && other.drmProtected !== undefined;
+  if (isProtectionKnown && one.drmProtected !== other.drmProtected) return false;
+  return one.assetId === other.assetId && !isOtherCut(one, other);
+}
+
+/** The provider's id of a cloud file, also when a channel is presented in its place. */
+export const providerIdOf = ({ sourceAssetId, assetId }: SelectedDamFile): string => sourceAssetId ?? assetId;
 
 /** What each kind of source is chosen by. */
 interface SourceFields {

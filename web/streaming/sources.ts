@@ -3,7 +3,15 @@ import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { baseFileName, streamNameFromFile } from "../lib/fileNames";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
 import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
-import { fileNameOf, isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import {
+  fileNameOf,
+  isOtherCut,
+  isSameCopy,
+  isSameSource,
+  providerIdOf,
+  type SelectedSource,
+  selectedSourceAtom,
+} from "../stores/selectedSource";
 import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
@@ -53,10 +61,12 @@ function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): bo
 }
 
 /** Two stored films of one name. */
-const isOtherVersion = ({ damFile: one }: SelectedSource, { damFile: other }: SelectedSource): boolean =>
-  one?.damType === DamType.LOCAL &&
-  other?.damType === DamType.LOCAL &&
-  streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
+function isOtherVersion({ damFile: one }: SelectedSource, { damFile: other }: SelectedSource): boolean {
+  if (!one || !other) return false;
+  return one.damType === DamType.LOCAL && other.damType === DamType.LOCAL
+    ? streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId)
+    : isOtherCut(one, other);
+}
 
 /** The same file keeps its thumbnail and size when it is selected again, or for the other delivery. */
 export function withFactsOf(previous: SelectedSource | null, source: SelectedSource): SelectedSource {
@@ -76,6 +86,24 @@ export function offerSource(source: SelectedSource): boolean {
   if (selected && !isStandInFor(selected, source)) return false;
   setSelectedSource(withFactsOf(selected, source));
   return true;
+}
+
+/**
+ * The selected cloud file may have been prepared again: the next start takes the copy that is listed now. What viewers see
+ * stays as it is.
+ */
+export function renewSelectedCopy(listed: readonly SelectedSource[]): void {
+  const selected = sharedStore.get(selectedSourceAtom);
+  const file = selected?.damFile;
+  if (!file || isSourceInUse((source) => isSameSource(source, selected))) return;
+  const copies = listed.filter(
+    ({ damFile }) => damFile?.damType === file.damType && providerIdOf(damFile) === providerIdOf(file),
+  );
+  const [copy] = copies;
+  if (!copy || copies.some(({ damFile }) => damFile && isSameCopy(damFile, file))) return;
+  // The position was one in the former cut.
+  if (copy.damFile && isOtherCut(copy.damFile, file)) streamingStoreActions.setPlaybackState(null);
+  setSelectedSource(withFactsOf(selected, copy));
 }
 
 type SourceFacts = Pick<SelectedSource, "thumbnailUrl" | "vttUrl" | "mirisSharedOrientationControl">;

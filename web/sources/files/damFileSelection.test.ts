@@ -34,6 +34,21 @@ it.each<[window: string, settle: () => void, switches: number, selections: numbe
   },
 );
 
+it("a press selects a file that was prepared again, and leaves one on air alone", async () => {
+  const select = vi.spyOn(streaming, "selectSource").mockClear().mockResolvedValue({ success: true });
+  const damFile = { assetId: "a", name: "a.mp4", damType: "box", drmProtected: false } as const;
+  const picks = [false, true].map((drmProtected) => ({ id: "a", name: "a.mp4", drmProtected }));
+  for (const [roomId, selections] of [
+    ["1", 0],
+    [null, 1],
+  ] as const) {
+    setPublisherRoomId(roomId, { type: "dam", damFile });
+    setSelectedSource({ type: "dam", damFile });
+    for (const file of picks) await selectDamFile("box", file);
+    expect(select).toHaveBeenCalledTimes(selections);
+  }
+});
+
 it("of two files that are picked in place of a window, the second one stays on air", async () => {
   vi.mocked(switchLiveSource).mockClear();
   const [first, second] = ["a", "b"].map(

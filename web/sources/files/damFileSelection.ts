@@ -8,7 +8,7 @@ import {
   streamingLoadingDirectionAtom,
 } from "../../stores/activityState";
 import { isReplaceableAtom } from "../../stores/presentation";
-import { type SelectedDamFile, selectedSourceAtom } from "../../stores/selectedSource";
+import { isSameCopy, type SelectedDamFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
@@ -126,8 +126,17 @@ export async function selectDamFile(
   await untilTrue(isRoomSettledAtom);
   const source = damSourceOf(damType, file, extras);
   const { assetId } = source.damFile;
+  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
   const isSelected = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;
-  if (isSelected() && !isElsewhereLive(source)) return false;
+  // What is on air stays as it is, also if it was prepared again.
+  const isKept = sharedStore.get(activeDamAssetIdAtom) === assetId;
+  if (
+    selected &&
+    isSelected() &&
+    (isKept || isSameCopy(selected, source.damFile)) &&
+    !isElsewhereLive(source)
+  )
+    return false;
   if (isElsewhereLive(source)) {
     if (promptForGraphicsAcceleration(assetId)) return false;
     if (moveLiveRoom(source)) return true;

@@ -6,7 +6,7 @@ import { mixpanelService } from "../../analytics/service";
 import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
-import type { SelectedDamFile } from "../../stores/selectedSource";
+import { isOtherCut, type SelectedDamFile } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../promptForGraphicsAcceleration";
@@ -44,7 +44,8 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
 
     async select({ type, damFile }, { previous, isStarting }) {
       if (!damFile) return { success: false };
-      const isOther = damFile.assetId !== previous?.damFile?.assetId;
+      const former = previous?.damFile;
+      const isOther = damFile.assetId !== former?.assetId || isOtherCut(damFile, former);
       if (isOther) streamingStoreActions.setPlaybackState(null);
       mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
         type,

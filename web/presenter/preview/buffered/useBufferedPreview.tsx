@@ -74,6 +74,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const stream = usePreviewUrl({
     assetId: isPlayable && !isDrm ? file?.assetId : undefined,
     damType: file?.damType,
+    createdAt: file?.createdAt,
     isFreshUpload: uploadStatus === "processing" || uploadStatus === "completed",
   });
   const totalDuration = knownDuration || file?.metadataDuration || stream?.duration;

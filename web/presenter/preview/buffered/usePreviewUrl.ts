@@ -24,6 +24,8 @@ export interface PreviewStream {
 interface PreviewTarget {
   assetId: string | undefined;
   damType: DamType | undefined;
+  /** A cloud file that is prepared again keeps its id. */
+  createdAt: string | number | undefined;
   /** This page has just uploaded it: storage may not serve its playlist yet. */
   isFreshUpload: boolean;
 }
@@ -32,9 +34,12 @@ interface PreviewTarget {
 export function usePreviewUrl({
   assetId,
   damType,
+  createdAt,
   isFreshUpload,
 }: PreviewTarget): PreviewStream | null | undefined {
-  const [found, setFound] = useState<{ assetId: string; stream: PreviewStream | null }>();
+  const [found, setFound] = useState<
+    Pick<PreviewTarget, "assetId" | "createdAt"> & { stream: PreviewStream | null }
+  >();
   // Read once for each file: when its preparation is over, the preview must not begin anew.
   const isFresh = useEffectEvent(() => isFreshUpload);
 
@@ -46,20 +51,20 @@ export function usePreviewUrl({
         ? findChannelStream(assetId, lookup.signal)
         : findPreviewStream(damType, assetId, isFresh(), lookup.signal);
     finding.then(
-      (stream) => lookup.signal.aborted || setFound({ assetId, stream }),
+      (stream) => lookup.signal.aborted || setFound({ assetId, createdAt, stream }),
       (error: unknown) => {
         if (lookup.signal.aborted) return;
         console.error("[DesktopContent] Failed to get DAM preview URL:", error);
-        setFound({ assetId, stream: null });
+        setFound({ assetId, createdAt, stream: null });
       },
     );
     return () => {
       lookup.abort();
       setFound(undefined);
     };
-  }, [assetId, damType]);
+  }, [assetId, damType, createdAt]);
 
-  return found?.assetId === assetId ? found?.stream : undefined;
+  return found?.assetId === assetId && found?.createdAt === createdAt ? found?.stream : undefined;
 }
 
 async function findPreviewStream(

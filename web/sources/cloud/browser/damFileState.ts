@@ -1,6 +1,6 @@
 import type { PreparedFilesMode } from "../../../api/damApi";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
+import { providerIdOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { preparationModeAtom } from "../preparation/preparedFiles";
@@ -21,7 +21,7 @@ export const preparingFilesAtom = atom((get): ReadonlyMap<string, number> => {
 export const selectedCloudFileAtom = atom((get) => {
   const file = get(selectedSourceAtom)?.damFile;
   if (!file) return null;
-  return { id: file.sourceAssetId ?? file.assetId, isLive: file.assetId === get(activeDamAssetIdAtom) };
+  return { id: providerIdOf(file), isLive: file.assetId === get(activeDamAssetIdAtom) };
 });
 
 export type DamFileState =

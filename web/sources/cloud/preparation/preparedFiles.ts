@@ -5,7 +5,7 @@ import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { queryClient } from "../../../stores/queryClient";
-import { atom, useAtomValue } from "../../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { isSameContent } from "../../../stores/uploadRules";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
@@ -48,6 +48,12 @@ const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
   files: queries.flatMap(({ data }) => data ?? []),
   isLoading: queries.some(({ isLoading }) => isLoading),
 });
+
+const queryNow = (damType: StorageProvider, mode: PreparedFilesMode) =>
+  preparedFilesQuery(damType, { mode, organizationId: sharedStore.get(currentOrganizationIdAtom) });
+
+export const fetchPreparedFiles = (damType: StorageProvider, mode: PreparedFilesMode) =>
+  queryClient.fetchQuery(queryNow(damType, mode));
 
 /** Those of all providers. */
 export function useAllPreparedFiles() {

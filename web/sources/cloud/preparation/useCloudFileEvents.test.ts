@@ -1,14 +1,16 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
-import { damApi } from "../../../api/damApi";
+import { damApi, type PreparedDamFile } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
 import { connectWebSocket } from "../../../realtime/socket";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
+import { queryClient } from "../../../stores/queryClient";
+import { type SelectedDamFile, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
+import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import {
   cancelPreparation,
   findPreparation,
@@ -39,6 +41,8 @@ beforeEach(() => {
   uploadQueue.clearQueue();
   sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(fileBufferModeOverrideAtom, "s3");
+  setPublisherRoomId(null);
+  queryClient.clear();
 });
 
 it("selects a prepared file, or the channel that holds it, and ends its preparation", async () => {
@@ -73,6 +77,49 @@ it.each([
   cloudFileHandlers.onPrepareComplete?.(event);
   expect([selected(), sharedStore.get(selectedSourceAtom)?.windowId]).toEqual([undefined, windowId]);
 });
+
+const CUT = "2026-03-02T09:00:00Z";
+const NEXT_CUT = "2026-03-03T09:00:00Z";
+const COPY: PreparedDamFile = { assetId: "77", name: "b.mp4", damType: "box", createdAt: CUT };
+const IN_FORMER_CHANNEL = { assetId: "mp-0", damType: "mediapackage", sourceDamType: "box" } as const;
+
+it.each<[what: string, former: Partial<SelectedDamFile>, listed: object, expected: object]>([
+  [
+    "with DRM",
+    { drmProtected: false, expiresAt: 1 },
+    { drmProtected: true, expiresAt: 2 },
+    { drmProtected: true, expiresAt: 2 },
+  ],
+  [
+    "from a new cut",
+    { metadataDuration: 9 },
+    { createdAt: NEXT_CUT, duration: 8 },
+    { createdAt: NEXT_CUT, metadataDuration: 8 },
+  ],
+  [
+    "into a new channel",
+    { ...IN_FORMER_CHANNEL, sourceAssetId: "77" },
+    { mediaPackageChannelId: "mp-1" },
+    { assetId: "mp-1", sourceAssetId: "77" },
+  ],
+])(
+  "Start takes the selected file as it was prepared again, %s; on air, it stays",
+  async (_, former, listed, expected) => {
+    const list = vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([{ ...COPY, ...listed }]);
+    const damFile = { assetId: "77", name: "b.mp4", damType: "box", createdAt: CUT, ...former } as const;
+    const source = { type: "dam", damFile } as const;
+    for (const isOnAir of [true, false]) {
+      list.mockClear();
+      setPublisherRoomId(isOnAir ? "1" : null, source);
+      sharedStore.set(selectedSourceAtom, source);
+      // Prepared from another page.
+      await cloudFileHandlers.onPrepareComplete?.(COMPLETE);
+      expect(list).toHaveBeenCalledOnce();
+      expect(selected()).toMatchObject(isOnAir ? damFile : expected);
+      queryClient.clear();
+    }
+  },
+);
 
 it("keeps the row of a failed preparation, gives its channel back, and prepares it again", async () => {
   vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });

@@ -1,17 +1,20 @@
 import { damApi, type PreparedFilesMode } from "../../../api/damApi";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { retryInBackground } from "../../../lib/retry";
-import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
+import { cloudProviderOf, isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
-import { offerSource } from "../../../streaming/sources";
+import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
+import { offerSource, renewSelectedCopy } from "../../../streaming/sources";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
+import { preparedAssetToReadyItem } from "../../rows/readyItems";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import { dropRemovedPreparation, failPreparation, findPreparation, isUnderWay } from "./cloudPreparation";
-import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
+import { fetchPreparedFiles, preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
+import { cloudPickOf } from "./useCloudReadyList";
 
 const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
@@ -29,12 +32,28 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   return offerSource(damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }));
 }
 
+/** Start presents the selected file as it was prepared last, also while no panel lists it. */
+async function renewSelection(damType?: StorageProvider, item?: UploadQueueItem): Promise<void> {
+  const file = sharedStore.get(selectedSourceAtom)?.damFile;
+  const provider = cloudProviderOf(file);
+  if (!provider || (damType && damType !== provider)) return;
+  const mode = file?.damType === DamType.MEDIAPACKAGE ? "mediapackage" : "s3";
+  const copies = await fetchPreparedFiles(provider, mode).catch(() => []);
+  renewSelectedCopy(
+    copies.map((copy) => {
+      const { drmProtected = copy.assetId === item?.providerAssetId ? item.useDrm : undefined } = copy;
+      return damSourceOf(...cloudPickOf(preparedAssetToReadyItem({ ...copy, drmProtected })));
+    }),
+  );
+}
+
 export const cloudFileHandlers: DamMessageHandlers = {
   onPlaybackReady(event) {
     if (!isStorageProvider(event.damType)) return;
-    void refreshPreparedFiles(event.damType);
+    const { damType } = event;
     const item = findPreparation(event.assetId);
-    if (item) selectWhenFree(event.damType, event, item);
+    void refreshPreparedFiles(damType).then(() => renewSelection(damType, item));
+    if (item) selectWhenFree(damType, event, item);
   },
   async onPrepareComplete(event) {
     const { damType, assetId } = event;
@@ -46,6 +65,7 @@ export const cloudFileHandlers: DamMessageHandlers = {
     // First, or the file would for a moment look as if it were not prepared.
     await refreshPreparedFiles(damType);
     if (item) uploadQueue.removeFromQueue(item.id);
+    await renewSelection(damType, item);
   },
   onPrepareError({ damType, assetId, error }) {
     if (!isStorageProvider(damType)) return;
@@ -59,7 +79,7 @@ export const cloudFileHandlers: DamMessageHandlers = {
   },
   /** Asking the service to prepare a file once more could begin a second conversion, from a URL that has expired. */
   async onSocketReconnect(signal) {
-    void refreshPreparedFiles();
+    void refreshPreparedFiles().then(() => renewSelection());
     const awaited = sharedStore.get(uploadQueueAtom).filter(isUnderWay);
     for (const damType of STORAGE_PROVIDERS) {
       const items = awaited.filter(({ source }) => source === damType);

@@ -44,8 +44,8 @@ export function cloudReadyItems(
   ];
 }
 
-/** Makes the file the selected source; a live presentation moves to it. */
-export function selectCloudFile({
+/** The file of a prepared row, as it is selected. */
+export function cloudPickOf({
   id,
   assetId = id,
   name,
@@ -54,14 +54,17 @@ export function selectCloudFile({
   duration,
   createdAt,
   ...facts
-}: ReadyItem): Promise<boolean> {
+}: ReadyItem): Parameters<typeof selectDamFile> {
   const { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket } = facts;
-  return selectDamFile(
+  return [
     facts.source as DamType,
     { id: assetId, name, thumbnailUrl, drmProtected, duration, createdAt },
     { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket },
-  );
+  ];
 }
+
+/** Makes the file the selected source; a live presentation moves to it. */
+export const selectCloudFile = (item: ReadyItem): Promise<boolean> => selectDamFile(...cloudPickOf(item));
 
 /** Removes a prepared copy after a question, as the file would have to be prepared again. */
 export function removeCloudFile({ id, name, assetId, source, mediaPackageChannelId }: ReadyItem): void {
