@@ -158,6 +158,18 @@ export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
 export const resumableUploadsAtom = atom<ReadonlySet<string>>(new Set<string>());
 export const uploadHistoryAtom = atom<FileUploadEntry[]>([]);
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);
+
+/** What a cloud file's copy, in storage or in a channel, is about to be replaced with: viewers can't load it yet. */
+export const findReplacement = (
+  queue: readonly UploadQueueItem[],
+  providerId: string,
+  isInChannel: boolean,
+): UploadQueueItem | undefined =>
+  queue.find(
+    ({ providerAssetId, status, useMediaPackage = false }) =>
+      providerAssetId === providerId && status === "uploading" && useMediaPackage === isInChannel,
+  );
+
 /** By item id or channel id. */
 export const spriteUrlsAtom = atom<ReadonlyMap<string, SpriteUrls>>(new Map());
 /** Cancels the running upload; registered by the queue processor. */

@@ -49,6 +49,18 @@ it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: strin
   }
 });
 
+it.each([
+  ["again", {}, "Preparing: 5%"],
+  ["for a channel", { useMediaPackage: true }, undefined],
+  ["in vain", { status: "failed" }, undefined],
+])("says that the selected cloud film is prepared %s", (_how, change, reason) => {
+  sharedStore.set(selectedSourceAtom, stored(DamType.BOX));
+  const next = { id: "a", providerAssetId: "a", status: "uploading", progress: 5, ...change };
+  sharedStore.set(uploadQueueAtom, [next as UploadQueueItem]);
+  expect(sharedStore.get(selectionObstacleAtom)).toBe(reason);
+  sharedStore.set(uploadQueueAtom, []);
+});
+
 it("closes the start to a film that was selected before it was uploaded without DRM", () => {
   applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
   sharedStore.set(selectedSourceAtom, stored(DamType.LOCAL));

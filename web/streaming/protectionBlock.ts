@@ -17,9 +17,14 @@ import {
 } from "../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../policy/securityTexts";
 import { heldRoomAtom, publisherRoomIdAtom } from "../stores/activityState";
-import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import {
+  providerIdOf,
+  type SelectedDamFile,
+  type SelectedSource,
+  selectedSourceAtom,
+} from "../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
-import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
+import { findReplacement, uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
@@ -112,10 +117,19 @@ function deliveryOf(get: Getter, source: SelectedSource): DeliveryOption {
   }
 }
 
+/** A copy that is being prepared again. */
+function preparationText(get: Getter, file: SelectedDamFile): string | undefined {
+  const isInChannel = file.damType === DamType.MEDIAPACKAGE;
+  const next = findReplacement(get(uploadQueueAtom), providerIdOf(file), isInChannel);
+  return next && `Preparing: ${next.progress}%`;
+}
+
 /** Why the selected source can't be presented next, as its row says it. */
 export const selectionObstacleAtom = atom((get): string | undefined => {
   const source = get(selectedSourceAtom);
-  return source ? findObstacle(get, deliveryOf(get, source), source.damFile)?.reason : undefined;
+  if (!source) return undefined;
+  const preparing = source.damFile && preparationText(get, source.damFile);
+  return preparing ?? findObstacle(get, deliveryOf(get, source), source.damFile)?.reason;
 });
 
 /** The same for a capture of this page that is sent in real time. */

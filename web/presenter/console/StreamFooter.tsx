@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
 import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
@@ -37,7 +37,7 @@ const isSelectionPresentableAtom = atom((get) => {
     return item.status === "ingesting" && isPlayableWhileIngesting(item.progress);
   }
   if (source?.damFile) {
-    const upload = queue.find((item) => isSameStorageKey(source.damFile?.assetId, assetIdOf(item)));
+    const upload = findUploadOf(queue, source.damFile.assetId);
     return !upload || upload.status === "processing" || upload.status === "completed";
   }
   const name = fileNameOf(source);

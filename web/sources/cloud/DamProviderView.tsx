@@ -4,6 +4,7 @@ import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackag
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { drmActiveAtom } from "../../policy/securityState";
 import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
+import { isFileOnAirAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import type { StorageProvider } from "../../stores/vocabulary";
@@ -13,7 +14,12 @@ import { Spinner } from "../../ui/Spinner";
 import { usePointedAt } from "../../ui/usePointedAt";
 import { DAMBrowser, EmptyNote } from "./browser/DAMBrowser";
 import type { ProviderAuth } from "./connection/useDAMProviderAuth";
-import { isCopyOf, preparationModeAtom, usePreparedFiles } from "./preparation/preparedFiles";
+import {
+  isCloudFileOnAir,
+  isCopyOf,
+  preparationModeAtom,
+  usePreparedFiles,
+} from "./preparation/preparedFiles";
 import { ReadyToPresent } from "./preparation/ReadyToPresent";
 
 interface DamProviderViewProps {
@@ -79,6 +85,7 @@ function ConnectedProvider({ damType, isInMeeting, files, isPointedAt }: Connect
   const isDrmOn = useAtomValue(drmActiveAtom);
   const isCopied = (copies: readonly PreparedDamFile[], file: DamItem) =>
     copies.some((copy) => isCopyOf(copy, file, isDrmOn));
+  const isOnAir = useAtomValue(isFileOnAirAtom);
   // A prepared file leaves the browser for the list above it: not while the pointer is there.
   const [hiddenFiles, setHiddenFiles] = useState(files);
   if (hiddenFiles !== files && (!isPointedAt || hiddenFiles === NO_FILES)) setHiddenFiles(files);
@@ -92,6 +99,7 @@ function ConnectedProvider({ damType, isInMeeting, files, isPointedAt }: Connect
       damType={damType}
       isPrepared={(file) => isCopied(files, file)}
       isHidden={(file) => !isInMeeting && isCopied(hiddenFiles, file)}
+      isOnAir={(file) => isCloudFileOnAir(isOnAir, file.id, files)}
       isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
     />
   );

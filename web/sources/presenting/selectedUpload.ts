@@ -1,14 +1,13 @@
-import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isSelectedChannelReadyAtom } from "../channels/selectedChannelGate";
 
 /** The upload of the selected file, while its copy at the service is incomplete. */
-const selectedUploadAtom = atom((get) => {
-  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
-  return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
-});
+const selectedUploadAtom = atom((get) =>
+  findUploadOf(get(uploadQueueAtom), get(selectedSourceAtom)?.damFile?.assetId),
+);
 
 /** The selected file waits for its first segments. */
 export const isSelectionBufferingAtom = atom((get) => {

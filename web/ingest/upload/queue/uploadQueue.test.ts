@@ -5,7 +5,7 @@ import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { uploadQueue } from "./uploadQueue";
+import { findUploadOf, uploadQueue } from "./uploadQueue";
 
 const queue = () => sharedStore.get(uploadQueueAtom);
 const history = () => sharedStore.get(uploadHistoryAtom);
@@ -24,6 +24,15 @@ it("matches by stream name or provider id, and copies only shared facts into the
   expect(queue()).toMatchObject([{ duration: 3, progress: 50 }]);
   expect(history()).toMatchObject([{ duration: 3 }, { id: "77" }]);
   expect(history()[0]).not.toHaveProperty("progress");
+});
+
+it.each([
+  [{}, true],
+  [{ useMediaPackage: true }, false],
+  [{ status: "failed" }, false],
+] as const)("the stored copy of a cloud file waits for a preparation with %o: %s", (facts, isAwaited) => {
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77", ...facts });
+  expect(findUploadOf(queue(), "77") !== undefined).toBe(isAwaited);
 });
 
 it("merges a history entry into the row of the same name and source, which keeps its id and its values", () => {

@@ -132,6 +132,20 @@ function addFilesToQueue(
 export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "providerAssetId">): string =>
   item.s3Key ?? item.providerAssetId ?? item.id;
 
+/**
+ * What makes a stored file playable. The copy of a cloud file that lies in storage doesn't wait for one in a channel, nor
+ * for a preparation that has failed.
+ */
+export const findUploadOf = (
+  queue: readonly UploadQueueItem[],
+  assetId: string | undefined,
+): UploadQueueItem | undefined =>
+  queue.find(
+    (item) =>
+      isSameStorageKey(assetId, assetIdOf(item)) &&
+      !(item.providerAssetId && (item.useMediaPackage || item.status === "failed")),
+  );
+
 /** Why a file was not prepared, with its name: several may be under way. To be read before the file is removed. */
 export function preparationErrorText(assetId: string, reason?: string | null): string {
   const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), assetId));

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "rea
 import { isDrmAsset } from "../../../analytics/drmAssets";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { usePlaybackCookieRefresher } from "../../../api/usePlaybackCookieRefresher";
-import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { findUploadOf } from "../../../ingest/upload/queue/uploadQueue";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
@@ -33,10 +33,9 @@ const IDLE: PreviewFlags = {
 };
 const UNAVAILABLE: PreviewOverlayState = { kind: "error", text: "Preview is not available" };
 
-const shownUploadAtom = atom((get) => {
-  const assetId = get(shownSourceAtom)?.damFile?.assetId;
-  return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
-});
+const shownUploadAtom = atom((get) =>
+  findUploadOf(get(uploadQueueAtom), get(shownSourceAtom)?.damFile?.assetId),
+);
 // Apart, so that the upload's progress does not render the preview.
 const uploadStatusAtom = atom((get) => get(shownUploadAtom)?.status);
 const segmenterAtom = atom((get) => {

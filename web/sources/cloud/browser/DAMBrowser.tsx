@@ -23,6 +23,8 @@ interface DAMBrowserProps {
   isPrepared: (file: DamItem) => boolean;
   /** Whether it stands in a list of its own for that; otherwise it has a check mark here. */
   isHidden: (file: DamItem) => boolean;
+  /** Whether viewers see it, also from another page of this presenter. */
+  isOnAir: (file: DamItem) => boolean;
   isQueueFull: boolean;
 }
 
@@ -30,7 +32,7 @@ const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
 export function DAMBrowser(props: DAMBrowserProps) {
-  const { damType, isPrepared, isHidden, isQueueFull } = props;
+  const { damType, isPrepared, isHidden, isOnAir, isQueueFull } = props;
   const [navigation] = useState(() => navigationOf(damType));
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
@@ -96,7 +98,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
         )}
         <DamItemList
           items={shown}
-          {...{ damType, displayMode, isInFolder, isPrepared, isQueueFull }}
+          {...{ damType, displayMode, isInFolder, isPrepared, isOnAir, isQueueFull }}
           accountId={place.selectedAccountId}
           folderId={place.breadcrumbs.at(-1)?.id}
           onOpen={open}
@@ -128,14 +130,14 @@ const AVAILABLE: DamFileState = { kind: "available" };
 const PREPARED: DamFileState = { kind: "prepared" };
 const LIVE: DamFileState = { kind: "live" };
 
-function DamItemList({ items, isInFolder, isPrepared, onOpen, ...props }: DamItemListProps) {
+function DamItemList({ items, isInFolder, isPrepared, isOnAir, onOpen, ...props }: DamItemListProps) {
   const preparing = useAtomValue(preparingFilesAtom);
   const selected = useAtomValue(selectedCloudFileAtom);
   const isGrid = props.displayMode === DamDisplayMode.GRID;
   const FolderView = isGrid ? DamFolderTile : DamFolderRow;
 
   function stateOf(item: DamItem): DamFileState {
-    if (selected?.isLive && selected.id === item.id) return LIVE;
+    if (isOnAir(item) || (selected?.isLive && selected.id === item.id)) return LIVE;
     if (isPrepared(item)) return PREPARED;
     const percent = preparing.get(item.id);
     return percent === undefined ? AVAILABLE : { kind: "preparing", percent };
@@ -160,7 +162,8 @@ function DamItemList({ items, isInFolder, isPrepared, onOpen, ...props }: DamIte
   );
 }
 
-interface DamFileProps extends Omit<DamItemListProps, "items" | "isInFolder" | "isPrepared" | "onOpen"> {
+interface DamFileProps
+  extends Omit<DamItemListProps, "items" | "isInFolder" | "isPrepared" | "isOnAir" | "onOpen"> {
   item: DamItem;
   state: DamFileState;
   isSelected: boolean;

@@ -12,6 +12,7 @@ import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../../stores/cloudProviders";
+import { isFileOnAirAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -20,11 +21,14 @@ import { dropWatermarkOfSource } from "../../../streaming/setWatermark";
 import { isFileWithKey } from "../../../streaming/sources";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
+import { DialogKind, dialogs } from "../../../ui/dialogs";
 import { toast } from "../../../ui/toast";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import {
   hidePreparedFile,
+  isCloudFileOnAir,
+  listedPreparedFiles,
   type PreparedCopy,
   preparationModeAtom,
   presentedIdOf,
@@ -62,8 +66,32 @@ export interface ProviderPlace {
   folderId?: string;
 }
 
-/** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
+/** Prepares a cloud file, after a question if that takes away a copy that could be presented now. */
 export async function prepareCloudFile(
+  damType: StorageProvider,
+  file: DamItem,
+  place: ProviderPlace,
+): Promise<void> {
+  const copies = () => listedPreparedFiles(damType).filter(({ assetId }) => assetId === file.id);
+  // Also from another page of the same person, such as a meeting's.
+  const isOnAir = () => isCloudFileOnAir(sharedStore.get(isFileOnAirAtom), file.id, copies());
+  const begin = async () => {
+    if (!isOnAir()) return beginPreparation(damType, file, place);
+    toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });
+  };
+  const isDrmOn = sharedStore.get(drmActiveAtom);
+  const isReady = copies().some(({ drmProtected }) => !isDrmOn || drmProtected !== false);
+  if (!isReady || isOnAir()) return begin();
+  dialogs.open(DialogKind.Confirm, {
+    title: `Replace ${file.name}?`,
+    body: "You can't present this file until its new version is prepared.",
+    confirmLabel: "Replace",
+    onConfirm: begin,
+  });
+}
+
+/** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
+async function beginPreparation(
   damType: StorageProvider,
   file: DamItem,
   { accountId, folderId }: ProviderPlace,

@@ -49,11 +49,15 @@ const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
   isLoading: queries.some(({ isLoading }) => isLoading),
 });
 
-const queryNow = (damType: StorageProvider, mode: PreparedFilesMode) =>
+const queryNow = (damType: StorageProvider, mode = sharedStore.get(preparationModeAtom)) =>
   preparedFilesQuery(damType, { mode, organizationId: sharedStore.get(currentOrganizationIdAtom) });
 
 export const fetchPreparedFiles = (damType: StorageProvider, mode: PreparedFilesMode) =>
   queryClient.fetchQuery(queryNow(damType, mode));
+
+/** As they were listed last, without a request. */
+export const listedPreparedFiles = (damType: StorageProvider): readonly PreparedDamFile[] =>
+  queryClient.getQueryData(queryNow(damType).queryKey) ?? [];
 
 /** Those of all providers. */
 export function useAllPreparedFiles() {
@@ -89,6 +93,14 @@ export interface PreparedCopy {
 
 export const presentedIdOf = ({ mediaPackageChannelId, assetId }: Omit<PreparedCopy, "damType">) =>
   mediaPackageChannelId || assetId;
+
+/** Whether viewers see the file, or a channel that holds a copy of it; `isOnAir` is from `isFileOnAirAtom`. */
+export const isCloudFileOnAir = (
+  isOnAir: (assetId: string) => boolean,
+  fileId: string,
+  copies: readonly PreparedDamFile[],
+): boolean =>
+  isOnAir(fileId) || copies.some((copy) => copy.assetId === fileId && isOnAir(presentedIdOf(copy)));
 
 /** Takes a file off every list at once. Returns the function that puts it back. */
 export function hidePreparedFile(copy: PreparedCopy): () => void {

@@ -5,12 +5,15 @@ import { testRefusal } from "../../../api/testRefusal";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
+import { applySecurityDefaults } from "../../../policy/securityState";
 import { connectWebSocket } from "../../../realtime/socket";
+import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { queryClient } from "../../../stores/queryClient";
 import { type SelectedDamFile, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
+import { dialogRegistryAtom, dialogs } from "../../../ui/dialogs";
 import {
   cancelPreparation,
   findPreparation,
@@ -18,6 +21,7 @@ import {
   removePreparedFile,
   retryPreparation,
 } from "./cloudPreparation";
+import { fetchPreparedFiles } from "./preparedFiles";
 import { cloudFileHandlers } from "./useCloudFileEvents";
 import { cloudReadyItems } from "./useCloudReadyList";
 
@@ -27,6 +31,14 @@ vi.mock("socket.io-client", () => ({ io: () => socket }));
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
 const FILE = { id: "77", name: "b.mp4", type: "file" } as const;
 const PLACE = { accountId: "1", folderId: "2" };
+const UNPROTECTED = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  drmCapable: true,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+  forensicEntitled: true,
+};
 const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
 
 function prepare(useMediaPackage = false): void {
@@ -41,7 +53,10 @@ beforeEach(() => {
   uploadQueue.clearQueue();
   sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(fileBufferModeOverrideAtom, "s3");
+  sharedStore.set(ownPresentationAtom, null);
+  applySecurityDefaults(UNPROTECTED, true);
   setPublisherRoomId(null);
+  dialogs.close("confirm");
   queryClient.clear();
 });
 
@@ -120,6 +135,46 @@ it.each<[what: string, former: Partial<SelectedDamFile>, listed: object, expecte
     }
   },
 );
+
+it.each<[copy: string, given: () => void, copy: object, asks: boolean, begins: boolean]>([
+  ["that is ready only after a question", () => {}, {}, true, true],
+  [
+    "without DRM at once, while that is on",
+    () => applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true),
+    { drmProtected: false },
+    false,
+    true,
+  ],
+  [
+    "that another page presents not at all",
+    () => sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "77" }),
+    {},
+    false,
+    false,
+  ],
+  [
+    "that has gone on air during the question not at all",
+    () => sharedStore.set(ownPresentationAtom, null),
+    { mediaPackageChannelId: "mp-1" },
+    true,
+    false,
+  ],
+])("replaces a copy %s", async (_, given, copy, asks, begins) => {
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
+  vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([{ ...COPY, ...copy }]);
+  connectWebSocket("mara");
+  given();
+  await fetchPreparedFiles("box", "s3");
+  await prepareCloudFile("box", { ...FILE, createdAt: NEXT_CUT }, PLACE);
+  const question = sharedStore.get(dialogRegistryAtom).confirm;
+  expect([question?.title, socket.emit.mock.calls.length]).toEqual([
+    asks ? "Replace b.mp4?" : undefined,
+    !asks && begins ? 1 : 0,
+  ]);
+  if (!begins) sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: asks ? "mp-1" : "77" });
+  await question?.onConfirm();
+  expect(socket.emit).toHaveBeenCalledTimes(begins ? 1 : 0);
+});
 
 it("keeps the row of a failed preparation, gives its channel back, and prepares it again", async () => {
   vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });

@@ -3,7 +3,7 @@ import type { PreparedDamFile } from "../../../api/damApi";
 import { formatDateTimeSlashed } from "../../../lib/formatters";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { findReplacement, type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { DamType } from "../../../stores/vocabulary";
 import { askToRemove } from "../../files/confirmRemoval";
 import { selectDamFile } from "../../files/damFileSelection";
@@ -19,10 +19,14 @@ export const hasTwin = ({ name }: PreparedDamFile, files: readonly PreparedDamFi
 
 /** The rows of cloud files: those being prepared, or that could not be, then those that can be presented. */
 export function cloudReadyItems(
-  files: readonly PreparedDamFile[],
+  listed: readonly PreparedDamFile[],
   queue: readonly UploadQueueItem[],
 ): ReadyItem[] {
   const preparations = queue.filter((item) => isStorageProvider(item.source) && item.status !== "completed");
+  const files = listed.filter(
+    ({ assetId, mediaPackageChannelId }) =>
+      !findReplacement(queue, assetId, mediaPackageChannelId !== undefined),
+  );
   const isPrepared = ({ providerAssetId }: UploadQueueItem) =>
     files.some(({ assetId }) => assetId === providerAssetId);
   return [
