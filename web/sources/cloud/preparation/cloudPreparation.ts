@@ -18,7 +18,7 @@ import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQue
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 import { dropWatermarkOfSource } from "../../../streaming/setWatermark";
-import { isFileWithKey } from "../../../streaming/sources";
+import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { DialogKind, dialogs } from "../../../ui/dialogs";
@@ -74,7 +74,8 @@ export async function prepareCloudFile(
 ): Promise<void> {
   const copies = () => listedPreparedFiles(damType).filter(({ assetId }) => assetId === file.id);
   // Also from another page of the same person, such as a meeting's.
-  const isOnAir = () => isCloudFileOnAir(sharedStore.get(isFileOnAirAtom), file.id, copies());
+  const isShown = (id: string) => sharedStore.get(isFileOnAirAtom)(id) || isSourceInUse(isFileWithKey(id));
+  const isOnAir = () => isCloudFileOnAir(isShown, file.id, copies());
   const begin = async () => {
     if (!isOnAir()) return beginPreparation(damType, file, place);
     toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });

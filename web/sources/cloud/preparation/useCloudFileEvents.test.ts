@@ -7,6 +7,7 @@ import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
 import { applySecurityDefaults } from "../../../policy/securityState";
 import { connectWebSocket } from "../../../realtime/socket";
+import { workAtom } from "../../../stores/activityState";
 import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { queryClient } from "../../../stores/queryClient";
 import { type SelectedDamFile, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -56,6 +57,7 @@ beforeEach(() => {
   sharedStore.set(ownPresentationAtom, null);
   applySecurityDefaults(UNPROTECTED, true);
   setPublisherRoomId(null);
+  sharedStore.set(workAtom, []);
   dialogs.close("confirm");
   queryClient.clear();
 });
@@ -96,6 +98,7 @@ it.each([
 const CUT = "2026-03-02T09:00:00Z";
 const NEXT_CUT = "2026-03-03T09:00:00Z";
 const COPY: PreparedDamFile = { assetId: "77", name: "b.mp4", damType: "box", createdAt: CUT };
+const SELECTED = { type: "dam", damFile: { assetId: "77", name: "b.mp4", damType: "box" } } as const;
 const IN_FORMER_CHANNEL = { assetId: "mp-0", damType: "mediapackage", sourceDamType: "box" } as const;
 
 it.each<[what: string, former: Partial<SelectedDamFile>, listed: object, expected: object]>([
@@ -148,6 +151,13 @@ it.each<[copy: string, given: () => void, copy: object, asks: boolean, begins: b
   [
     "that another page presents not at all",
     () => sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "77" }),
+    {},
+    false,
+    false,
+  ],
+  [
+    "that is about to go on air not at all",
+    () => sharedStore.set(workAtom, [{ id: Symbol("start"), phase: "starting", source: SELECTED }]),
     {},
     false,
     false,
