@@ -35,12 +35,20 @@ it.each([
   expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).toBe(selected);
 });
 
-it("cancels the preparation of cloud files, in the storage that they were meant for", () => {
-  const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockResolvedValue({});
-  const item = { source: "box", status: "uploading", providerAssetId: "77", useMediaPackage: true } as const;
-  sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
-  setPublisherRoomId(null);
-  cleanupOnBufferModeSwitch("mediapackage", "s3");
-  expect(deleteCopy).toHaveBeenCalledWith("box", "77", "mediapackage");
-  expect(sharedStore.get(uploadQueueAtom)).toEqual([]);
-});
+it.each([
+  ["mediapackage", "s3", [["box", "77", "mediapackage"]]],
+  // DRM switches between these two.
+  ["manual", "s3", []],
+] as const)(
+  "ends the preparation of cloud files only for another storage: from %s to %s",
+  (from, to, deleted) => {
+    const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockClear().mockResolvedValue({});
+    const useMediaPackage = from === "mediapackage";
+    const item = { source: "box", status: "uploading", providerAssetId: "77", useMediaPackage } as const;
+    sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
+    setPublisherRoomId(null);
+    cleanupOnBufferModeSwitch(from, to);
+    expect(deleteCopy.mock.calls).toEqual(deleted);
+    expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
+  },
+);

@@ -27,9 +27,13 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   const presentedOrigin = sharedStore.get(presentedSourceAtom)?.damFile?.sourceAssetId;
   const isPresented = (item: UploadQueueItem) =>
     [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
-  const dropped = sharedStore.get(uploadQueueAtom).filter((item) => isUnderWay(item) && !isPresented(item));
-  const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
   const changesStorage = (from === "mediapackage") !== (to === "mediapackage");
+  // The service prepares cloud files alike for all modes but channels.
+  const isAffected = ({ source }: UploadQueueItem) => source === DamType.LOCAL || changesStorage;
+  const dropped = sharedStore
+    .get(uploadQueueAtom)
+    .filter((item) => isUnderWay(item) && isAffected(item) && !isPresented(item));
+  const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
   void streaming.withdraw(({ damFile }) => {
     if (!damFile || damFile.assetId === presented) return false;
     return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, assetIdOf(item)));
