@@ -215,20 +215,21 @@ it("a cancelled preparation doesn't take the row of the next one", async () => {
   expect(findPreparation("77")).toBeDefined();
 });
 
-it("notices a failure that came during an outage", async () => {
+it("notices a failure that came during an outage, and that the selected copy is gone with it", async () => {
   vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
   vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
   const list = vi.spyOn(damApi, "listFolderChildren");
   connectWebSocket("mara");
   await prepareCloudFile("box", FILE, PLACE);
+  sharedStore.set(selectedSourceAtom, SELECTED);
   for (const status of ["preparing", "not_prepared"] as const) {
-    expect(findPreparation("77")?.status).toBe("uploading");
+    expect([findPreparation("77")?.status, selected()]).toEqual(["uploading", SELECTED.damFile]);
     list
       .mockResolvedValueOnce({ data: [], next: "2" })
       .mockResolvedValueOnce({ data: [{ ...FILE, status }], next: null });
     await cloudFileHandlers.onSocketReconnect?.(new AbortController().signal);
   }
-  expect(findPreparation("77")?.status).toBe("failed");
+  expect([findPreparation("77")?.status, selected()]).toEqual(["failed", undefined]);
 });
 
 it.each([true, false])("hears of a removal before its reply (cancelled: %s)", async (isCancelled) => {

@@ -2,11 +2,11 @@ import { damApi, type PreparedFilesMode } from "../../../api/damApi";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { retryInBackground } from "../../../lib/retry";
 import { cloudProviderOf, isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
-import { selectedSourceAtom } from "../../../stores/selectedSource";
+import { providerIdOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
-import { offerSource, renewSelectedCopy } from "../../../streaming/sources";
+import { deselectSource, offerSource, renewSelectedCopy } from "../../../streaming/sources";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
@@ -126,8 +126,16 @@ async function noticeFailure(damType: StorageProvider, item: UploadQueueItem, si
     const list = () => damApi.listFolderChildren(damType, accountId, folderId, next);
     const page = await retryInBackground(() => withDamTokenRefresh(damType, list), signal);
     const file = page.data.find(({ id }) => id === providerAssetId);
-    if (file?.status === PrepareStatus.NOT_PREPARED && isAwaited())
+    if (file?.status === PrepareStatus.NOT_PREPARED && isAwaited()) {
       failPreparation(providerAssetId, NOT_PREPARED_TEXT);
+      // The service had removed the former copy for this one.
+      deselectSource(
+        ({ damFile }) =>
+          damFile !== undefined &&
+          cloudProviderOf(damFile) === damType &&
+          providerIdOf(damFile) === providerAssetId,
+      );
+    }
     if (file || page.next === next) return;
     next = page.next;
   } while (next);
