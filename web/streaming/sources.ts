@@ -6,9 +6,9 @@ import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
 import {
   fileNameOf,
   isOtherCut,
-  isSameCopy,
   isSameSource,
   providerIdOf,
+  type SelectedDamFile,
   type SelectedSource,
   selectedSourceAtom,
 } from "../stores/selectedSource";
@@ -99,11 +99,18 @@ export function renewSelectedCopy(listed: readonly SelectedSource[]): void {
   const copies = listed.filter(
     ({ damFile }) => damFile?.damType === file.damType && providerIdOf(damFile) === providerIdOf(file),
   );
-  const [copy] = copies;
-  if (!copy || copies.some(({ damFile }) => damFile && isSameCopy(damFile, file))) return;
+  const copy = copies.find((source) => isSameSource(source, selected)) ?? copies[0];
+  if (!copy?.damFile) return;
+  const facts = Object.entries(copy.damFile).filter(([, value]) => value !== undefined);
+  // A new object would load the preview anew.
+  if (facts.every(([name, value]) => file[name as keyof SelectedDamFile] === value)) return;
+  const isOther = isOtherCut(copy.damFile, file);
   // The position was one in the former cut.
-  if (copy.damFile && isOtherCut(copy.damFile, file)) streamingStoreActions.setPlaybackState(null);
-  setSelectedSource(withFactsOf(selected, copy));
+  if (isOther) streamingStoreActions.setPlaybackState(null);
+  // The list may leave out what is already known of this copy.
+  const damFile =
+    !isOther && isSameSource(copy, selected) ? { ...file, ...Object.fromEntries(facts) } : copy.damFile;
+  setSelectedSource(withFactsOf(selected, { ...copy, damFile }));
 }
 
 type SourceFacts = Pick<SelectedSource, "thumbnailUrl" | "vttUrl" | "mirisSharedOrientationControl">;

@@ -115,6 +115,12 @@ it.each<[what: string, former: Partial<SelectedDamFile>, listed: object, expecte
     { createdAt: NEXT_CUT, metadataDuration: 8 },
   ],
   [
+    "from a new cut that the provider has dated like the former one",
+    { metadataDuration: 9, expiresAt: 1, storage: "customer" },
+    { duration: 8, expiresAt: 2 },
+    { metadataDuration: 8, expiresAt: 2, storage: "customer" },
+  ],
+  [
     "into a new channel",
     { ...IN_FORMER_CHANNEL, sourceAssetId: "77" },
     { mediaPackageChannelId: "mp-1" },
