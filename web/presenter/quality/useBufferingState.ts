@@ -1,4 +1,5 @@
-import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
+import { cloudProviderOf } from "../../stores/cloudProviders";
 import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { shownSourceAtom } from "../../stores/presentation";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
@@ -32,13 +33,11 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
 
 /** The queue's entry of a file. What has the name of a stored film can be its next version. */
 export function useUploadOf(source: SelectedSource | null): UploadQueueItem | undefined {
+  const queue = useAtomValue(uploadQueueAtom);
+  const file = source?.damFile;
+  if (file?.damType === DamType.LOCAL || cloudProviderOf(file)) return findUploadOf(queue, file?.assetId);
   const name = fileNameOf(source)?.toLowerCase();
-  const { assetId, damType } = source?.damFile ?? {};
-  return useAtomValue(uploadQueueAtom).find((item) =>
-    damType === DamType.LOCAL
-      ? isSameStorageKey(assetId, assetIdOf(item))
-      : item.fileName.toLowerCase() === name,
-  );
+  return queue.find((item) => item.fileName.toLowerCase() === name);
 }
 
 const channelBufferingAtom = atom((get): Buffering | undefined => {
