@@ -45,7 +45,7 @@ export function DamFileActions({ name, state, isQueueFull, onPrepare, onCancel }
       return isQueueFull ? (
         <QueueFullButton name={name} />
       ) : (
-        <IconButton label={`Prepare ${name}`} title="Prepare file" onClick={onPrepare}>
+        <IconButton label={`Prepare ${name}`} title="Prepare file" onClick={onFirstClick(onPrepare)}>
           <Plus size={16} />
         </IconButton>
       );

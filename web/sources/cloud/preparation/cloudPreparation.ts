@@ -26,9 +26,9 @@ import { toast } from "../../../ui/toast";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import {
+  fetchPreparedFiles,
   hidePreparedFile,
   isCloudFileOnAir,
-  listedPreparedFiles,
   type PreparedCopy,
   preparationModeAtom,
   presentedIdOf,
@@ -72,16 +72,22 @@ export async function prepareCloudFile(
   file: DamItem,
   place: ProviderPlace,
 ): Promise<void> {
-  const copies = () => listedPreparedFiles(damType).filter(({ assetId }) => assetId === file.id);
+  const listed = await fetchPreparedFiles(damType).catch(() => undefined);
+  if (!listed) {
+    const text = `${file.name}: your prepared files could not be loaded. Please try again.`;
+    toast.error("Failed to prepare file", text, { group: "dam-load-error" });
+    return;
+  }
+  const copies = listed.filter(({ assetId }) => assetId === file.id);
   // Also from another page of the same person, such as a meeting's.
   const isShown = (id: string) => sharedStore.get(isFileOnAirAtom)(id) || isSourceInUse(isFileWithKey(id));
-  const isOnAir = () => isCloudFileOnAir(isShown, file.id, copies());
+  const isOnAir = () => isCloudFileOnAir(isShown, file.id, copies);
   const begin = async () => {
     if (!isOnAir()) return beginPreparation(damType, file, place);
     toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });
   };
   const isDrmOn = sharedStore.get(drmActiveAtom);
-  const isReady = copies().some(({ drmProtected }) => !isDrmOn || drmProtected !== false);
+  const isReady = copies.some(({ drmProtected }) => !isDrmOn || drmProtected !== false);
   if (!isReady || isOnAir()) return begin();
   dialogs.open(DialogKind.Confirm, {
     title: `Replace ${file.name}?`,

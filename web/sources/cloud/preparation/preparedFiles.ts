@@ -49,15 +49,12 @@ const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
   isLoading: queries.some(({ isLoading }) => isLoading),
 });
 
-const queryNow = (damType: StorageProvider, mode = sharedStore.get(preparationModeAtom)) =>
-  preparedFilesQuery(damType, { mode, organizationId: sharedStore.get(currentOrganizationIdAtom) });
-
-export const fetchPreparedFiles = (damType: StorageProvider, mode: PreparedFilesMode) =>
-  queryClient.fetchQuery(queryNow(damType, mode));
-
-/** As they were listed last, without a request. */
-export const listedPreparedFiles = (damType: StorageProvider): readonly PreparedDamFile[] =>
-  queryClient.getQueryData(queryNow(damType).queryKey) ?? [];
+/** Rejects when the service can't be reached, also while the browser reports no network. */
+export const fetchPreparedFiles = (damType: StorageProvider, mode = sharedStore.get(preparationModeAtom)) =>
+  queryClient.fetchQuery({
+    ...preparedFilesQuery(damType, { mode, organizationId: sharedStore.get(currentOrganizationIdAtom) }),
+    networkMode: "always",
+  });
 
 /** Those of all providers. */
 export function useAllPreparedFiles() {

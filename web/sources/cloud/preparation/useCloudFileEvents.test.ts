@@ -15,6 +15,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import { dialogRegistryAtom, dialogs } from "../../../ui/dialogs";
+import { toast } from "../../../ui/toast";
 import {
   cancelPreparation,
   findPreparation,
@@ -22,7 +23,6 @@ import {
   removePreparedFile,
   retryPreparation,
 } from "./cloudPreparation";
-import { fetchPreparedFiles } from "./preparedFiles";
 import { cloudFileHandlers } from "./useCloudFileEvents";
 import { cloudReadyItems } from "./useCloudReadyList";
 
@@ -60,6 +60,7 @@ beforeEach(() => {
   sharedStore.set(workAtom, []);
   dialogs.close("confirm");
   queryClient.clear();
+  vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
 });
 
 it("selects a prepared file, or the channel that holds it, and ends its preparation", async () => {
@@ -180,7 +181,6 @@ it.each<[copy: string, given: () => void, copy: object, asks: boolean, begins: b
   vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([{ ...COPY, ...copy }]);
   connectWebSocket("mara");
   given();
-  await fetchPreparedFiles("box", "s3");
   await prepareCloudFile("box", { ...FILE, createdAt: NEXT_CUT }, PLACE);
   const question = sharedStore.get(dialogRegistryAtom).confirm;
   expect([question?.title, socket.emit.mock.calls.length]).toEqual([
@@ -190,6 +190,14 @@ it.each<[copy: string, given: () => void, copy: object, asks: boolean, begins: b
   if (!begins) sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: asks ? "mp-1" : "77" });
   await question?.onConfirm();
   expect(socket.emit).toHaveBeenCalledTimes(begins ? 1 : 0);
+});
+
+it("prepares nothing while nobody can tell what that would replace", async () => {
+  vi.spyOn(damApi, "getPreparedFiles").mockRejectedValue(new Error("unreadable"));
+  const tell = vi.spyOn(toast, "error");
+  connectWebSocket("mara");
+  await prepareCloudFile("box", FILE, PLACE);
+  expect([findPreparation("77"), tell.mock.calls.length]).toEqual([undefined, 1]);
 });
 
 it("keeps the row of a failed preparation, gives its channel back, and prepares it again", async () => {
@@ -267,6 +275,7 @@ it("finds a file that became ready during an outage, and orders nothing again", 
   const list = vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
   connectWebSocket("mara");
   await prepareCloudFile("box", FILE, { accountId: null });
+  list.mockClear();
   const isAwaited = () => findPreparation("77") !== undefined;
   const reconnect = async () => {
     cloudFileHandlers.onSocketReconnect?.(new AbortController().signal);
