@@ -83,7 +83,7 @@ export async function prepareCloudFile(
   const isShown = (id: string) => sharedStore.get(isFileOnAirAtom)(id) || isSourceInUse(isFileWithKey(id));
   const isOnAir = () => isCloudFileOnAir(isShown, file.id, copies);
   const begin = async () => {
-    if (!isOnAir()) return beginPreparation(damType, file, place);
+    if (!isOnAir()) return beginPreparation(damType, file, place, copies.length > 0);
     toast.info(`${file.name} is on air. Stop presenting to replace it.`, { group: "duplicate-file" });
   };
   const isDrmOn = sharedStore.get(drmActiveAtom);
@@ -97,11 +97,15 @@ export async function prepareCloudFile(
   });
 }
 
-/** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
+/**
+ * Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. A former copy is
+ * removed only when the service begins.
+ */
 async function beginPreparation(
   damType: StorageProvider,
   file: DamItem,
   { accountId, folderId }: ProviderPlace,
+  hasCopy: boolean,
 ): Promise<void> {
   const { id: assetId, name: fileName, thumbnailUrl, createdAt } = file;
   if (!getSocket()) return console.error("[DAMBrowser] Cannot prepare file: missing socket");
@@ -140,9 +144,11 @@ async function beginPreparation(
     const { label } = CLOUD_PROVIDERS[damType];
     const text =
       damType === "box" ? "Failed to start Box file preparation" : `Failed to get file URL from ${label}`;
-    const next = `Click its row to try again. If that doesn't help, check in ${label} that you may download the file.`;
-    toast.error(text, next, { group: "dam-load-error" });
-    return failPreparation(assetId, text);
+    // The row of a former copy presents that.
+    const next = hasCopy ? "Press + to try again." : "Click its row to try again.";
+    const check = `If that doesn't help, check in ${label} that you may download the file.`;
+    toast.error(text, `${next} ${check}`, { group: "dam-load-error" });
+    return hasCopy ? dropPreparation(assetId) : failPreparation(assetId, text);
   }
   const request: DamPrepareRequest = {
     ...{ damType, assetId, originalUrl, fileName, thumbnailUrl, createdAt, useMediaPackage, useDrm },

@@ -200,6 +200,21 @@ it("prepares nothing while nobody can tell what that would replace", async () =>
   expect([findPreparation("77"), tell.mock.calls.length]).toEqual([undefined, 1]);
 });
 
+it.each([
+  ["its row", [], "failed", "Click its row to try again."],
+  ["the row of its former copy", [COPY], undefined, "Press + to try again."],
+])("a file that the provider doesn't hand out keeps %s", async (_row, copies, status, next) => {
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "" });
+  vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue(copies);
+  vi.spyOn(console, "error").mockReturnValue();
+  const tell = vi.spyOn(toast, "error");
+  connectWebSocket("mara");
+  await prepareCloudFile("box", FILE, PLACE);
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect(findPreparation("77")?.status).toBe(status);
+  expect(tell.mock.lastCall?.[1]).toContain(next);
+});
+
 it("keeps the row of a failed preparation, gives its channel back, and prepares it again", async () => {
   vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
   connectWebSocket("mara");
