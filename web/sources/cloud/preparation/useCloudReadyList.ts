@@ -24,8 +24,7 @@ export function cloudReadyItems(
 ): ReadyItem[] {
   const preparations = queue.filter((item) => isStorageProvider(item.source) && item.status !== "completed");
   const files = listed.filter(
-    ({ assetId, mediaPackageChannelId }) =>
-      !findReplacement(queue, assetId, mediaPackageChannelId !== undefined),
+    ({ assetId, mediaPackageChannelId }) => !findReplacement(queue, assetId, Boolean(mediaPackageChannelId)),
   );
   const isPrepared = ({ providerAssetId }: UploadQueueItem) =>
     files.some(({ assetId }) => assetId === providerAssetId);

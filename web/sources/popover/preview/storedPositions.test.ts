@@ -19,9 +19,10 @@ it.each([
   if (!socket) throw new Error("no socket");
   const record = { v: 1, roomId: "1", epoch: 1, version: 1, kind: "file", state: "paused", anchorPos: 72 };
   getPlaybackRecordChannel(socket).adopt("1", record as PlaybackRecord);
-  const damFile = { assetId: "film", name: "film.mp4", damType: "local" } as const;
+  const damFile = { assetId: "film", name: "film.mp4", damType: "box", createdAt: 1 } as const;
   sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: { type: "dam", damFile } });
   sharedStore.set(isStoppedByHandAtom, isStopped);
   sharedStore.set(heldRoomAtom, null);
-  expect(storedPositions.get("film")).toBe(position);
+  const nextCut = { ...damFile, createdAt: 2 };
+  expect([damFile, nextCut].map(storedPositions.get)).toEqual([position, 0]);
 });

@@ -2,12 +2,22 @@ import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/upload
 import { filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { filePositions } from "../../../publishing/filePlayer/filePositions";
 import { heldRoomAtom } from "../../../stores/activityState";
+import type { SelectedDamFile } from "../../../stores/selectedSource";
 import { type Getter, sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
 import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
 
-/** Where the preview of each stored film stands, in seconds, by its storage key: the next start begins there. */
-export const storedPositions = new Map<string, number>();
+const positions = new Map<string, number>();
+/** A cloud film keeps its id when its next cut is prepared. */
+const keyOf = ({ assetId, damType, createdAt }: SelectedDamFile) =>
+  damType === DamType.LOCAL ? assetId : `${assetId} ${createdAt}`;
+
+/** Where the preview of each stored film stands, in seconds: the next start begins there. */
+export const storedPositions = {
+  get: (film: SelectedDamFile) => positions.get(keyOf(film)) ?? 0,
+  set: (film: SelectedDamFile, position: number) => void positions.set(keyOf(film), position),
+};
 
 /** An upload of this page still has its file. */
 export function pickedFileOf(get: Getter, assetId: string | undefined): File | undefined {
@@ -26,12 +36,12 @@ let presented = sharedStore.get(heldRoomAtom);
 sharedStore.sub(heldRoomAtom, () => {
   const ended = presented;
   presented = sharedStore.get(heldRoomAtom);
-  const assetId = ended?.source?.damFile?.assetId;
-  if (!assetId || assetId === presented?.source?.damFile?.assetId) return;
+  const film = ended?.source?.damFile;
+  if (!film || film.assetId === presented?.source?.damFile?.assetId) return;
   // Stop rewinds the film, and so does a change to another one. After a loss, the next start goes on where the room stood.
   const isLost = presented === null && !sharedStore.get(isStoppedByHandAtom);
   const position = isLost ? positionInRoom(ended.roomId) : 0;
-  storedPositions.set(assetId, position);
-  const file = pickedFileOf(sharedStore.get, assetId);
+  storedPositions.set(film, position);
+  const file = pickedFileOf(sharedStore.get, film.assetId);
   if (file) filePositions.set(file, position);
 });

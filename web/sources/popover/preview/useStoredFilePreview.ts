@@ -43,15 +43,15 @@ export function useStoredFilePreview(): PopoverPreview | null {
   }, [selected, isDrmOn, isUnencrypted, file, isBuffering, isLive]);
 }
 
-const previewOfStoredFile = ({ damType, assetId }: SelectedDamFile, isLive: boolean): PopoverPreview => ({
+const previewOfStoredFile = (film: SelectedDamFile, isLive: boolean): PopoverPreview => ({
   isFile: true,
   hasSound: true,
   attach(video, fail) {
     const lifetime = new AbortController();
-    const asked = retryPress(() => damApi.getPreviewUrl(damType, assetId), lifetime.signal);
+    const asked = retryPress(() => damApi.getPreviewUrl(film.damType, film.assetId), lifetime.signal);
     Promise.all([asked, import("./playStoredFile")])
       .then(([stream, { playStoredFile }]) =>
-        playStoredFile(video, { ...stream, position: storedPositions.get(assetId) ?? 0 }, lifetime.signal),
+        playStoredFile(video, { ...stream, position: storedPositions.get(film) }, lifetime.signal),
       )
       .catch((error: unknown) => {
         console.warn("[PresentPreview] The file has no preview:", error);
@@ -59,7 +59,7 @@ const previewOfStoredFile = ({ damType, assetId }: SelectedDamFile, isLive: bool
       });
     return () => {
       lifetime.abort();
-      if (video.currentSrc && !isLive) storedPositions.set(assetId, video.currentTime);
+      if (video.currentSrc && !isLive) storedPositions.set(film, video.currentTime);
       emptyVideo(video);
     };
   },
