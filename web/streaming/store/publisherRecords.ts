@@ -20,10 +20,10 @@ export const startProtectionRecord = record("publisher-start-protection", tabSto
 export const watermarkRecord = record("publisher-watermark", tabStorage);
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
-const STORED_FIELDS = ["assetId", "damType", "name", "sourceDamType", "sourceAssetId"];
+const STORED_FIELDS = ["assetId", "damType", "name", "sourceDamType", "sourceAssetId", "createdAt"];
 
 export type BufferedSource = Pick<SelectedDamFile, "assetId" | "damType"> &
-  Partial<Pick<SelectedDamFile, "name" | "sourceDamType" | "sourceAssetId">>;
+  Partial<Pick<SelectedDamFile, "name" | "sourceDamType" | "sourceAssetId" | "createdAt">>;
 
 /** The buffered file that this tab presents. It goes on after a reload, but not after the tab has closed. */
 export function getStoredBufferedSource(): BufferedSource | null {

@@ -72,7 +72,10 @@ export async function prepareCloudFile(
   file: DamItem,
   place: ProviderPlace,
 ): Promise<void> {
-  const listed = await fetchPreparedFiles(damType).catch(() => undefined);
+  const request = () => fetchPreparedFiles(damType);
+  const listed = await withDamTokenRefresh(damType, request).catch((error: unknown) => {
+    if (isUnauthorizedError(error)) damSessionActions.setAuthFailed(damType, true);
+  });
   if (!listed) {
     const text = `${file.name}: your prepared files could not be loaded. Please try again.`;
     toast.error("Failed to prepare file", text, { group: "dam-load-error" });

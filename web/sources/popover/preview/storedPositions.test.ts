@@ -11,18 +11,24 @@ import { storedPositions } from "./storedPositions";
 vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 
 it.each([
-  ["by Stop is rewound", true, 0],
-  ["because it was lost stands where the room did", false, 72],
-])("a film whose presentation has ended %s", (_end, isStopped, position) => {
+  ["by Stop is rewound", true, 1, 0],
+  ["because it was lost stands where the room did", false, 1, 72],
+  ["after its date was forgotten, too", false, undefined, 72],
+])("a film whose presentation has ended %s", (_end, isStopped, createdAt, position) => {
   connectWebSocket("iris");
   const socket = getSocket();
   if (!socket) throw new Error("no socket");
   const record = { v: 1, roomId: "1", epoch: 1, version: 1, kind: "file", state: "paused", anchorPos: 72 };
   getPlaybackRecordChannel(socket).adopt("1", record as PlaybackRecord);
   const damFile = { assetId: "film", name: "film.mp4", damType: "box", createdAt: 1 } as const;
-  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: { type: "dam", damFile } });
+  sharedStore.set(heldRoomAtom, {
+    roomId: "1",
+    pipeline: "buffered",
+    source: { type: "dam", damFile: { ...damFile, createdAt } },
+  });
   sharedStore.set(isStoppedByHandAtom, isStopped);
   sharedStore.set(heldRoomAtom, null);
   const nextCut = { ...damFile, createdAt: 2 };
-  expect([damFile, nextCut].map(storedPositions.get)).toEqual([position, 0]);
+  expect(storedPositions.get(damFile)).toBe(position);
+  if (createdAt) expect(storedPositions.get(nextCut)).toBe(0);
 });

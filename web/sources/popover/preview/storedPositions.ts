@@ -2,21 +2,22 @@ import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/upload
 import { filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { filePositions } from "../../../publishing/filePlayer/filePositions";
 import { heldRoomAtom } from "../../../stores/activityState";
-import type { SelectedDamFile } from "../../../stores/selectedSource";
+import { isOtherCut, type SelectedDamFile } from "../../../stores/selectedSource";
 import { type Getter, sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { DamType } from "../../../stores/vocabulary";
 import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
 
-const positions = new Map<string, number>();
-/** A cloud film keeps its id when its next cut is prepared. */
-const keyOf = ({ assetId, damType, createdAt }: SelectedDamFile) =>
-  damType === DamType.LOCAL ? assetId : `${assetId} ${createdAt}`;
+/** By storage key. */
+const last = new Map<string, { film: SelectedDamFile; position: number }>();
 
 /** Where the preview of each stored film stands, in seconds: the next start begins there. */
 export const storedPositions = {
-  get: (film: SelectedDamFile) => positions.get(keyOf(film)) ?? 0,
-  set: (film: SelectedDamFile, position: number) => void positions.set(keyOf(film), position),
+  get(film: SelectedDamFile): number {
+    const known = last.get(film.assetId);
+    // A cloud film keeps its key when its next cut is prepared.
+    return known && !isOtherCut(known.film, film) ? known.position : 0;
+  },
+  set: (film: SelectedDamFile, position: number) => void last.set(film.assetId, { film, position }),
 };
 
 /** An upload of this page still has its file. */
