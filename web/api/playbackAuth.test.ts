@@ -123,6 +123,15 @@ test("mints the active scope's cookie again, last, because each refresh replaces
   expect(requests.slice(2).map(({ key }) => key)).toEqual(["viewer:old", "viewer:now"]);
 });
 
+test("renews the cookie of what the page plays when a list of files has replaced it", async () => {
+  const { auth, requests } = open();
+  auth.setActivePlaybackScope(room("r1"));
+  void auth.ensurePlaybackCookie();
+  await requests[0]?.answer();
+  auth.recordListPlaybackToken(token("/dam/o1/*"));
+  expect(requests.map(({ key }) => key)).toEqual(["viewer:r1", "viewer:r1"]);
+});
+
 test("stops refreshing when the person signs out", async () => {
   const { auth, requests } = open();
   for (const id of ["r1", "r2"]) {

@@ -255,6 +255,8 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
       tokens.store(token);
       cookieOwner = SERVER_OWNED;
       latestToken ??= token;
+      // The list's files have this token. What the page plays still needs its cookie, which the response has replaced.
+      if (activeScope && cookieExpiresAt) void mintPlaybackCookie(activeScope, false, true);
     },
 
     /** A list of files has replaced the cookie. */

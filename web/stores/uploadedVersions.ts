@@ -16,7 +16,8 @@ const versions = keepFileFacts<UploadedVersion>(UPLOADED_VERSIONS_KEY);
 export const { ofFileAtom: uploadedVersionOfAtom, note: noteUploadedVersion } = versions;
 
 /** Names nobody and nothing, so that it can outlast a sign-out, which ends the upload of the next version. */
-const replacements = keepFileFacts<{ isReplaced: boolean }>("tessavon-replaced-films");
+export const REPLACED_FILMS_KEY = "tessavon-replaced-films";
+const replacements = keepFileFacts<{ isReplaced: boolean }>(REPLACED_FILMS_KEY);
 
 /** Whether the presenter has picked another version in place of this stored film. */
 export const isFormerVersionAtom = atom((get) => {

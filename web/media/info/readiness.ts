@@ -1,3 +1,4 @@
+import { isSameName } from "../../lib/fileNames";
 import type { FileUploadEntry, UploadQueueItem } from "../../stores/uploadQueueState";
 import { DamType, PrepareStatus } from "../../stores/vocabulary";
 
@@ -11,8 +12,7 @@ export function fileReadinessByName(
   listedFiles: readonly Pick<FileUploadEntry, "name" | "source" | "s3Key">[],
   fallbackKey?: string | null,
 ): { isReady: boolean; s3Key: string | null } {
-  const matches = (name: string, source: DamType) =>
-    source === DamType.LOCAL && name.toLowerCase() === fileName.toLowerCase();
+  const matches = (name: string, source: DamType) => source === DamType.LOCAL && isSameName(name, fileName);
   const item = queue.find((queued) => matches(queued.fileName, queued.source));
   // A page's own upload is stored under its id. What is listed under its name can be its former version.
   if (item)

@@ -1,4 +1,5 @@
 import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
+import { isSameName } from "../../lib/fileNames";
 import { cloudProviderOf } from "../../stores/cloudProviders";
 import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { shownSourceAtom } from "../../stores/presentation";
@@ -36,8 +37,8 @@ export function useUploadOf(source: SelectedSource | null): UploadQueueItem | un
   const queue = useAtomValue(uploadQueueAtom);
   const file = source?.damFile;
   if (file?.damType === DamType.LOCAL || cloudProviderOf(file)) return findUploadOf(queue, file?.assetId);
-  const name = fileNameOf(source)?.toLowerCase();
-  return queue.find((item) => item.fileName.toLowerCase() === name);
+  const name = fileNameOf(source);
+  return queue.find((item) => isSameName(name, item.fileName));
 }
 
 const channelBufferingAtom = atom((get): Buffering | undefined => {

@@ -1,8 +1,8 @@
 import { useMemo } from "react";
-import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
@@ -24,9 +24,12 @@ const rowsAtom = atom((get) => {
   const uploads = get(uploadQueueAtom).filter(
     (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
   );
+  const films = get(readyLocalFilesAtom).map((file) => storedFileItem(get, file));
+  const isFormerVersion = (item: UploadQueueItem) =>
+    films.some((film) => film.isFormerVersion && isSameStorageKey(film.id, assetIdOf(item)));
   return [
-    ...uploads.map((item) => uploadRow(get, item)),
-    ...get(readyLocalFilesAtom).map((file) => storedFileItem(get, file)),
+    ...uploads.map((item) => ({ ...uploadRow(get, item), isFormerVersion: isFormerVersion(item) })),
+    ...films,
   ];
 });
 const findUpload = ({ id }: ReadyItem) =>

@@ -3,7 +3,6 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { filmPosition, presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { atom, type Getter } from "../../stores/sharedStore";
-import { isFormerVersionAtom } from "../../stores/uploadedVersions";
 import {
   currentUploadAtom,
   isSendingAtom,
@@ -40,7 +39,6 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
     drmProtected: item.useDrm,
-    isFormerVersion: get(isFormerVersionAtom)(assetIdOf(item)),
     error: item.error ?? undefined,
     warning: item.warning,
     facts: hasEnded

@@ -35,7 +35,7 @@ export function getStoredBufferedSource(): BufferedSource | null {
   }
 }
 
-/** Adds what this tab knew of the file before a reload: the service's list of streams has no name and no origin. */
+/** Adds what this tab knew of the file before a reload: the service's list of streams has no name, origin or date. */
 export function restoreFile(assetId: string, damType: DamType): SelectedDamFile {
   const stored = getStoredBufferedSource();
   return { name: "", ...(stored?.assetId === assetId && stored), assetId, damType };

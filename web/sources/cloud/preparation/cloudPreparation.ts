@@ -72,10 +72,7 @@ export async function prepareCloudFile(
   file: DamItem,
   place: ProviderPlace,
 ): Promise<void> {
-  const request = () => fetchPreparedFiles(damType);
-  const listed = await withDamTokenRefresh(damType, request).catch((error: unknown) => {
-    if (isUnauthorizedError(error)) damSessionActions.setAuthFailed(damType, true);
-  });
+  const listed = await fetchPreparedFiles(damType).catch(() => undefined);
   if (!listed) {
     const text = `${file.name}: your prepared files could not be loaded. Please try again.`;
     toast.error("Failed to prepare file", text, { group: "dam-load-error" });

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import type { PreparedDamFile } from "../../../api/damApi";
+import { isSameName } from "../../../lib/fileNames";
 import { formatDateTimeSlashed } from "../../../lib/formatters";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -15,7 +16,7 @@ import { useAllPreparedFiles } from "./preparedFiles";
 
 /** Versions can share a name, and even a length. */
 export const hasTwin = ({ name }: PreparedDamFile, files: readonly PreparedDamFile[]): boolean =>
-  files.filter((file) => file.name.toLowerCase() === name.toLowerCase()).length > 1;
+  files.filter((file) => isSameName(file.name, name)).length > 1;
 
 /** The rows of cloud files: those being prepared, or that could not be, then those that can be presented. */
 export function cloudReadyItems(
