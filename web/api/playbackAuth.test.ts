@@ -123,7 +123,7 @@ test("mints the active scope's cookie again, last, because each refresh replaces
   expect(requests.slice(2).map(({ key }) => key)).toEqual(["viewer:old", "viewer:now"]);
 });
 
-test("renews the cookie of what the page plays when a list of files has replaced it", async () => {
+test("renews the cookie of a presentation when a list of files has replaced it", async () => {
   const { auth, requests } = open();
   auth.setActivePlaybackScope(room("r1"));
   void auth.ensurePlaybackCookie();

@@ -255,8 +255,9 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
       tokens.store(token);
       cookieOwner = SERVER_OWNED;
       latestToken ??= token;
-      // The list's files have this token. What the page plays still needs its cookie, which the response has replaced.
-      if (activeScope && cookieExpiresAt) void mintPlaybackCookie(activeScope, false, true);
+      // The list's files have this token. A presentation still needs its cookie, which the response has replaced.
+      if (activeScope?.kind === "viewer" && cookieExpiresAt)
+        void mintPlaybackCookie(activeScope, false, true);
     },
 
     /** A list of files has replaced the cookie. */
