@@ -2,7 +2,7 @@ import { copyFile, rm, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { chooseVolume } from "./support/chooseVolume";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
@@ -119,6 +119,16 @@ export default scenario("console-files", async (harness) => {
   );
   await expectRestingFrame({ admin }, Math.floor(anchorPos * FPS + 0.01));
   assert.equal(await button("Play").first().isDisabled(), true);
+
+  harness.step("who plays up to what is missing waits there, though later parts are stored");
+  const playhead = () => admin.evaluate(() => document.querySelector("video")?.currentTime ?? 0);
+  await bar.seek(6.5);
+  await bar.play();
+  await until("the player is at the gap", async () => (await playhead()) > 7.9);
+  await pause(2000);
+  assert.ok((await playhead()) < 8.1);
+  await bar.seek(48.5);
+  await bar.pause();
 
   harness.step("the presentation and its upload outlive a lost network and a reload");
   await console.loseNetwork();

@@ -25,8 +25,8 @@ import { HlsPort } from "./player/hlsPort";
 import { dropPrefetches } from "./player/loader/hlsLoader";
 import type { PlaybackContext } from "./player/qos/playbackSession";
 import { trackNativePlayback } from "./player/qos/trackNativePlayback";
-import { reloadFilledGaps } from "./player/reloadFilledGaps";
 import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
+import { waitAtGaps } from "./player/waitAtGaps";
 import { waitFirstFragment } from "./player/waitFirstFragment";
 import { watchElementPace, watchLoadingPace } from "./player/watchLoadingPace";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
@@ -438,7 +438,7 @@ export class StreamPlayer {
     const { hls, generation } = created;
     this.deps.onChange({ generation });
     if (!this.isScreenshare()) {
-      reloadFilledGaps(hls, () => this.port.instance === hls);
+      waitAtGaps(hls, video);
       watchLoadingPace(hls, (isTooSlow) => this.deps.onChange({ isTooSlow }));
     }
     hls.on(Hls.Events.BUFFER_APPENDED, (_, { type }) => {

@@ -2,8 +2,8 @@ import Hls, { type ErrorData } from "hls.js";
 import { ensurePlaybackCookie } from "../../../api/playbackAuth";
 import { listen } from "../../../lib/listen";
 import { bufferedConfig } from "../../../playback/player/hlsConfig";
-import { reloadFilledGaps } from "../../../playback/player/reloadFilledGaps";
 import { trackMediaOffset } from "../../../playback/player/trackMediaOffset";
+import { waitAtGaps } from "../../../playback/player/waitAtGaps";
 import { ReadyState } from "../../../playback/sync/bufferedRanges";
 import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
 import {
@@ -106,7 +106,7 @@ export class HlsPreviewPlayer {
     const hls = new Hls(bufferedConfig({ startPosition, backBufferLength }));
     this.hls = hls;
     this.adapter.attachHls(hls);
-    reloadFilledGaps(hls, () => this.hls === hls);
+    waitAtGaps(hls, this.video);
     hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
       this.manifestErrors = 0;
       storeDeclaredFrameRate(this.video, levels);

@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import Hls, { type ErrorData, type Fragment, type LevelLoadedData } from "hls.js";
+import { expect, test, vi } from "vitest";
+import { type HlsGapInternals, waitAtGaps } from "./waitAtGaps";
+
+/** With a real instance, so that the test fails when an update of hls.js moves its private fields. */
+test("at a gap, loading rests until the next playlist or seek, and the gap is forgotten", () => {
+  const hls = new Hls();
+  hls.removeAllListeners();
+  const video = document.createElement("video");
+  waitAtGaps(hls, video);
+  const { streamController } = hls as unknown as HlsGapInternals;
+  const forget = vi.spyOn(streamController?.fragmentTracker as never, "removeFragment");
+  const frag = { sn: 4, clearElementaryStreamInfo() {} } as unknown as Fragment;
+  const meetGap = () => {
+    const error = { details: Hls.ErrorDetails.FRAG_GAP, frag } as ErrorData;
+    hls.emit(Hls.Events.ERROR, Hls.Events.ERROR, error);
+    return hls.bufferingEnabled;
+  };
+  expect(meetGap()).toBe(false);
+  expect(forget).toHaveBeenCalledWith(frag);
+  hls.emit(Hls.Events.LEVEL_LOADED, Hls.Events.LEVEL_LOADED, {} as LevelLoadedData);
+  expect([hls.bufferingEnabled, meetGap()]).toEqual([true, false]);
+  video.dispatchEvent(new Event("seeking"));
+  expect(hls.bufferingEnabled).toBe(true);
+});

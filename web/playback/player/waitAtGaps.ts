@@ -1,0 +1,23 @@
+import Hls, { type FragmentTracker } from "hls.js";
+
+/** Private fields of hls.js, which is why its version is pinned. */
+export interface HlsGapInternals {
+  streamController?: { fragmentTracker?: Pick<FragmentTracker, "removeFragment"> };
+}
+
+/**
+ * The playlist of a film that is being uploaded lists its missing segments as gaps. hls.js would go on to what comes after
+ * them; this makes it wait there, whether it has played up to the gap or was sent into it. It looks again with each
+ * playlist, and after a seek.
+ */
+export function waitAtGaps(hls: Hls, video: HTMLMediaElement): void {
+  const lookAgain = () => hls.resumeBuffering();
+  hls.on(Hls.Events.ERROR, (_, { details, frag }) => {
+    if (details !== Hls.ErrorDetails.FRAG_GAP || !frag) return;
+    (hls as unknown as HlsGapInternals).streamController?.fragmentTracker?.removeFragment(frag);
+    hls.pauseBuffering();
+  });
+  hls.on(Hls.Events.LEVEL_LOADED, lookAgain);
+  video.addEventListener("seeking", lookAgain);
+  hls.once(Hls.Events.DESTROYING, () => video.removeEventListener("seeking", lookAgain));
+}
