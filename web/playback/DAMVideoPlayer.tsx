@@ -12,7 +12,6 @@ import {
   isSafari,
   isWebglUnavailable,
 } from "../platform/platform";
-import { useProgressiveSeek } from "../stores/progressiveSeek";
 import { DamType } from "../stores/vocabulary";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { RenderLater } from "../ui/RenderLater";
@@ -71,7 +70,6 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
       new StreamPlayer(client, {
         meetingId: meetingIdOfPage(),
         roomPlayhead: () => runtimeRef.current?.roomPlayhead() ?? positionFromRecord(null, client),
-        seekPositionInPlaylist: () => runtimeRef.current?.seekPositionInPlaylist(),
         ignoreElementEvents: () => runtimeRef.current?.ignoreElementEvents(),
         onChange: (change) => setState((held) => withChange(held, change)),
         onVideoHasData: () => latest.current.onVideoHasData(),
@@ -107,12 +105,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     client,
     hlsPortRef,
     state.generation,
-    {
-      progressiveSeek: useProgressiveSeek(assetId),
-      recreateHls: (...args) => player.recreateHls(...args),
-      playerAssetId: () => player.assetId,
-      isSnapCoverArmed,
-    },
+    { playerAssetId: () => player.assetId, isSnapCoverArmed },
     player.nativeHlsRef,
   );
   runtimeRef.current = runtime;

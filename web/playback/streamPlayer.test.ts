@@ -42,14 +42,13 @@ const fileClient = (data: DAMStreamData = {}) =>
     ...data,
   });
 
-function mount(client: DAMClient, position = 0, sealed = false) {
+function mount(client: DAMClient, position = 0) {
   const state = { ...INITIAL_PLAYER_STATE };
   const video = document.createElement("video");
   const player = new StreamPlayer(client, {
     meetingId: "m",
-    roomPlayhead: () => ({ position, playing: true, sealed }),
+    roomPlayhead: () => ({ position, playing: true }),
     onChange: (change) => Object.assign(state, change),
-    seekPositionInPlaylist: () => undefined,
     ignoreElementEvents: () => undefined,
     onVideoHasData() {},
     onSourceReplaced() {},
@@ -62,27 +61,12 @@ function mount(client: DAMClient, position = 0, sealed = false) {
   return { player, video, state, open, hls: open() };
 }
 
-test("the next player of a file goes on where the last one was, but not the player of the next file", async () => {
-  const client = fileClient();
-  const first = mount(client);
-  first.video.currentTime = 20;
-  first.player.dispose();
-  await pass(2000);
-  const second = mount(client);
-  expect(second.hls?.config.startPosition).toBe(22);
-
-  second.video.currentTime = 25;
-  client.updateStream({ assetId: "b", manifestUrls: urlsOf("b") });
-  second.player.dispose();
-  expect(mount(client).hls?.config.startPosition).toBe(0);
-});
-
 test.each([
-  ["a channel starts at the room's position", 30, 0, 30],
-  ["a channel starts short of its very end", 59.9, 0, 59.75],
+  ["a film starts at the room's position", 30, 0, 30],
+  ["a film starts short of its very end", 59.9, 0, 59.75],
   ["an element that the engine has placed stays there", 30, 31, 31],
 ])("%s", (_rule, roomPosition, elementTime, expected) => {
-  const { hls, video } = mount(fileClient({ damType: "mediapackage" }), roomPosition);
+  const { hls, video } = mount(fileClient(), roomPosition);
   video.currentTime = elementTime;
   // Only the player's own listener, which is the last.
   hls?.listeners(Hls.Events.MANIFEST_PARSED).at(-1)?.(Hls.Events.MANIFEST_PARSED, {} as ManifestParsedData);
@@ -123,23 +107,6 @@ test("a channel that is sealed keeps its player, which loads the end with the ne
   expect(level.url).toEqual(["http://localhost/out/v1/c/stream.m3u8?start=5&end=9"]);
   player.retry();
   expect(player.port.instance).not.toBe(hls);
-});
-
-test.each([
-  ["a complete file loads from the room's position", true, 30],
-  ["a growing one from its beginning", false, 0],
-])("before any playlist is known, also on Retry, %s", (_rule, sealed, expected) => {
-  const { player, hls } = mount(fileClient(), 30, sealed);
-  expect(hls?.config.startPosition).toBe(expected);
-  player.retry();
-  expect(player.port.instance?.config.startPosition).toBe(expected);
-});
-
-test("Retry in a growing file goes on where it was", () => {
-  const { player, video, hls } = mount(fileClient(), 30);
-  video.currentTime = 20;
-  player.retry();
-  expect([hls === player.port.instance, player.port.instance?.config.startPosition]).toEqual([false, 20]);
 });
 
 test("a first frame that arrives while the room's URLs are refreshed is shown", () => {
@@ -231,17 +198,6 @@ test.each([
   testSocket().open("second");
   await pass(2000);
   expect([video.error, video.hasAttribute("src"), state.error]).toEqual([null, true, null]);
-});
-
-test("a re-creation that finds nothing buffered is tried once more, past the cache", async () => {
-  const { player, video } = mount(fileClient());
-  const onReady = vi.fn();
-  player.recreateHls(41, { cacheBust: false }, onReady);
-  await pass(4000 + 3000);
-  expect(onReady).not.toHaveBeenCalled();
-  await pass(60_000);
-  expect(loaded).toEqual(["/dam/u/a.m3u8", expect.stringMatching(/a\.m3u8\?_t=\d+$/)]);
-  expect([onReady.mock.calls.length, video.currentTime]).toEqual([1, 41]);
 });
 
 test("an error that was shown goes when the media come again, also while the room is paused", () => {

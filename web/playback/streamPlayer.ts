@@ -7,32 +7,27 @@ import {
   scopeFromUrl,
   setActivePlaybackScope,
 } from "../api/playbackAuth";
-import { announceRoom, withCacheMarker, withViewerParams } from "../api/viewerParams";
+import { announceRoom, withViewerParams } from "../api/viewerParams";
 import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
-import { reportedPath } from "../platform/redactUrl";
 import { onMissedEvents } from "../realtime/socket";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
 import { choosePath } from "./choosePath";
-import { leavePlayback, leftPlaybackOf } from "./engine/leftPlayback";
+import { leavePlayback } from "./engine/leftPlayback";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
 import { usesFairplayMse } from "./player/drm/keySystems";
 import { licenseBindingFor } from "./player/drm/license";
 import { PLAYBACK_ERROR_TEXT, UNSUPPORTED_FORMAT_TEXT } from "./player/errorLadder";
 import { type NativeFairplayDeps, playNativeFairplay } from "./player/fairplay/playNativeFairplay";
-import { startNativeHls } from "./player/fairplay/startNativeHls";
 import { HlsPort } from "./player/hlsPort";
 import { dropPrefetches } from "./player/loader/hlsLoader";
 import type { PlaybackContext } from "./player/qos/playbackSession";
 import { trackNativePlayback } from "./player/qos/trackNativePlayback";
 import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
 import { waitAtGaps } from "./player/waitAtGaps";
-import { waitFirstFragment } from "./player/waitFirstFragment";
 import { watchElementPace, watchLoadingPace } from "./player/watchLoadingPace";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
 import { announceSourceGone, type DAMClient } from "./sync/damClient";
-import { elapsedSeconds } from "./sync/extrapolation";
-import { serverNow } from "./sync/serverClock";
 import { assetToElementTime, setMediaOffset, storeDeclaredFrameRate } from "./sync/timeMapping";
 
 const BACK_BUFFER_SECONDS = 30;
@@ -41,7 +36,6 @@ const END_MARGIN_SECONDS = 0.25;
 /** A first buffered range that starts later leaves the playhead in a hole. */
 const START_HOLE_SECONDS = 0.05;
 const SLOW_START_MS = 10_000;
-const EMPTY_RECREATION_RETRY_MS = 3000;
 /** A source that fails again this soon after it got a new media cookie fails for another reason, such as a slow 504. */
 const COOKIE_RENEWAL_COOLDOWN_MS = 60_000;
 
@@ -72,8 +66,6 @@ export const INITIAL_PLAYER_STATE: StreamPlayerState = {
 export interface StreamPlayerDeps {
   meetingId: string;
   roomPlayhead: RoomPlayhead;
-  /** Where the playlist of a growing file holds the latest seek. */
-  seekPositionInPlaylist(): number | undefined;
   /** Until the returned function is called, the element's play and pause events are not taken for the viewer's. */
   ignoreElementEvents(): (() => void) | undefined;
   onChange(change: Partial<StreamPlayerState>): void;
@@ -101,10 +93,8 @@ export class StreamPlayer {
   /** Ends the playback path that was chosen for the source. An hls.js instance outlives it. */
   private pathLifetime = new AbortController();
   private hasSnappedToBuffer = false;
-  private nativeRestarts = 0;
   private cookieRenewedAt = Number.NEGATIVE_INFINITY;
   private slowStartTimer: ReturnType<typeof setTimeout> | undefined;
-  private recreationRetryTimer: ReturnType<typeof setTimeout> | undefined;
   private stopCatchingUp: (() => void) | undefined;
 
   constructor(
@@ -205,7 +195,6 @@ export class StreamPlayer {
     this.closePath();
     this.port.destroy();
     this.cancelSlowStart();
-    clearTimeout(this.recreationRetryTimer);
   }
 
   /** The viewer pressed "Retry". */
@@ -221,45 +210,6 @@ export class StreamPlayer {
     if (!hls || hls.loadingEnabled) return;
     this.port.clearErrorState();
     hls.startLoad();
-  }
-
-  /** Starts over at an element time, for a playlist that has changed under the player. */
-  recreateHls(
-    startPosition: number,
-    options: { cacheBust?: boolean },
-    onReady?: () => void,
-    attempt = 0,
-  ): void {
-    const { port, source } = this;
-    if (!source) {
-      onReady?.();
-    } else if (this.nativeHlsRef.current) {
-      this.restartNatively(source, startPosition, onReady);
-    } else if (port.hasPendingDrmAttach) {
-      port.whenAttached(port.generation, () => this.recreateHls(startPosition, options, onReady, attempt));
-    } else {
-      clearTimeout(this.recreationRetryTimer);
-      const { video } = source;
-      const url = options.cacheBust ? withCacheMarker(source.url, "_t", Date.now()) : source.url;
-      const { hls, generation } = this.create(video, url, startPosition, 0);
-      hls.on(Hls.Events.FRAG_LOADED, () => this.deps.onChange({ error: null }));
-      if (this.isScreenshare()) logScreenshare(hls, url);
-      this.loadWithCookie(hls, generation, url);
-      const isCurrent = () => port.instance === hls;
-      waitFirstFragment(hls, video, isCurrent, () => {
-        video.currentTime = clearOfStartHole(video, startPosition);
-        if (video.buffered.length > 0 || attempt > 0) {
-          this.deps.onChange({ shown: true });
-          onReady?.();
-          return;
-        }
-        console.info("[DAM-SEEK] buf=0 — scheduling retry");
-        this.recreationRetryTimer = setTimeout(() => {
-          if (isCurrent()) this.recreateHls(startPosition, { cacheBust: true }, onReady, attempt + 1);
-          else onReady?.();
-        }, EMPTY_RECREATION_RETRY_MS);
-      });
-    }
   }
 
   /** hls.js retries through an outage, but an element that loads its source itself gives up. */
@@ -345,17 +295,11 @@ export class StreamPlayer {
 
   private playWithHls(source: Source): void {
     const { video } = source;
-    const { hls, generation } = this.create(
-      video,
-      source.url,
-      this.startPosition(video),
-      BACK_BUFFER_SECONDS,
-    );
+    const { hls, generation } = this.create(source);
     const placeAtStart = () => {
       if (this.isScreenshare()) return;
       // The engine may have placed the element already; a network retry has emptied it while the room went on.
-      const position =
-        video.currentTime || (this.startsAtRoom() ? this.startPosition(video) : hls.config.startPosition);
+      const position = video.currentTime || this.startPosition(video);
       hls.config.startPosition = position;
       if (position > video.currentTime) video.currentTime = position;
     };
@@ -409,25 +353,11 @@ export class StreamPlayer {
     });
   }
 
-  private restartNatively({ video, url }: Source, startPosition: number, onFragReady?: () => void): void {
-    const restart = ++this.nativeRestarts;
-    const { signal } = this.pathLifetime;
-    startNativeHls({
-      video,
-      manifestUrl: url,
-      startPosition,
-      wantPlay: () => this.deps.roomPlayhead().playing,
-      ensureCookie: (targetUrl) => ensurePlaybackCookie({ targetUrl }),
-      isCurrent: () => restart === this.nativeRestarts && !signal.aborted,
-      onFragReady,
-    });
-  }
-
-  private create(video: HTMLVideoElement, url: string, startPosition: number, backBufferLength: number) {
+  private create({ video, url }: Source) {
     const data = this.client.getDAMStreamData();
     const created = this.port.create(video, {
-      backBufferLength,
-      startPosition,
+      backBufferLength: BACK_BUFFER_SECONDS,
+      startPosition: this.startPosition(video),
       lowLatency: this.isScreenshare(),
       forensic: this.isForensic(url),
       measureMediaOffset: data.damType === DamType.MEDIAPACKAGE,
@@ -444,8 +374,8 @@ export class StreamPlayer {
     hls.on(Hls.Events.BUFFER_APPENDED, (_, { type }) => {
       if (this.hasSnappedToBuffer || type === "audio" || video.buffered.length === 0) return;
       this.hasSnappedToBuffer = true;
-      const position = clearOfStartHole(video, video.currentTime);
-      if (position !== video.currentTime) video.currentTime = position;
+      const hole = (toTimeRanges(video.buffered)[0]?.[0] ?? 0) - video.currentTime;
+      if (hole > START_HOLE_SECONDS) video.currentTime += hole;
     });
     return created;
   }
@@ -458,32 +388,11 @@ export class StreamPlayer {
     void ensurePlaybackCookie({ targetUrl: url }).then(() => this.port.whenAttached(generation, load));
   }
 
-  /**
-   * In the playlist of a growing file, hls.js can't load by a position of the file. An element that loads the file
-   * itself can: Safari would open a growing one at its live edge.
-   */
-  private startsAtRoom(): boolean {
-    const { damType, drmConfig, mode } = this.client.getDAMStreamData();
-    if (mode === PlaybackMode.DIRECT || this.nativeHlsRef.current) return true;
-    // The record knows it before any playlist has loaded. An encrypted copy may still be growing by then.
-    const isComplete = this.client.isComplete || (this.deps.roomPlayhead().sealed === true && !drmConfig);
-    return isComplete || damType === DamType.MEDIAPACKAGE;
-  }
-
   /** Where any kind of player starts, in element time. From there on, the playback engine keeps it in step. */
   private startPosition(video: HTMLVideoElement): number {
-    const { client } = this;
-    const { position, playing } = this.deps.roomPlayhead();
-    if (this.startsAtRoom()) {
-      const duration = client.getDuration();
-      return assetToElementTime(
-        video,
-        duration > 1 ? Math.min(position, duration - END_MARGIN_SECONDS) : position,
-      );
-    }
-    const left = leftPlaybackOf(client);
-    if (!left) return this.deps.seekPositionInPlaylist() ?? 0;
-    return left.position + (playing ? elapsedSeconds(left.leftAt, serverNow()) : 0);
+    const { position, until } = this.deps.roomPlayhead();
+    const end = until ?? this.client.getDuration();
+    return assetToElementTime(video, end > 1 ? Math.min(position, end - END_MARGIN_SECONDS) : position);
   }
 
   private readonly onLoadedData = ({ target }: Event): void => {
@@ -538,28 +447,4 @@ export class StreamPlayer {
       playbackMode: mode,
     };
   }
-}
-
-/** Returns `position`, or the start of the buffered media when that lies after it. */
-function clearOfStartHole(video: HTMLMediaElement, position: number): number {
-  const start = toTimeRanges(video.buffered)[0]?.[0] ?? 0;
-  return start > START_HOLE_SECONDS ? Math.max(position, start) : position;
-}
-
-function logScreenshare(hls: Hls, url: string): void {
-  const log = (text: string) => console.debug(`[BufferedScreenshare] ${text}`);
-  log(`recreateHlsInstance url=${reportedPath(url)}`);
-  hls.on(Hls.Events.MANIFEST_LOADING, () => log(`loadSource url=${reportedPath(url)}`));
-  hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => log(`manifest parsed levels=${levels.length}`));
-  hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) =>
-    log(`level live=${details.live} target=${details.targetduration}`),
-  );
-  hls.on(Hls.Events.FRAG_LOADED, (_, { frag }) =>
-    log(`fragment sn=${frag.sn} duration=${frag.duration.toFixed(2)}`),
-  );
-  hls.on(Hls.Events.ERROR, (_, { fatal, type, details, response }) =>
-    console.warn(
-      `[BufferedScreenshare] error fatal=${fatal} ${type}/${details} HTTP ${response?.code ?? "-"}`,
-    ),
-  );
 }

@@ -1,6 +1,5 @@
-import { useMemo } from "react";
 import { streamNameFromFile } from "../lib/fileNames";
-import { atom, type Getter, useAtomValue } from "./sharedStore";
+import { atom, type Getter } from "./sharedStore";
 
 /**
  * Makes the local segmenter continue at a file time. Resolves with the position of that time in the
@@ -37,10 +36,6 @@ export const progressiveSeekHandlerAtom = atom(
 /** Null unless this page uploads that very file: another file's segmenter would answer with its own positions. */
 export const progressiveSeekOf = (get: Getter, assetId: string | null | undefined): ProgressiveSeek | null =>
   (assetId && get(handlersAtom).get(streamNameFromFile(assetId))) || null;
-
-export function useProgressiveSeek(assetId: string | null | undefined): ProgressiveSeek | null {
-  return useAtomValue(useMemo(() => atom((get) => progressiveSeekOf(get, assetId)), [assetId]));
-}
 
 /** @public */
 export const hasProgressiveSeekHandlerAtom = atom((get) => get(progressiveSeekHandlerAtom) !== null);

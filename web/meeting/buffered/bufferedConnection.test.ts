@@ -292,22 +292,6 @@ describe("following the source", () => {
     expect(data()).toMatchObject({ spriteUrl: "/s.jpg", vttUrl: "/s.vtt" });
   });
 
-  test("each progressive position is applied once, if it is new and belongs to the record's seek", async () => {
-    const playbackState = { localPlaylistPosition: 0, progressiveAtServerMs: 500 };
-    const { connection, seen, data, show, record } = meeting(file("a", { playbackState }));
-    await show("2");
-    const applied: unknown[] = [];
-    connection.client?.on("streamUpdated", () => applied.push(data()?.localPlaylistPosition));
-    const resolve = (epoch: number, atServerMs: number, localPos: number, seekId = "s") =>
-      record("a", epoch, { seekId: "s", progressive: { atServerMs, assetPos: 40, localPos, seekId } });
-    resolve(7, 500, 1);
-    resolve(7, 1000, 2);
-    resolve(7, 1000, 3);
-    resolve(7, 1100, 4, "older");
-    resolve(8, 900, 5);
-    expect([applied, seen.dropped]).toEqual([[2, 5], ["resolve_old_seek"]]);
-  });
-
   test("a sealed channel is refreshed until its URL names the end", async () => {
     const channel = (query: string) => file("a", { damType: "mediapackage" }, query);
     const { connection, service, show, record } = meeting(channel("?start=1"));

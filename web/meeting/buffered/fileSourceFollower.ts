@@ -31,7 +31,7 @@ export class FileSourceFollower {
     private readonly deps: FileSourceDeps,
   ) {
     this.fairplayPending = selectManifestUrls(file).fairplayPending;
-    this.recordFollower = new RecordFollower(client, file, {
+    this.recordFollower = new RecordFollower(client, {
       refreshUrls: () => this.refreshUrls(),
       tracker: deps.tracker,
     });
@@ -115,7 +115,7 @@ export class FileSourceFollower {
     const isSameAsset = this.plays(file.assetId);
     const choice = selectManifestUrls(file);
     this.fairplayPending = choice.fairplayPending;
-    const update = { ...fileSourceData(file, choice), localPlaylistPosition: current.localPlaylistPosition };
+    const update = fileSourceData(file, choice);
     if (isSameAsset) {
       // They may have come as an event, of which the response knows nothing.
       update.spriteUrl = file.spriteUrl ?? undefined;

@@ -1,23 +1,18 @@
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
-import { isFiniteNumber } from "../../lib/numbers";
 import { type DAMClient, hasWindowEnd } from "../../playback/sync/damClient";
 import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { damPlaybackStateAtom } from "../../playback/sync/playbackState";
-import { serverNow } from "../../playback/sync/serverClock";
-import type { DamMetadata } from "../../realtime/events/files";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { sharedStore } from "../../stores/sharedStore";
-import { DamType, PlaybackCommand } from "../../stores/vocabulary";
+import { DamType } from "../../stores/vocabulary";
 import type { StaleSourceTracker } from "./staleSourceTracker";
 
 const REFETCH_DELAY_MS = 4000;
 const REFETCH_ROUNDS = 3;
 const SEAL_REFRESH_DELAY_MS = 2000;
 const SEAL_REFRESH_ROUNDS = 6;
-/** Progressive information from this long before the watch response's position is already part of it. */
-const PROGRESSIVE_MARGIN_MS = 2000;
 
 /** "record": the record names another asset than the client. "stage": the player still shows the previous one. */
 type Disagreement = "record" | "stage";
@@ -34,24 +29,15 @@ export interface RecordFollowerDeps {
  */
 export class RecordFollower {
   private recordWatch: { channel: PlaybackRecordChannel; stop(): void } | undefined;
-  /** The epoch of the last record handled, and the time of the last progressive information applied in it. */
-  private progress: { epoch?: number; atServerMs?: number } = {};
-  private readonly progressFloor: number;
+  /** Of the latest record or source change. */
+  private handledEpoch: number | undefined;
   private readonly refetchTimers = new Map<Disagreement, ReturnType<typeof setTimeout>>();
   private readonly sealRefreshes = { running: new Set<string>(), done: new Set<string>() };
 
   constructor(
     private readonly client: DAMClient,
-    { playbackState }: DamMetadata,
     private readonly deps: RecordFollowerDeps,
-  ) {
-    const { progressiveAtServerMs, updatedAt } = playbackState ?? {};
-    const hasLocalPosition = client.getDAMStreamData().localPlaylistPosition !== undefined;
-    this.progressFloor =
-      hasLocalPosition && isFiniteNumber(progressiveAtServerMs)
-        ? progressiveAtServerMs
-        : (updatedAt ?? Number.NEGATIVE_INFINITY) - PROGRESSIVE_MARGIN_MS;
-  }
+  ) {}
 
   /** The room's latest record, while it is followed. */
   get record(): PlaybackRecord | undefined {
@@ -82,7 +68,7 @@ export class RecordFollower {
 
   /** Whether a change to this asset comes too late: the same one, or a later one, is known already. */
   hasOvertaken(assetId: string, epoch: number): boolean {
-    const handled = this.progress.epoch;
+    const handled = this.handledEpoch;
     if (Math.max(this.record?.epoch ?? epoch, handled ?? epoch) > epoch) return true;
     if (this.client.getDAMStreamData().assetId !== assetId) return false;
     return [this.recordOfClient()?.epoch, handled].some((known) => known !== undefined && known >= epoch);
@@ -96,9 +82,9 @@ export class RecordFollower {
     this.startOver(epoch);
   }
 
-  /** The client has another asset, to which the progress so far doesn't apply. */
+  /** The client has another asset. */
   startOver(epoch?: number): void {
-    this.progress = { epoch };
+    this.handledEpoch = epoch;
     this.handleHeldRecord();
   }
 
@@ -129,36 +115,10 @@ export class RecordFollower {
     if (this.playerShowsOtherAsset(record)) disagree("stage", this.playerAssetId());
     else tracker.matched(client.roomId);
 
-    if (damType !== DamType.MEDIAPACKAGE) this.applyProgressive(record);
-    else if (record.sealed && assetId && !hasWindowEnd(manifestUrls?.high))
+    this.handledEpoch = Math.max(this.handledEpoch ?? record.epoch, record.epoch);
+    const isSealedChannel = damType === DamType.MEDIAPACKAGE && record.sealed;
+    if (isSealedChannel && assetId && !hasWindowEnd(manifestUrls?.high))
       void this.refreshUntilSealed(assetId);
-  }
-
-  /** Moves the client to where the uploader's seek landed in the playlist of a file that is still growing. */
-  private applyProgressive(record: PlaybackRecord): void {
-    const { client } = this;
-    const { epoch, assetId, seekId, progressive } = record;
-    const handledEpoch = this.progress.epoch ?? epoch;
-    if (epoch < handledEpoch) return;
-    const appliedAt = epoch > handledEpoch ? undefined : this.progress.atServerMs;
-    const isFresh =
-      progressive && progressive.atServerMs > Math.max(appliedAt ?? this.progressFloor, this.progressFloor);
-    this.progress = { epoch, atServerMs: isFresh ? progressive.atServerMs : appliedAt };
-    if (!isFresh || record.sealed || client.isComplete) return;
-    if (progressive.seekId && seekId && progressive.seekId !== seekId) {
-      const details = { epoch, assetId, seekId, droppedSeekId: progressive.seekId };
-      this.deps.tracker.droppedInfo(client.roomId, "resolve_old_seek", details);
-      return;
-    }
-    if (this.recordWatch?.channel.isOwnProgressive(client.roomId, epoch)) return;
-    const seek = {
-      action: PlaybackCommand.SEEK,
-      videoTime: progressive.assetPos,
-      updatedAt: serverNow(),
-      localPlaylistPosition: progressive.localPos,
-      isLooping: record.loop,
-    };
-    client.updateStream(seek, true);
   }
 
   private scheduleRefetch(kind: Disagreement, round = 1): void {

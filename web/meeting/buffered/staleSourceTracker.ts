@@ -13,13 +13,11 @@ interface Mismatch {
   seekId?: string | null;
 }
 
-type DroppedKind = "refresh_after_switch" | "resolve_old_seek" | "source_changed_late";
+type DroppedKind = "refresh_after_switch" | "source_changed_late";
 
 interface DroppedDetails {
   epoch?: number;
   assetId?: string;
-  seekId?: string;
-  droppedSeekId?: string;
 }
 
 interface StaleSourceDeps {

@@ -1,5 +1,4 @@
 import type { PlaybackScope } from "../../api/playbackScope";
-import { isFiniteNumber } from "../../lib/numbers";
 import { reportedPath } from "../../platform/redactUrl";
 import type { DAMStreamData } from "../../playback/sync/damClient";
 import { serverNow } from "../../playback/sync/serverClock";
@@ -39,18 +38,12 @@ export function fileSourceData(
 }
 
 /** Where a file stood when the viewer joined. */
-export function filePlaybackData({ damType, isLooping, playbackState: state }: DamMetadata): DAMStreamData {
-  const localPosition = state?.localPlaylistPosition;
-  const hasLocalPosition =
-    damType !== DamType.MEDIAPACKAGE && isFiniteNumber(localPosition) && localPosition >= 0;
-  return {
-    action: state?.action ?? PlaybackCommand.PAUSE,
-    videoTime: state?.videoTime ?? 0,
-    updatedAt: state?.updatedAt ?? serverNow(),
-    localPlaylistPosition: hasLocalPosition ? localPosition : undefined,
-    isLooping: isLooping ?? state?.isLooping ?? false,
-  };
-}
+export const filePlaybackData = ({ isLooping, playbackState: state }: DamMetadata): DAMStreamData => ({
+  action: state?.action ?? PlaybackCommand.PAUSE,
+  videoTime: state?.videoTime ?? 0,
+  updatedAt: state?.updatedAt ?? serverNow(),
+  isLooping: isLooping ?? state?.isLooping ?? false,
+});
 
 /** Returns how a buffered screenshare is played, and the scope of its media cookie. Throws `SetupError`. */
 export function screenshareSource(

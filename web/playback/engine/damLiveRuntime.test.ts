@@ -5,9 +5,7 @@ import { changeOfCommand } from "../../../local/service/playback/recordRules";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
-import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { announceUploadComplete } from "../../stores/uploadComplete";
 import { mutedAtom } from "../../stores/viewerSound";
 import type { TimeRange } from "../sync/bufferedRanges";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
@@ -16,7 +14,7 @@ import { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { damDisplayTimeAtom, damPlaybackStateAtom } from "../sync/playbackState";
 import { ScriptedSocket, testRecord } from "../sync/testing/records";
 import { SimulatedVideo } from "../sync/testing/simulatedVideo";
-import { DamLiveRuntime, type DamRuntimeOptions } from "./damLiveRuntime";
+import { DamLiveRuntime } from "./damLiveRuntime";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -39,7 +37,6 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 interface Setup {
   record?: Partial<PlaybackRecord>;
   data?: DAMStreamData;
-  options?: Partial<DamRuntimeOptions>;
   /** The playlist is still growing. */
   live?: boolean;
   filmSeconds?: number;
@@ -52,7 +49,6 @@ interface Setup {
 async function joinRoom({
   record: fields,
   data,
-  options,
   live = false,
   filmSeconds = 60,
   servedSeconds = filmSeconds,
@@ -96,16 +92,10 @@ async function joinRoom({
     duration: filmSeconds,
     ...data,
   });
-  const recreateHls = vi.fn<DamRuntimeOptions["recreateHls"]>((position, _options, onReady) => {
-    video.currentTime = position;
-    setTimeout(() => onReady?.(), 100);
-  });
   const runtime = new DamLiveRuntime(video.element, client, {
     options: () => ({
-      recreateHls,
       playerAssetId: () => client.getDAMStreamData().assetId,
       isSnapCoverArmed: () => false,
-      ...options,
     }),
     hls: () => hls as unknown as Hls,
     isNativeHls: () => false,
@@ -126,7 +116,6 @@ async function joinRoom({
     hls,
     runtime,
     controller: runtime.controller,
-    recreateHls,
     loadLevel,
   };
 }
@@ -526,103 +515,28 @@ test("a paused element that a network retry has emptied says so until it has a f
   expect(shown()?.isBuffering).toBe(false);
 });
 
-describe("a file that is still being uploaded", () => {
-  const growing = { live: true, record: { sealed: false, availableUntil: 60 } };
-
-  test("the uploader asks its segmenter, re-creates the player and reports the position", async () => {
-    const progressiveSeek = async (time: number) => ({ localPosition: time - 2 });
-    const { socket, room, video, client, controller, recreateHls, loadLevel } = await joinRoom({
-      ...growing,
-      options: { progressiveSeek },
-    });
-    controller.seek(40);
-    expect(shown()?.controlsDisabled).toBe(true);
-    await room.accept();
-    await wait(1000);
-    expect(socket.bodies()).toMatchObject([{ position: 40.02, localPos: 38.02, seekId: room.record.seekId }]);
-    expect([video.currentTime, shown()?.controlsDisabled]).toEqual([38.02, false]);
-    expect(sharedStore.get(damDisplayTimeAtom)).toBeCloseTo(40.02);
-
-    loadLevel(false);
-    await wait(1000);
-    expect([recreateHls.mock.calls.length, client.isComplete, video.frame]).toEqual([2, true, 1000]);
-  });
-
-  test.each([
-    ["the playlist names its end", ({ loadLevel }: Joined) => loadLevel(false)],
-    ["this page has uploaded it", () => announceUploadComplete("clip.mp4")],
-  ])("a seek that ends the upload lands at its target once %s", async (_name, complete) => {
-    sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
-    const endsUpload = (time: number) => time > 45;
-    const joined = await joinRoom({
-      ...growing,
-      options: {
-        progressiveSeek: (time) =>
-          endsUpload(time) ? new Promise(() => {}) : Promise.resolve({ localPosition: time - 2 }),
-      },
-    });
-    const { room, video, controller } = joined;
-    controller.seek(40);
-    await room.accept();
-    await wait(1000);
-    controller.seek(50);
-    complete(joined);
-    await wait(1000);
-    expect([video.frame, shown()?.controlsDisabled]).toEqual([1250, false]);
-    controller.play();
-    expect(video.paused).toBe(false);
-    sharedStore.set(heldRoomAtom, null);
-  });
-
-  test.each<[string, (joined: Joined) => unknown]>([
-    [
-      "the reply to its command is lost",
-      ({ socket, room }) => room.run(socket.bodies("seek")[0] as PlaybackRecordCommand),
-    ],
-    [
-      "the presenter comes back to the page",
-      async ({ room }) => {
-        await room.accept();
-        await wait(5000);
-        document.dispatchEvent(new Event("visibilitychange"));
-      },
-    ],
-  ])("the segmenter goes on with its seek when %s", async (_name, disturb) => {
-    const progressiveSeek = vi.fn(() => new Promise<never>(() => {}));
-    const joined = await joinRoom({
+describe("a film that is still being uploaded", () => {
+  test("whoever seeks waits for the upload with the same player, and takes the room back to that place", async () => {
+    const { socket, room, video, controller } = await joinRoom({
       live: true,
-      record: { ...growing.record, state: "playing" },
-      options: { progressiveSeek },
+      record: { state: "playing", sealed: false, availableUntil: 20 },
     });
-    joined.controller.seek(40);
-    await disturb(joined);
-    await wait(20_000);
-    expect(progressiveSeek.mock.calls).toEqual([[40.02]]);
-  });
-
-  test("a viewer waits for the uploader's report", async () => {
-    const { room, video, recreateHls } = await joinRoom(growing);
     video.ranges = [[0, 20]];
-    room.run({ action: "seek", position: 40.02, seekId: "s" });
-    await wait(3000);
-    expect(recreateHls).not.toHaveBeenCalled();
+    controller.seek(40);
+    await room.accept();
+    await wait(15_000);
+    expect([video.currentTime, shown()?.isBuffering]).toEqual([40.02, true]);
+    room.change({ availableUntil: 60 });
     video.ranges = [[0, 60]];
-    room.run({ action: "progressive", position: 40.02, localPos: 39.02, seekId: "s" });
-    await wait(3000);
-    expect([video.currentTime, shown()?.isBuffering]).toEqual([39.02, false]);
-  });
-
-  test("a late joiner's playlist position moves on with the record", async () => {
-    const { video } = await joinRoom({
-      live: true,
-      record: { sealed: false, state: "playing", anchorPos: 10, anchorServerMs: Date.now() - 30_000 },
-      data: { videoTime: 10, localPlaylistPosition: 8 },
-    });
-    expect(video.seeks).toEqual([38]);
+    await wait(500);
+    expect(socket.bodies()).toMatchObject([{ reanchor: true, position: expect.closeTo(40.2, 0) }]);
+    await room.accept();
+    await wait(5000);
+    expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
   });
 });
 
-test("a directly played file seeks without a segmenter", async () => {
+test("a directly played file seeks without a playlist", async () => {
   const { video, controller } = await joinRoom({ data: { mode: "direct-playback" } });
   controller.seek(30);
   await wait(100);

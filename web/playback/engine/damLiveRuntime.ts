@@ -4,49 +4,38 @@ import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
-import type { ProgressiveSeek } from "../../stores/progressiveSeek";
 import { sharedStore } from "../../stores/sharedStore";
-import { onUploadComplete } from "../../stores/uploadComplete";
-import { DamType, PlaybackCommand } from "../../stores/vocabulary";
+import { DamType } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
-import { isBufferedAt, lacksSource, ReadyState } from "../sync/bufferedRanges";
+import { lacksSource, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { driftCorrectionCount } from "../sync/driftStats";
 import { positionFromRecord } from "../sync/extrapolation";
 import { PausePositionTracker } from "../sync/pause/pausePositionTracker";
 import { installPressTracking, recentPressStamp } from "../sync/playbackPress";
-import { isRecordForPlayerAsset, recordPositionAt, roundRestMs } from "../sync/playbackRecord";
+import { isRecordForPlayerAsset, roundRestMs } from "../sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { serverNow } from "../sync/serverClock";
 import { isShortFilm } from "../sync/shortFilm";
-import {
-  assetToElementTime,
-  declaredFrameRate,
-  elementDurationInAssetTime,
-  elementToAssetTime,
-  getMediaOffset,
-} from "../sync/timeMapping";
+import { assetToElementTime, declaredFrameRate, elementDurationInAssetTime } from "../sync/timeMapping";
 import { AttachedPlayer } from "./attachedPlayer";
 import { isAtServedEnd } from "./endLatch";
 import { createFileController } from "./fileController";
 import { FrameStallWatch } from "./frameStallWatch";
-import { type FileController, PlaybackEngine, type PlaybackEngineDeps } from "./playbackEngine";
+import { type FileController, PlaybackEngine } from "./playbackEngine";
 import { PlaybackStatusPublisher } from "./playbackStatus";
 import type { PlaybackTelemetrySource } from "./playbackTelemetry";
 import { PlaybarClock } from "./playbarTime";
 import { filePositionOf } from "./positions";
 import { RecordEchoFeed } from "./recordEchoFeed";
 import { buildHydrateSnapshot } from "./reducer/applyHydrate";
-import { type ControlEffect, type EngineSeek, fileToPlayerTime, playbackView } from "./reducer/engineState";
+import { type ControlEffect, playbackView } from "./reducer/engineState";
 import { restOnAnchor } from "./restOnAnchor";
 import type { RuntimeParts } from "./runtimeParts";
 import { SentControls } from "./sentControls";
 
 /** What the player lends the runtime. */
 export interface DamRuntimeOptions {
-  /** Present only on the page that is still uploading the file. */
-  progressiveSeek?: ProgressiveSeek | null;
-  recreateHls: PlaybackEngineDeps["recreateHls"];
   /** The asset that the player has loaded, which lags behind the client's during a source change. */
   playerAssetId(): string | undefined;
   isSnapCoverArmed(element: HTMLVideoElement): boolean;
@@ -88,7 +77,6 @@ export class DamLiveRuntime {
   private player: AttachedPlayer | null = null;
   /** What was attached last, also once that is over. */
   private lastHls: Hls | null = null;
-  private lastSeek: EngineSeek = { kind: "none" };
   private hasSource = false;
   /** A reload, as after a network error, has taken the element's frame away. */
   private isEmptied = false;
@@ -115,7 +103,6 @@ export class DamLiveRuntime {
       record: () => this.record(),
       channel: () => this.channel,
       isPublisher: () => this.isPublisher(),
-      hasSegmenter: () => this.segmenter() !== null,
       isNativeHls: deps.isNativeHls,
     };
     this.engine = engine;
@@ -124,7 +111,10 @@ export class DamLiveRuntime {
     this.feed = new RecordEchoFeed({
       ...parts,
       atEnd: () =>
-        isAtServedEnd({ currentTime: this.playerTime(), ended: element.ended }, this.player?.servedDuration),
+        isAtServedEnd(
+          { currentTime: filePositionOf(element), ended: element.ended },
+          this.player?.servedDuration,
+        ),
     });
     this.rest = restOnAnchor(parts);
     this.stalls = new FrameStallWatch(element, {
@@ -142,7 +132,7 @@ export class DamLiveRuntime {
       playerAssetId: deps.options().playerAssetId(),
       displayTime: this.playbarClock.read({
         state: engine.state,
-        player: { currentTime: this.playerTime(), duration: elementDurationInAssetTime(element) },
+        player: { currentTime: filePositionOf(element), duration: elementDurationInAssetTime(element) },
         roomPosition: this.roomPosition(),
         isStalled: this.stalls.isStalled,
       }),
@@ -170,12 +160,10 @@ export class DamLiveRuntime {
         canplay: noteEmptied(false),
       }),
       listen(element, { loadeddata: () => this.stalls.start() }),
-      onUploadComplete((assetId) => this.onUploadComplete(assetId)),
     ];
     this.stopListening = () => {
       for (const stop of stops) stop();
     };
-    client.on("streamUpdated", this.onStreamUpdated);
     installPressTracking(document);
   }
 
@@ -220,11 +208,6 @@ export class DamLiveRuntime {
     };
   }
 
-  /** Where the player's playlist holds the latest seek into a growing file. */
-  seekPositionInPlaylist(): number | undefined {
-    return this.engine.state.anchor.progressive?.localPos;
-  }
-
   /** Where a player has to start, if not at the room's position. In file time. */
   awaitedStart(): number | undefined {
     const { seek } = this.engine.state;
@@ -253,7 +236,7 @@ export class DamLiveRuntime {
       shown: () =>
         element.readyState < ReadyState.CURRENT_DATA
           ? null
-          : { pos: this.filePosition(), fps: declaredFrameRate(element) },
+          : { pos: filePositionOf(element), fps: declaredFrameRate(element) },
       corrections: () => driftCorrectionCount(element),
       rate: () => element.playbackRate,
     };
@@ -261,7 +244,6 @@ export class DamLiveRuntime {
 
   dispose(): void {
     this.isDisposed = true;
-    this.client.off("streamUpdated", this.onStreamUpdated);
     this.stopListening();
     this.stalls.stop();
     this.feed.dispose();
@@ -278,18 +260,6 @@ export class DamLiveRuntime {
     return positionFromRecord(this.record(), this.client).position;
   }
 
-  private playerTime(): number {
-    return elementToAssetTime(this.element, this.element.currentTime);
-  }
-
-  private filePosition(): number {
-    return filePositionOf(this.engine.state, this.element);
-  }
-
-  private segmenter(): ProgressiveSeek | null {
-    return this.deps.options().progressiveSeek ?? null;
-  }
-
   private isPublisher(): boolean {
     return [publisherRoomIdAtom, ownPresentingRoomIdAtom].some(
       (atom) => sharedStore.get(atom) === this.client.roomId,
@@ -301,19 +271,12 @@ export class DamLiveRuntime {
     return new PlaybackEngine(element, client, {
       isNativeHls: deps.isNativeHls,
       startLoad: (position) => deps.hls()?.startLoad(position),
-      recreateHls: (...args) => deps.options().recreateHls(...args),
-      segmenter: () => this.segmenter(),
       recordControl: (effect) => this.recordControl(effect),
-      sendProgressive: (fileTime, localPos) => void this.sendProgressive(fileTime, localPos),
-      onProgressiveResolved: (seekTime) => {
-        if (this.segmenter()) this.player?.reanchor.afterProgressiveSeek(seekTime);
-      },
-      isPublisher: () => this.isPublisher(),
       recordSealed: () => this.record()?.sealed ?? false,
       roundRestMs: () => roundRestMs(this.record(), serverNow()),
       pausePosition: () =>
         lacksSource(element)
-          ? fileToPlayerTime(this.engine.state, this.roomPosition(), getMediaOffset(element))
+          ? assetToElementTime(element, this.roomPosition())
           : (tracker.pressPosition(recentPressStamp()) ??
             tracker.pausePositionAt(performance.now(), element)),
       holdDriftCorrection: () => this.player?.reanchor.isPending() ?? false,
@@ -332,36 +295,9 @@ export class DamLiveRuntime {
   /** Runs after every change of the engine, the record or the controls in flight. */
   private afterChange(): void {
     if (this.isDisposed) return;
-    const { seek } = this.engine.state;
-    if (this.lastSeek.kind === "progressive" && seek.kind === "none") {
-      this.controls.noteSelfAnchor(this.lastSeek.target);
-    }
-    this.lastSeek = seek;
     this.feed.catchUp();
     this.rest.check();
     this.status.publish();
-  }
-
-  /** The presenter has reported where its playlist of a growing file holds the room's seek. */
-  private readonly onStreamUpdated = ({ fullUpdate }: { fullUpdate: boolean }): void => {
-    const { element } = this;
-    const { action, videoTime, localPlaylistPosition } = this.client.getDAMStreamData();
-    const record = this.record();
-    if (!fullUpdate || !record || this.engine.state.mode.pipe !== "dam-s3-progressive") return;
-    if (action !== PlaybackCommand.SEEK || localPlaylistPosition === undefined) return;
-    const position = videoTime ?? recordPositionAt(record, serverNow());
-    this.feed.feedSeek(record, position, {
-      localPlaylistPosition,
-      pauseAfterSeek: record.state !== "playing",
-      elementTime: this.playerTime(),
-      buffered: isBufferedAt(element, assetToElementTime(element, position)),
-    });
-  };
-
-  /** This page has uploaded the file; an encrypted copy of it may still be growing. */
-  private onUploadComplete(uploadedAssetId: string): void {
-    const { assetId, drmConfig } = this.client.getDAMStreamData();
-    if (!drmConfig && assetId === uploadedAssetId) this.engine.noteUploadComplete();
   }
 
   // ---- to the room
@@ -370,14 +306,5 @@ export class DamLiveRuntime {
     if (!this.channel) return;
     if (effect.control === "play") this.player?.reanchor.notePlay();
     void this.controls.send(this.channel, effect);
-  }
-
-  private async sendProgressive(assetPos: number, localPos: number): Promise<void> {
-    const result = await this.channel?.progressive(this.client.roomId, { assetPos, localPos });
-    const record = this.record();
-    // Somebody has sought elsewhere in the meantime.
-    if (result?.ack?.reason === "stale_seek" && record && !record.sealed) {
-      this.feed.feedSeek(record, recordPositionAt(record, serverNow()));
-    }
   }
 }

@@ -3,8 +3,6 @@ import { serverNow } from "../sync/serverClock";
 
 /** What a stream's player showed when it was unmounted, for the next player of the same asset. */
 export interface LeftPlayback {
-  /** Element time. */
-  position: number;
   wasPlaying: boolean;
   /** Server time. */
   leftAt: number;
@@ -24,5 +22,5 @@ export function leavePlayback(
   assetId: string | undefined,
 ): void {
   if (currentTime <= 0) return;
-  left.set(client, { assetId, position: currentTime, wasPlaying: !paused, leftAt: serverNow() });
+  left.set(client, { assetId, wasPlaying: !paused, leftAt: serverNow() });
 }

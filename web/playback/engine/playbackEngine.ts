@@ -1,7 +1,6 @@
 import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
-import { type ProgressiveSeek, SeekSupersededError } from "../../stores/progressiveSeek";
 import { isPlayRefusal } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
@@ -22,9 +21,6 @@ import {
   elementDurationInAssetTime,
   elementToAssetTime,
   getMediaOffset,
-  hasLocalOffset,
-  localPlaylistMapping,
-  toAssetTime,
 } from "../sync/timeMapping";
 import { createDriftCorrector, type DriftCorrector } from "./drift/driftCorrector";
 import { EndLatch } from "./endLatch";
@@ -43,26 +39,16 @@ import { isWaitingSeek } from "./reducer/seekLifecycle";
 const SEEK_FALLBACK_MS = 800;
 const SEEK_THROTTLE_MS = 200;
 const WAIT_DEADLINE_MS = 15_000;
-/** The segmenter may have to convert the file at the new position first. */
-const SEGMENTER_DEADLINE_MS = 60_000;
 const ENCRYPTED_END_SECONDS = { rearm: 2, playlist: 0.5, file: 1 };
-
-type Effect<Name> = Extract<PlaybackEngineEffect, { e: Name }>;
 
 export type FileController = Required<PlaybackControls>;
 
 export interface PlaybackEngineDeps {
   /** The element plays HLS by itself, without hls.js. */
   isNativeHls(): boolean;
-  /** Both take element time. */
+  /** Takes element time. */
   startLoad(position: number): void;
-  recreateHls(startPosition: number, options: { cacheBust: boolean }, onReady?: () => void): void;
-  /** Null unless this page is uploading the file. */
-  segmenter(): ProgressiveSeek | null;
   recordControl(effect: ControlEffect): void;
-  sendProgressive(fileTime: number, localPos: number): void;
-  onProgressiveResolved(seekTime: number): void;
-  isPublisher(): boolean;
   recordSealed(): boolean;
   /** How long to rest before the next round of a loop. */
   roundRestMs(): number;
@@ -166,7 +152,7 @@ export class PlaybackEngine {
     return () => void this.eventHolds.delete(hold);
   }
 
-  /** Sends the element to a player time at once, without opening a seek. */
+  /** Sends the element to a file time at once, without opening a seek. */
   seekElement(position: number): void {
     this.throttle.cancel();
     this.setElementTime(position);
@@ -178,12 +164,7 @@ export class PlaybackEngine {
   }
 
   onLevelLoaded({ elementDuration, live }: { elementDuration: number; live: boolean }): void {
-    this.takeMedia({ elementDuration, live, encrypted: this.isEncrypted(), sealed: !live });
-  }
-
-  /** Only this page knows it before the next playlist does. */
-  noteUploadComplete(): void {
-    this.takeMedia({ sealed: true, live: false });
+    this.takeMedia({ elementDuration, live, sealed: !live });
   }
 
   /** Native HLS reports no playlists, so there the record has to say when the file is complete. */
@@ -244,16 +225,11 @@ export class PlaybackEngine {
           this.throttle.request(effect.to);
         }
         break;
-      case "hls.recreate":
-        this.throttle.cancel();
-        this.recreateForSeek(effect.startPosition);
-        break;
       case "hls.startLoad":
         if (!this.isScreenshare()) deps.startLoad(assetToElementTime(element, Math.max(0, effect.at)));
         break;
       case "wsControl":
-        if (effect.localPos === undefined) deps.recordControl(effect);
-        else deps.sendProgressive(effect.videoTime, effect.localPos);
+        deps.recordControl(effect);
         break;
       case "arm":
         clearTimeout(this.fallbackTimer);
@@ -264,15 +240,6 @@ export class PlaybackEngine {
         break;
       case "awaitRound":
         this.awaitRound();
-        break;
-      case "segmenterSeek":
-        void this.askSegmenter(effect.to);
-        break;
-      case "ingestPending":
-        // The stage reads the wait from the published state.
-        break;
-      case "vodTransition":
-        this.switchToVod(effect);
         break;
       case "forceDecode":
         void this.forceDecode();
@@ -307,47 +274,7 @@ export class PlaybackEngine {
   }
 
   private resolveSeekInPlace(): void {
-    this.dispatch({ t: "seekResolved", at: filePositionOf(this.state, this.element) });
-  }
-
-  private async askSegmenter(seekTime: number): Promise<void> {
-    try {
-      const result = await this.deps.segmenter()?.(seekTime);
-      if (result) this.dispatch({ t: "localSeekResolved", seekTime, localPos: result.localPosition });
-    } catch (error) {
-      if (error instanceof SeekSupersededError) return;
-      console.warn("[useDamLiveRuntime] segmenter seek failed", error);
-      this.resolveSeekInPlace();
-    }
-  }
-
-  private recreateForSeek(startPosition: number): void {
-    const { element, deps } = this;
-    const { progressive: anchor } = this.state.anchor;
-    const onFirstFragment = () => {
-      // Another seek, or the complete playlist, has replaced it.
-      if (!anchor || anchor !== this.state.anchor.progressive || this.isDisposed) return;
-      const { seekTime } = anchor;
-      const localPos = elementToAssetTime(element, element.currentTime);
-      this.dispatch({ t: "seekResolved", at: seekTime, localPos });
-      deps.onProgressiveResolved(seekTime);
-    };
-    deps.recreateHls(assetToElementTime(element, startPosition), { cacheBust: true }, onFirstFragment);
-  }
-
-  private switchToVod({ startPosition, play, anchor }: Effect<"vodTransition">): void {
-    const { element } = this;
-    const mapping = anchor && localPlaylistMapping(anchor.seekTime, anchor.localPos);
-    // An open seek already knows where it ends.
-    const isPositioned =
-      this.state.seek.kind === "none" && (element.readyState >= ReadyState.CURRENT_DATA || element.seeking);
-    const shown = isPositioned ? toAssetTime(mapping, elementToAssetTime(element, element.currentTime)) : 0;
-    if (hasLocalOffset(anchor)) {
-      const position = this.deps.isPublisher() && shown > 0 ? shown : startPosition;
-      this.deps.recreateHls(assetToElementTime(element, position), { cacheBust: true });
-    }
-    if (play) void this.play();
-    else this.pauseElement();
+    this.dispatch({ t: "seekResolved", at: filePositionOf(this.element) });
   }
 
   private async play(): Promise<void> {
@@ -415,7 +342,6 @@ export class PlaybackEngine {
       ...((isDirect || this.deps.isNativeHls()) && {
         live: !isComplete,
         sealed: isComplete && (isDirect || this.deps.recordSealed()),
-        encrypted: this.isEncrypted(),
       }),
     });
   }
@@ -440,7 +366,7 @@ export class PlaybackEngine {
       (lastBufferedEnd(element) ?? 0) <= currentTime + ENCRYPTED_END_SECONDS.playlist &&
       this.deps.recordSealed() &&
       fileDuration > 0 &&
-      filePositionOf(state, element) >= fileDuration - ENCRYPTED_END_SECONDS.file;
+      filePositionOf(element) >= fileDuration - ENCRYPTED_END_SECONDS.file;
     if (!this.encryptedEnd.observe({ atEnd, rearm: currentTime < duration - ENCRYPTED_END_SECONDS.rearm }))
       return;
     this.encryptedEnd.consume();
@@ -456,9 +382,6 @@ export class PlaybackEngine {
     this.deadline = { seek };
     if (isWaitingSeek(seek)) {
       this.deadline.timer = setTimeout(() => this.dispatch({ t: "waitDeadline" }), WAIT_DEADLINE_MS);
-    } else if (seek.kind === "progressive") {
-      const delayMs = this.deps.segmenter() ? SEGMENTER_DEADLINE_MS : WAIT_DEADLINE_MS;
-      this.deadline.timer = setTimeout(() => this.resolveSeekInPlace(), delayMs);
     }
   }
 
@@ -486,11 +409,6 @@ export class PlaybackEngine {
 
   private isScreenshare(): boolean {
     return this.client.getDAMStreamData().damType === DamType.MEDIAMTX;
-  }
-
-  private isEncrypted(): boolean {
-    const { drmConfig, damType } = this.client.getDAMStreamData();
-    return drmConfig !== undefined && damType !== DamType.MEDIAPACKAGE;
   }
 }
 

@@ -25,7 +25,6 @@ export class PlaybackStatusPublisher {
   private readonly buffering = new DelayedFlag(() => this.publish());
   private readonly controlsDisabled = new DelayedFlag(() => this.publish());
   private isSeekLoading = false;
-  private sawProgressiveSeek = false;
 
   constructor(
     private readonly roomId: string,
@@ -87,12 +86,7 @@ export class PlaybackStatusPublisher {
     const isBuffering = view.isBuffering || elementLoading;
     this.buffering.set(isBuffering, isBuffering ? DEBOUNCE_MS : 0);
     this.isSeekLoading = isBuffering && (this.isSeekLoading || view.seeking);
-
-    // A progressive seek is always slow, and is followed by a short load.
-    this.sawProgressiveSeek =
-      view.progressiveSeek || (this.sawProgressiveSeek && this.controlsDisabled.value);
-    const isDelayed = view.controlsDisabled ? !view.progressiveSeek : this.sawProgressiveSeek;
-    this.controlsDisabled.set(view.controlsDisabled, isDelayed ? DEBOUNCE_MS : 0);
+    this.controlsDisabled.set(view.controlsDisabled, view.controlsDisabled ? DEBOUNCE_MS : 0);
   }
 }
 

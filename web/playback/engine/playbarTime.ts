@@ -1,11 +1,10 @@
-import { hasCompletePlaylist, type PlaybackEngineState, playerToFileTime } from "./reducer/engineState";
+import { hasCompletePlaylist, type PlaybackEngineState } from "./reducer/engineState";
 
 /** An element this close to 0 while the room is further on has not been positioned yet. */
 const UNPOSITIONED_SECONDS = 0.5;
 
 export interface PlaybarFacts {
   state: PlaybackEngineState;
-  /** In player time. */
   player: { currentTime: number; duration: number };
   roomPosition: number;
   /** The picture stands still although the room plays. */
@@ -32,7 +31,6 @@ export class PlaybarClock {
 
 function computePlaybarTime({ state, player, roomPosition }: PlaybarFacts): number {
   if (hasCompletePlaylist(state)) return state.anchor.assetTime;
-  if (state.anchor.progressive) return Math.max(0, playerToFileTime(state, player.currentTime));
   if (!(player.duration > 0) || roomPosition > player.duration) return roomPosition;
   const isUnpositioned =
     player.currentTime < UNPOSITIONED_SECONDS &&

@@ -8,9 +8,7 @@ import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { isShortFilm } from "../sync/shortFilm";
 import { assetToElementTime, elementToAssetTime } from "../sync/timeMapping";
 import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
-import { filePositionOf, isBufferedLocally, progressiveLocalPosition, reachableEndOf } from "./positions";
-import { SAME_SEEK_SECONDS } from "./reducer/applyEcho";
-import { fileToPlayerTime } from "./reducer/engineState";
+import { filePositionOf, reachableEndOf } from "./positions";
 import { isAtRest } from "./restOnAnchor";
 import type { RuntimeParts } from "./runtimeParts";
 
@@ -49,29 +47,12 @@ export class RecordEchoFeed {
 
   /** Feeds the current record: it has just arrived, the player is new, or this page's own control was refused. */
   onRecord(previous: PlaybackRecord | null): void {
-    const { seek } = this.deps.engine.state;
-    // The player was re-created for this very seek.
-    if (!previous && seek.kind === "progressive" && seek.localPos !== null) return;
     this.feed(previous);
   }
 
   /** Feeds a record that was held back, as soon as this page's action is over. */
   catchUp(): void {
     if (this.owed) this.feed(this.owed.previous);
-  }
-
-  /** Asks for a seek to the record's state at `videoTime`, without comparing it with an earlier record. */
-  feedSeek(record: PlaybackRecord, videoTime: number, extra?: Partial<Echo>): void {
-    this.deps.engine.dispatch({
-      t: "echo",
-      intent: { play: record.state === "playing", loop: record.loop },
-      action: "seek",
-      videoTime,
-      updatedAt: serverNow(),
-      isLooping: record.loop,
-      fullUpdate: true,
-      ...extra,
-    });
   }
 
   dispose(): void {
@@ -85,12 +66,8 @@ export class RecordEchoFeed {
     const { seek, intent, pressHold } = engine.state;
     const record = this.deps.record();
     if (!record || document.hidden || pressHold || controls.controlInFlight()) return;
-    if (seek.kind === "progressive" && seek.localPos === null && !this.deps.hasSegmenter()) {
-      const localPlaylistPosition = progressiveLocalPosition(record, seek.target);
-      if (localPlaylistPosition !== null) this.feedSeek(record, seek.target, { localPlaylistPosition });
-    } else if (seek.kind === "none" && (record.state === "playing" || intent.play) && this.isOff(record)) {
+    if (seek.kind === "none" && (record.state === "playing" || intent.play) && this.isOff(record))
       this.feed(null);
-    }
   }
 
   private isOff(record: PlaybackRecord): boolean {
@@ -99,9 +76,9 @@ export class RecordEchoFeed {
     const expectedTime = recordPositionAt(record, serverNow());
     return shouldCorrectPeriodically({
       duration: record.duration,
-      elementTime: filePositionOf(state, element),
+      elementTime: filePositionOf(element),
       expectedTime,
-      reachableEnd: reachableEndOf(state, element, record),
+      reachableEnd: reachableEndOf(element, record),
       loading: !element.paused && (state.elementBuffering || !isAdvancing(element)),
       wantPlay: record.state === "playing" && !this.deps.atEnd(),
       intentPlay: state.intent.play,
@@ -111,7 +88,7 @@ export class RecordEchoFeed {
 
   private feed(latest: PlaybackRecord | null, reason?: Echo["reason"]): void {
     const { element, engine, controls, tracker } = this.deps;
-    const { intent, seek, pressHold, mode } = engine.state;
+    const { intent, seek, pressHold } = engine.state;
     const record = this.deps.record();
     if (!record) return;
     // The engine has not heard of the records in between, and what they asked for still holds.
@@ -153,14 +130,7 @@ export class RecordEchoFeed {
       record.state === "playing" && !intent.play && now - record.anchorServerMs < START_LAG_MS;
     if (echo.action === "seek" && isJustStarted && isShortFilm(record.duration))
       echo.videoTime = record.anchorPos;
-    // The segmenter still works on this very seek, however far the room has played on since.
-    const isSegmenting =
-      seek.kind === "progressive" &&
-      this.deps.hasSegmenter() &&
-      Math.abs(record.anchorPos - seek.target) <= SAME_SEEK_SECONDS;
-    if (isSegmenting) echo.videoTime = seek.target;
-    const isProgressiveSeek = echo.action === "seek" && mode.pipe === "dam-s3-progressive";
-    engine.dispatch({ t: "echo", ...echo, ...(isProgressiveSeek && this.locate(record, echo.videoTime)) });
+    engine.dispatch({ t: "echo", ...echo });
   }
 
   /** The room's short film has ended, and this player, which started late, still has to show the rest of it. */
@@ -171,21 +141,6 @@ export class RecordEchoFeed {
     const end = (duration ?? 0) - AT_END_SECONDS;
     // It can take longer to load than to play.
     if (seek.kind === "manifest-wait") return seek.target < end;
-    return seek.kind === "none" && !lacksSource(element) && filePositionOf(engine.state, element) < end;
-  }
-
-  /** Says how a seek inside a growing file can be served: by this player as it is, or at a reported position. */
-  private locate(
-    record: PlaybackRecord,
-    fileTime: number,
-  ): Pick<Echo, "reachable" | "localPlaylistPosition"> {
-    const { state } = this.deps.engine;
-    const reported = progressiveLocalPosition(record, fileTime);
-    const isSame =
-      reported !== null && Math.abs(fileToPlayerTime(state, fileTime) - reported) <= SAME_SEEK_SECONDS;
-    const isBuffered = isBufferedLocally(state, this.deps.element, fileTime);
-    if (this.deps.hasSegmenter()) return { reachable: isSame && isBuffered };
-    if (reported === null) return { reachable: isBuffered };
-    return isSame ? { reachable: true } : { localPlaylistPosition: reported };
+    return seek.kind === "none" && !lacksSource(element) && filePositionOf(element) < end;
   }
 }

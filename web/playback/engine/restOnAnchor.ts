@@ -6,7 +6,6 @@ import { clampBeforeEnd, frameIndexFloor } from "../sync/frameMath";
 import { isPausedOffAnchor } from "../sync/pause/pausePositionTracker";
 import { declaredFrameRate } from "../sync/timeMapping";
 import { filePositionOf } from "./positions";
-import { fileToPlayerTime } from "./reducer/engineState";
 import type { RuntimeParts } from "./runtimeParts";
 
 /** An anchor that the element cannot reach must not keep it seeking. */
@@ -61,7 +60,7 @@ export function restOnAnchor({ element, engine, controls, tracker, record: curre
     const target = decideRestSeek({
       anchorPos: record.anchorPos,
       duration: record.duration,
-      position: filePositionOf(state, element),
+      position: filePositionOf(element),
       // The tracker hears of a seek only with its event, and of a pause after this.
       pausedInPlace: (type === "pause" || tracker.pausedInPlace()) && !element.seeking,
       frameDuration: tracker.frameDuration(),
@@ -71,7 +70,7 @@ export function restOnAnchor({ element, engine, controls, tracker, record: curre
     // A refused control moves the element but not the record.
     const key = `${record.epoch}:${record.version}:${controls.count}`;
     attempts = { key, count: key === attempts.key ? attempts.count + 1 : 1 };
-    if (attempts.count <= MAX_SEEKS_PER_RECORD) engine.seekElement(fileToPlayerTime(state, target));
+    if (attempts.count <= MAX_SEEKS_PER_RECORD) engine.seekElement(target);
   }
 
   const forgetAttempts = () => {

@@ -17,7 +17,5 @@ export interface RuntimeParts {
   /** Null until the runtime is connected. */
   channel(): PlaybackRecordChannel | null;
   isPublisher(): boolean;
-  /** This page is uploading the file. */
-  hasSegmenter(): boolean;
   isNativeHls(): boolean;
 }

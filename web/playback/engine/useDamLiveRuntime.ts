@@ -6,6 +6,7 @@ import { DamType } from "../../stores/vocabulary";
 import { sourceKeyOf } from "../player/sourceKey";
 import { type DAMClient, useDAMClientValue } from "../sync/damClient";
 import { positionFromRecord } from "../sync/extrapolation";
+import { availabilityCap } from "../sync/playbackRecord";
 import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import {
   damPlaybackControlsAtom,
@@ -15,13 +16,12 @@ import {
 import { DamLiveRuntime, type DamRuntimeOptions, recordForClient } from "./damLiveRuntime";
 import { usePlaybackTelemetry } from "./usePlaybackTelemetry";
 
-/** `sealed` is known once the room's record has arrived. */
-export type RoomPlayhead = () => { position: number; playing: boolean; sealed?: boolean };
+/** `until` is the end of what is there of a film that is still being uploaded. */
+export type RoomPlayhead = () => { position: number; playing: boolean; until?: number | null };
 
 /** What a player asks of the runtime that drives its element. Stable. */
 export interface PlayerRuntime {
   roomPlayhead: RoomPlayhead;
-  seekPositionInPlaylist(): number | undefined;
   ignoreElementEvents(): () => void;
 }
 
@@ -86,10 +86,9 @@ export function useDamLiveRuntime(
         return {
           position: runtime?.awaitedStart() ?? position,
           playing: playing && !runtime?.awaitsRound(),
-          sealed: record?.sealed,
+          until: record && availabilityCap(record),
         };
       },
-      seekPositionInPlaylist: () => latest.current.runtime?.seekPositionInPlaylist(),
       ignoreElementEvents: () => latest.current.runtime?.ignoreElementEvents() ?? (() => {}),
     }),
     [],

@@ -18,11 +18,11 @@ import {
 import { watchFrozenPlayhead } from "./frozenPlayhead";
 import { bufferedConfig, LICENSE_LOAD_POLICY, lowLatencyConfig, manifestLoadPolicy } from "./hlsConfig";
 import { attachLiveEdgeController } from "./liveEdge";
-import { withWindow } from "./loader/rewritePlaylist";
 import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/deliveryQos";
 import { PlaybackReporter } from "./qos/playbackReporter";
 import type { PlaybackContext } from "./qos/playbackSession";
 import { trackHlsPlayback } from "./qos/trackHlsPlayback";
+import { renewTimeWindow } from "./renewTimeWindow";
 import { startDemuxer } from "./startDemuxer";
 import { trackMediaOffset } from "./trackMediaOffset";
 
@@ -140,13 +140,7 @@ export class HlsPort {
   /** Takes up the time window of a renewed URL: the next load of a sealed channel's playlist then brings its end. */
   renewTimeWindow(): void {
     const url = this.callbacks.getCurrentManifestUrl();
-    if (!this.player || !url) return;
-    const { hls } = this.player;
-    const { searchParams } = new URL(url, window.location.href);
-    for (const { url: urls } of hls.levels) {
-      for (const [index, held] of urls.entries()) urls[index] = withWindow(held, searchParams);
-    }
-    for (const track of hls.allAudioTracks) track.url = withWindow(track.url, searchParams);
+    if (this.player && url) renewTimeWindow(this.player.hls, url);
   }
 
   /** Destroys the instance, if there is one. The port can create another. */

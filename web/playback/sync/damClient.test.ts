@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { DAMClient, type DAMStreamData } from "./damClient";
+import { DAMClient } from "./damClient";
 
 const urls = (name: string) => ({ high: `/${name}/high.m3u8`, low: `/${name}/low.m3u8` });
 const FILE = { roomId: "7", assetId: "a", damType: "local", manifestUrls: urls("a") };
@@ -33,18 +33,6 @@ test("another asset starts paused at 0 and keeps nothing of the previous one", (
     updatedAt: expect.any(Number),
   });
   expect(client.getStream()?.hasAudio).toBe(true);
-});
-
-test.each<[rule: string, update: DAMStreamData, expected: number | undefined]>([
-  ["survives an update without a position", { duration: 80 }, 18],
-  ["survives a small move", { videoTime: 23 }, 18],
-  ["is cleared by a seek", { videoTime: 25 }, undefined],
-  ["is replaced by a seek that brings its own", { videoTime: 25, localPlaylistPosition: 0 }, 0],
-  ["never exists for a channel", { damType: "mediapackage", localPlaylistPosition: 3 }, undefined],
-])("the local playlist position %s", (_rule, update, expected) => {
-  const client = new DAMClient({ ...FILE, videoTime: 20, localPlaylistPosition: 18 });
-  client.updateStream(update);
-  expect(client.getDAMStreamData().localPlaylistPosition).toBe(expected);
 });
 
 test("a channel is complete once its URL names the end of the window", () => {

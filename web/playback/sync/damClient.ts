@@ -7,9 +7,6 @@ import type { StreamRecord } from "../../stores/streamRecord";
 import { DamType, PlaybackCommand, type PlaybackMode, StreamMode } from "../../stores/vocabulary";
 import { serverNow } from "./serverClock";
 
-/** A position further than this from the previous one is a seek, which voids the local playlist position. */
-const LOCAL_POSITION_TOLERANCE_SECONDS = 3;
-
 export interface ManifestUrls {
   high: string;
   low: string;
@@ -31,8 +28,6 @@ export interface DAMStreamData {
   videoTime?: number;
   /** Server time of `videoTime`, in milliseconds. */
   updatedAt?: number;
-  /** Where `videoTime` lies in the playlist of a file that is still being uploaded. */
-  localPlaylistPosition?: number;
   isLooping?: boolean;
   mode?: PlaybackMode;
   drmConfig?: DrmConfig;
@@ -133,9 +128,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
       // An explicit undefined removes the protection.
       ...("drmConfig" in update && { drmConfig: update.drmConfig }),
       ...("drmProtected" in update && { drmProtected: update.drmProtected }),
-      ...(isAssetSwitch
-        ? startOfAsset(update)
-        : { ...definedFields(update, PLAYBACK_FIELDS), ...this.nextLocalPosition(update) }),
+      ...(isAssetSwitch ? startOfAsset(update) : definedFields(update, PLAYBACK_FIELDS)),
     };
     if (isAssetSwitch) this.setHasAudio(true);
     this.deriveMpSealFromManifest();
@@ -146,10 +139,10 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     return this.damStreamData.isComplete === true;
   }
 
-  /** The served playlist holds the whole file now, so that its positions are those of the file. */
+  /** The served playlist holds the whole file now. */
   noteComplete(): void {
     if (this.isComplete) return;
-    this.damStreamData = { ...this.damStreamData, isComplete: true, localPlaylistPosition: undefined };
+    this.damStreamData = { ...this.damStreamData, isComplete: true };
     this.emit("streamUpdated", { fullUpdate: false, reason: "complete" });
   }
 
@@ -158,17 +151,6 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     this.damStreamData = {};
     this.emit("disconnected");
     this.removeAllListeners();
-  }
-
-  private nextLocalPosition({ damType, localPlaylistPosition, videoTime }: DAMStreamData): DAMStreamData {
-    const previous = this.damStreamData;
-    if ((damType ?? previous.damType) === DamType.MEDIAPACKAGE || this.isComplete) {
-      return { localPlaylistPosition: undefined };
-    }
-    const hasMoved =
-      videoTime !== undefined &&
-      Math.abs(videoTime - (previous.videoTime ?? 0)) > LOCAL_POSITION_TOLERANCE_SECONDS;
-    return localPlaylistPosition !== undefined || hasMoved ? { localPlaylistPosition } : {};
   }
 
   private deriveMpSealFromManifest(): void {
@@ -205,7 +187,6 @@ function startOfAsset({ duration, spriteUrl, vttUrl, thumbnailsM3u8Url }: DAMStr
     spriteUrl,
     vttUrl,
     thumbnailsM3u8Url,
-    localPlaylistPosition: undefined,
     isComplete: undefined,
   };
 }

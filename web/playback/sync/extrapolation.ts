@@ -60,7 +60,6 @@ export interface ReportedPlayback {
   duration?: number | null;
   isLooping?: boolean;
   pauseAfterSeek?: boolean;
-  hasLocalPlaylistPosition?: boolean;
 }
 
 /** Brings a reported state to the present; one that does not move stays as it was reported. */
@@ -68,7 +67,7 @@ export function extrapolatePlaybackState(report: ReportedPlayback): { videoTime:
   const { action, videoTime, updatedAt, now, duration, isLooping } = report;
   const stands =
     !action || action === "pause" || (action === "seek" && report.pauseAfterSeek) || updatedAt <= 0;
-  if (stands || report.hasLocalPlaylistPosition) return { videoTime, updatedAt };
+  if (stands) return { videoTime, updatedAt };
   const pos = extrapolatePosition({
     pos: videoTime,
     playing: true,

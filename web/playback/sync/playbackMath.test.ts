@@ -11,14 +11,7 @@ import {
   validFrameDuration,
 } from "./frameMath";
 import { isNewerRecord, recordPositionAt, roundRestMs, servicePositionAt } from "./playbackRecord";
-import {
-  declaredFrameRate,
-  elementToAssetTime,
-  setMediaOffset,
-  storeDeclaredFrameRate,
-  toAssetTime,
-  toLocalTime,
-} from "./timeMapping";
+import { declaredFrameRate, elementToAssetTime, setMediaOffset, storeDeclaredFrameRate } from "./timeMapping";
 
 beforeEach(() => vi.restoreAllMocks());
 
@@ -115,11 +108,7 @@ test.each([
   expect(frameIndexFloor(frame / fps, declaredFrameRate(video) ?? 0)).toBe(frame);
 });
 
-test("player time and file time map onto each other, also behind a media offset", () => {
-  const mapping = { kind: "local-playlist", seekTime: 90, localPos: 4 } as const;
-  expect(toAssetTime(mapping, 6)).toBe(92);
-  expect(toLocalTime(mapping, 92)).toBe(6);
-
+test("an element's time runs ahead of the file's by its media offset", () => {
   const video = document.createElement("video");
   const changes: unknown[] = [];
   video.addEventListener("mediaoffsetchange", (event) => changes.push((event as CustomEvent).detail));

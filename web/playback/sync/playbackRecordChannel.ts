@@ -18,7 +18,6 @@ import {
   roundRestOf,
 } from "./playbackRecord";
 import { PlaybackRecordStore } from "./playbackRecordStore";
-import { SeekLedger } from "./seekLedger";
 import { serverNow } from "./serverClock";
 
 const RECORD_CHANNEL_TIMING = {
@@ -31,7 +30,6 @@ const RECORD_CHANNEL_TIMING = {
   reconnectJitterMs: 1000,
   /** Just over the service's rate limit window. */
   retryDelayMs: 1100,
-  progressiveRetries: 5,
 };
 
 export interface RecordSocket extends EventSource, BufferingSocket {
@@ -61,13 +59,6 @@ export type PlayerReport = Pick<
   "reportedPos" | "duration" | "durationFinal" | "fileFrame"
 >;
 
-/** Where a seek inside a file that is still being uploaded landed in the playlist. */
-export interface ProgressiveReport {
-  assetPos: number;
-  localPos: number;
-  seekId?: string | null;
-}
-
 /** The last play or pause that the user asked for. Times are of `performance.now()`. */
 interface Intent {
   action: "play" | "pause";
@@ -84,7 +75,6 @@ interface SwitchQueue {
 
 interface Room {
   store: PlaybackRecordStore;
-  seeks: SeekLedger;
   watchers: number;
   switchQueue: SwitchQueue;
   /** Controls without a reply. The held record may lack what they change. */
@@ -92,9 +82,6 @@ interface Room {
   intent?: Intent;
   /** The first record adopted of the current epoch. */
   epochStart?: PlaybackRecord;
-  lastProgressive?: ProgressiveReport;
-  progressiveEpoch?: number;
-  progressiveAfterReconnect?: boolean;
 }
 
 /** Follows the rooms' playback records on one socket and sends commands. No method throws or rejects. */
@@ -134,10 +121,7 @@ export class PlaybackRecordChannel {
   adopt(roomId: string, record: PlaybackRecord): void {
     const room = this.room(roomId);
     const epochChanged = record.epoch !== room.store.get()?.epoch;
-    if (room.store.adopt(record) === "newer") {
-      if (epochChanged) room.epochStart = record;
-      room.seeks.noteRecordSeek(record, epochChanged);
-    }
+    if (room.store.adopt(record) === "newer" && epochChanged) room.epochStart = record;
     this.carryIntent(roomId);
   }
 
@@ -189,59 +173,18 @@ export class PlaybackRecordChannel {
     return { sent: true, ack: reply ?? undefined };
   }
 
-  async progressive(
-    roomId: string,
-    given: ProgressiveReport,
-    attempt = 0,
-    retriedAfterOwnSeek = false,
-  ): Promise<ControlResult> {
-    const room = this.room(roomId);
-    const held = room.store.get();
-    if (this.disposed || !held || ![given.assetPos, given.localPos].every(isFiniteNumber)) {
-      return { sent: false };
-    }
-    const assetPos = Math.max(0, given.assetPos);
-    const localPos = Math.max(0, given.localPos);
-    const seekId = given.seekId === undefined ? room.seeks.resolveSeekId(assetPos) : given.seekId;
-    const report = { assetPos, localPos, seekId };
-    room.lastProgressive = report;
-    room.progressiveEpoch = held.epoch;
-    const isStillWanted = () => !this.disposed && room.lastProgressive === report;
-
-    const reply = await this.send({
-      roomId,
-      action: "progressive",
-      epoch: held.epoch,
-      assetId: held.assetId,
-      position: assetPos,
-      localPos,
-      seekId: seekId ?? undefined,
-    });
-    if ((!reply || reply.reason === "rate_limited") && attempt < RECORD_CHANNEL_TIMING.progressiveRetries) {
-      setTimeout(() => {
-        if (!isStillWanted() || room.store.get()?.epoch !== held.epoch) return;
-        if (this.socket.connected) void this.progressive(roomId, report, attempt + 1);
-        else room.progressiveAfterReconnect = true;
-      }, RECORD_CHANNEL_TIMING.retryDelayMs);
-    }
-    const result = this.settle(roomId, reply);
-    // The report may have overtaken the seek that it resolves.
-    const mayBeEarly = reply?.reason === "stale_seek" && seekId !== null && !retriedAfterOwnSeek;
-    if (mayBeEarly && (await room.seeks.waitForOwnSeek(seekId)) && isStillWanted()) {
-      return this.progressive(roomId, report, attempt, true);
-    }
-    return result;
-  }
-
-  /** Whether this page made the room's last progressive report, and under that epoch. */
-  isOwnProgressive(roomId: string, epoch: number): boolean {
-    return this.room(roomId).progressiveEpoch === epoch;
+  /**
+   * Tells that the place of the latest seek has been uploaded. Players see that in their playlist; only those of pages that
+   * were opened before an update still wait for this.
+   */
+  async progressive({ roomId, epoch, assetId, anchorPos, seekId }: PlaybackRecord): Promise<void> {
+    const place = { position: anchorPos, localPos: anchorPos, seekId: seekId ?? undefined };
+    await this.send({ roomId, action: "progressive", epoch, assetId, ...place });
   }
 
   /** The stores stay readable. */
   dispose(): void {
     this.disposed = true;
-    for (const room of this.rooms.values()) room.seeks.dispose();
     clearTimeout(this.reconnectTimer);
     this.stopEvents();
     this.stopFollowing();
@@ -250,7 +193,6 @@ export class PlaybackRecordChannel {
   private room(roomId: string): Room {
     const room = this.rooms.get(roomId) ?? {
       store: new PlaybackRecordStore(roomId),
-      seeks: new SeekLedger(),
       watchers: 0,
       switchQueue: { running: false, next: null },
       unanswered: 0,
@@ -272,14 +214,7 @@ export class PlaybackRecordChannel {
   }
 
   private resync(): void {
-    for (const [roomId, room] of this.rooms) {
-      if (room.watchers > 0) void this.sync(roomId);
-      if (!room.progressiveAfterReconnect) continue;
-      room.progressiveAfterReconnect = false;
-      if (room.lastProgressive && room.store.get()?.epoch === room.progressiveEpoch) {
-        void this.progressive(roomId, room.lastProgressive);
-      }
-    }
+    for (const [roomId, { watchers }] of this.rooms) if (watchers > 0) void this.sync(roomId);
   }
 
   /** Resolves with null when no usable reply arrives in time. */
@@ -340,7 +275,6 @@ export class PlaybackRecordChannel {
     let { seekId } = body;
     if (!body.reanchor && (action === "seek" || (action === "play" && isFiniteNumber(body.position)))) {
       seekId ??= Date.now().toString(36) + Math.floor(this.random() * 0x7fffffff).toString(36);
-      room.seeks.noteOwnSeek(seekId, body.position);
     }
 
     const basis = held &&

@@ -23,7 +23,7 @@ export interface PlaybackIntent {
   loop: boolean;
 }
 
-/** The room's record as one player sees it. Positions are file time unless stated otherwise. */
+/** The room's record as one player sees it. Positions are file time. */
 export interface Echo {
   intent: PlaybackIntent;
   videoTime: number;
@@ -32,14 +32,9 @@ export interface Echo {
   /** Absent when the player already matches the record. */
   action?: EngineAction;
   isLooping?: boolean;
-  /** Player time of `videoTime` in the playlist of a file that is still being uploaded. */
-  localPlaylistPosition?: number;
   pauseAfterSeek?: boolean;
   /** The jump is a re-anchor after a stall, not a user's seek. */
   reanchor?: boolean;
-  /** The current player of a growing file can serve this seek. */
-  reachable?: boolean;
-  /** Player time. */
   elementTime?: number;
   /** The element has data at `videoTime`. */
   buffered?: boolean;

@@ -1,41 +1,7 @@
 import { isPositiveNumber } from "../../lib/numbers";
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 
-/** How a player's own time relates to the time of the file. All in seconds. */
-export type TimeMapping =
-  | { kind: "identity" }
-  /** The player holds a part of a file that is still being uploaded: its `localPos` shows `seekTime`. */
-  | { kind: "local-playlist"; seekTime: number; localPos: number }
-  | { kind: "offset"; offset: number };
-
-export interface ProgressiveAnchor {
-  seekTime: number;
-  localPos: number;
-}
-
 const LEAST_OFFSET_SECONDS = 0.001;
-
-export const localPlaylistMapping = (seekTime: number, localPos: number): TimeMapping => ({
-  kind: "local-playlist",
-  seekTime,
-  localPos,
-});
-
-function aheadOfPlayer(mapping: TimeMapping | null | undefined): number {
-  if (!mapping || mapping.kind === "identity") return 0;
-  return mapping.kind === "offset" ? mapping.offset : mapping.seekTime - mapping.localPos;
-}
-
-export const toAssetTime = (mapping: TimeMapping | null | undefined, localTime: number): number =>
-  localTime + aheadOfPlayer(mapping);
-
-export const toLocalTime = (mapping: TimeMapping | null | undefined, assetTime: number): number =>
-  assetTime - aheadOfPlayer(mapping);
-
-export const hasLocalOffset = (anchor: ProgressiveAnchor | null | undefined): boolean =>
-  anchor != null && Math.abs(anchor.seekTime - anchor.localPos) >= LEAST_OFFSET_SECONDS;
-
-// ---- a media element whose first fragment does not start at 0
 
 /** By how many seconds the element's time runs ahead of the file's. */
 export function getMediaOffset(element: HTMLElement): number {

@@ -127,7 +127,6 @@ function Playbar({
       currentTime={currentTime}
       isLooping={isLooping}
       duration={transport?.duration ?? duration}
-      readOnly={transport?.isReadOnly}
       onPlayPause={transport?.togglePlay}
       onSeek={transport?.seek}
       onPrevious={transport?.stepBackward}

@@ -11,8 +11,6 @@ export interface PreviewTransport {
   toggleLoop(): void;
   /** Wins over the duration that the player reports. */
   duration?: number;
-  /** A seek is under way. */
-  isReadOnly?: boolean;
 }
 
 /** One kind of source in the preview. Each kind has a hook that returns this while it is selected, else null. */

@@ -29,7 +29,6 @@ interface VideoControllerProps {
   onVolumeChange?: (volume: number) => void;
   onVolumeChangeEnd?: (volume: number) => void;
   disabled?: boolean;
-  readOnly?: boolean;
   className?: string;
   /** Instead of the volume control; null for none. */
   volumeSlot?: ReactNode;
@@ -56,14 +55,13 @@ export function VideoController({
   onVolumeChange,
   onVolumeChangeEnd,
   disabled = false,
-  readOnly = false,
   className,
   volumeSlot,
   rightControls,
 }: VideoControllerProps) {
   const isFile = sourceType === SourceType.File || sourceType === SourceType.DAM;
   const isCapture = sourceType === SourceType.Window || sourceType === SourceType.Screen;
-  const inactive = disabled || readOnly || !isFile;
+  const inactive = disabled || !isFile;
   const scrub = useScrub({ currentTime, duration, isPlaying, isLooping, onSeek });
   const position = disabled ? 0 : scrub.position;
   const time = `${formatDurationPadded(position)} / ${formatDurationPadded(disabled ? 0 : Math.round(duration))}`;

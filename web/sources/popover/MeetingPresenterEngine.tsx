@@ -1,19 +1,13 @@
-import { useEffect, useMemo } from "react";
+import { useEffect } from "react";
 import { useParams } from "react-router";
 import { leaveLostWorkspace } from "../../account/leaveLostWorkspace";
 import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
-import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
-import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
-import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
-import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
-import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
-import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { streaming } from "../../streaming/streaming";
@@ -41,7 +35,6 @@ export function MeetingPresenterEngine() {
   // What waits for Start was chosen for the mode of that moment, and goes live with it.
   const isPreviewed = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
   useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || isPreviewed);
-  useBlockedRoomSegmenterSync();
   useCaptureOnlyWithPermission();
   useEffect(warnOfSeveralMeetings, []);
   useEffect(leaveLostWorkspace, []);
@@ -56,22 +49,4 @@ function useCaptureOnlyWithPermission(): void {
   useEffect(() => {
     if (!canPresent && capture) void streaming.release(capture.pipeline);
   }, [canPresent, capture]);
-}
-
-/** A device without hardware DRM has no player for its own room, and the upload must still follow the seeks. */
-function useBlockedRoomSegmenterSync(): void {
-  const socket = useCurrentSocket();
-  const roomId = useAtomValue(publisherRoomIdAtom);
-  const assetId = useAtomValue(meetingDamAssetIdAtom);
-  const seek = useProgressiveSeek(assetId);
-  const block = useAtomValue(watchBlockAtom);
-  const isBlocked = block?.roomId === roomId && block?.reason === "hardware_drm_unsupported";
-  const player = useMemo(
-    () =>
-      isBlocked && socket && roomId && seek
-        ? createSegmenterPlayer({ channel: getPlaybackRecordChannel(socket), roomId, assetId }, seek)
-        : null,
-    [isBlocked, socket, roomId, assetId, seek],
-  );
-  usePublisherPlaybackSync({ roomId, socket, player });
 }

@@ -8,7 +8,6 @@ import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisEr
 import { isReadable } from "../../../media/container/sourceFile";
 import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
-import { announceUploadComplete } from "../../../stores/uploadComplete";
 import { noteUploadedVersion } from "../../../stores/uploadedVersions";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
@@ -104,7 +103,6 @@ export class HlsSegmenter {
       signal.throwIfAborted();
 
       upload.grant.releaseReadGrant();
-      announceUploadComplete(assetId);
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
       const path = uploadQueue.getItemById(assetId)?.localFilePath;

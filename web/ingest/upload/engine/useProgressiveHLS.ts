@@ -6,6 +6,7 @@ import { meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { PLAYLIST_TYPE } from "../transport/PresignedUrlWindow";
+import { followPresentedFilm } from "./followPresentedFilm";
 import { HlsSegmenter, type HlsSegmenterEvents } from "./HlsSegmenter";
 import { createLocalSegmentLoader } from "./localSegmentLoader";
 import { buildLocalPlaylist } from "./playlists";
@@ -54,6 +55,7 @@ export function useProgressiveHLS(options: ProgressiveHLSOptions) {
   const { onSeek } = controls;
 
   useEffect(() => () => segmenter.abortRun(), [segmenter]);
+  useEffect(followPresentedFilm, []);
 
   const { playlistUrl } = activity;
   useEffect(() => (playlistUrl ? () => URL.revokeObjectURL(playlistUrl) : undefined), [playlistUrl]);

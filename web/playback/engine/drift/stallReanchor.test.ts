@@ -25,6 +25,11 @@ test.each<[string, Case, boolean]>([
     false,
   ],
   ["its own jump that takes long to load", { record: jumped, isOwn: true, resumedAt: 3100 }, false],
+  [
+    "its own jump to what had to be uploaded first",
+    { record: jumped, isOwn: true, atEdge: true, resumedAt: 30_000 },
+    true,
+  ],
   ["somebody else's jump, even at the presenter", { record: jumped, isPublisher: true }, false],
   ["a short stall", { record: jumped, isOwn: true, resumedAt: 300 }, false],
   ["a stall that lost nothing", { record: jumped, isOwn: true, actualPos: 21.8 }, false],

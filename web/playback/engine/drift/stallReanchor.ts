@@ -24,7 +24,6 @@ const ANCHOR_LOOKBACK_MS = 1500;
 const MOVING_AGAIN_SECONDS = 0.02;
 const EDGE_SECONDS = 1;
 const PLAY_RESTART = { watchMs: 3000, progressSeconds: 0.1, maxLeadSeconds: 0.5 };
-const PROGRESSIVE_RESOLVE = { sameSeekSeconds: 0.5, ranOnSeconds: 1 };
 
 export type RecordAnchor = Pick<PlaybackRecord, "epoch" | "anchorServerMs" | "anchorPos">;
 
@@ -50,10 +49,10 @@ interface Start {
 }
 
 interface Stall extends Start {
-  /** It began at the end of what has been uploaded or ingested. */
+  /** It began at the end of what has been uploaded or ingested, or beyond. */
   atEdge: boolean;
   unsealed?: boolean;
-  cause?: "seeking" | "waiting" | "load";
+  cause?: "seeking" | "waiting";
 }
 
 interface LastReanchor {
@@ -109,13 +108,14 @@ function isWaitedFor({
   lastReanchor,
 }: StallFacts): boolean {
   const isOwn = isSameAnchor(record, ownAnchor);
+  // Nobody has seen yet what is uploaded only now.
+  if (stall.atEdge) return isOwn || isPublisher;
   const followsCommand =
     record.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !record.anchorAuto;
   if (followsCommand) {
     const isBrief = resumedAt - stall.startedAt <= LONGEST_WAIT_MS;
     return isOwn && isBrief && !isSameAnchor(record, lastReanchor?.anchor);
   }
-  if (stall.atEdge) return isOwn || isPublisher;
   const isUnsealed = stall.unsealed ?? !record.sealed;
   return isPublisher && (isUnsealed || loopWrappedDuringStall(record, stall.startedServerMs, serverNowMs));
 }
@@ -138,20 +138,6 @@ export function decidePlayRestartReanchor(facts: ReanchorFacts & { play: Start }
   if (!isSameAnchor(record, facts.ownAnchor) || latencySeconds < 0 || !hasLeftPlayerBehind(facts))
     return null;
   return facts.actualPos + clamp(latencySeconds, 0, PLAY_RESTART.maxLeadSeconds);
-}
-
-/** The record has run on while the segmenter worked on the seek that anchored it. */
-export function progressiveResolveNeedsReanchor(
-  record: PlaybackRecord,
-  position: number,
-  nowMs: number,
-): boolean {
-  return (
-    record.kind === "file" &&
-    record.state === "playing" &&
-    Math.abs(record.anchorPos - position) <= PROGRESSIVE_RESOLVE.sameSeekSeconds &&
-    recordPositionAt(record, nowMs) - position > PROGRESSIVE_RESOLVE.ranOnSeconds
-  );
 }
 
 /** Positions are file time. */
@@ -308,12 +294,6 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
   });
 
   return {
-    noteReanchor,
-    /** The player has been re-created and is loading. */
-    armLoad(): void {
-      progressPos = null;
-      startStall("load");
-    },
     /** This page has asked the room to play. */
     armPlay(): void {
       playRestart = { ...startingNow(), from: deps.actualPos() };

@@ -5,19 +5,15 @@ import { type Echo, loopAwareDistance } from "../../sync/reconcilePlaybackRecord
 import { isShortFilm } from "../../sync/shortFilm";
 import { DEAD_BAND_SECONDS, SEEK_THRESHOLD_SECONDS, VISIBILITY_THRESHOLD_SECONDS } from "../drift/driftRules";
 import {
-  fileToPlayerTime,
   type OpenSeek,
   type PlaybackEngineEffect,
   type PlaybackEngineState,
-  playerToFileTime,
   type Reduction,
   withoutEffects,
   withPosition,
 } from "./engineState";
-import { beginInFlightSeek, clearSeek, endIngestWait, planSeek, seekLanded } from "./seekLifecycle";
+import { clearSeek, planSeek, seekLanded } from "./seekLifecycle";
 
-/** Two seek targets, or two playlist positions, this close are the same. */
-export const SAME_SEEK_SECONDS = 0.05;
 /** Used for a pause without facts about the paused frame. */
 const PAUSE_TOLERANCE_SECONDS = 0.04;
 const FROM_PAUSE_SECONDS = 1;
@@ -25,32 +21,21 @@ const FROM_PAUSE_SECONDS = 1;
 /** Makes the engine follow the room's record. */
 export function applyEcho(state: PlaybackEngineState, echo: Echo): Reduction {
   const { seek } = state;
-  const { action, videoTime, localPlaylistPosition: localPos } = echo;
+  const { action, videoTime } = echo;
   const loop = echo.isLooping ?? state.intent.loop;
 
   if (seek.kind === "manifest-wait") {
     const play = !echo.pauseAfterSeek && echo.intent.play;
-    const progressive = localPos === undefined ? state.anchor.progressive : { seekTime: videoTime, localPos };
     return withoutEffects({
       ...state,
       intent: { play, loop },
-      anchor: { assetTime: videoTime, stampedAt: echo.updatedAt, progressive },
+      anchor: { assetTime: videoTime, stampedAt: echo.updatedAt },
       seek: { kind: "manifest-wait", target: videoTime, resumeAfter: play },
     });
   }
 
   if (action === "seek") {
-    if (seek.kind === "progressive" && localPos === undefined) {
-      const isSameSeek = echo.reanchor || Math.abs(videoTime - seek.target) <= SAME_SEEK_SECONDS;
-      if (isSameSeek) return withoutEffects({ ...state, intent: { ...state.intent, loop } });
-    }
-    // A re-anchor stays inside what has been played, so it is not worth a round trip to the segmenter.
-    const isLocalReanchor =
-      state.mode.pipe === "dam-s3-progressive" &&
-      seek.kind === "none" &&
-      echo.reanchor &&
-      localPos === undefined;
-    if (!isLocalReanchor && !isEchoSeekSatisfied(state, echo)) return applyEchoSeek(state, echo, loop);
+    if (!isEchoSeekSatisfied(state, echo)) return applyEchoSeek(state, echo, loop);
   } else if (action && seek.kind !== "none") {
     return interruptSeek(state, seek, echo, loop);
   }
@@ -62,41 +47,16 @@ export function isEchoSeekSatisfied(state: PlaybackEngineState, echo: Echo): boo
   return (
     bothPlay &&
     state.seek.kind === "none" &&
-    echo.localPlaylistPosition === undefined &&
     isFiniteNumber(echo.elementTime) &&
-    Math.abs(playerToFileTime(state, echo.elementTime) - echo.videoTime) <= SEEK_THRESHOLD_SECONDS
+    Math.abs(echo.elementTime - echo.videoTime) <= SEEK_THRESHOLD_SECONDS
   );
 }
 
 export function applyEchoSeek(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
   const { seek } = previous;
-  const { videoTime: target, updatedAt, localPlaylistPosition: localPos } = echo;
+  const { videoTime: target, updatedAt } = echo;
   const resume = !echo.pauseAfterSeek && (echo.intent.play || (seek.kind !== "none" && seek.resumeAfter));
   const state = { ...previous, intent: { play: resume, loop } };
-  const isProgressive = state.mode.pipe === "dam-s3-progressive";
-
-  if (isProgressive && localPos !== undefined) {
-    const isServed =
-      seek.kind === "progressive"
-        ? seek.target === target && seek.localPos !== null
-        : Math.abs(fileToPlayerTime(state, target) - localPos) <= SAME_SEEK_SECONDS;
-    if (isServed) return withoutEffects(state);
-    return {
-      state: {
-        ...state,
-        anchor: { assetTime: target, stampedAt: updatedAt, progressive: { seekTime: target, localPos } },
-        seek: { kind: "progressive", target, localPos, resumeAfter: resume },
-      },
-      effects: [{ e: "hls.recreate", startPosition: localPos }],
-    };
-  }
-  if (isProgressive && echo.reachable) {
-    return beginInFlightSeek(withPosition(state, target, updatedAt), target, resume, updatedAt, [
-      { e: "hls.seek", to: Math.max(0, fileToPlayerTime(state, target)) },
-      ...(resume ? [{ e: "video.play" } as const] : []),
-      ...endIngestWait(seek),
-    ]);
-  }
   return planSeek(state, target, resume, updatedAt, { e: "hls.seek", to: target });
 }
 
@@ -106,7 +66,7 @@ function interruptSeek(state: PlaybackEngineState, seek: OpenSeek, echo: Echo, l
   return {
     state: { ...withPosition(clearSeek(state), echo.videoTime, echo.updatedAt), intent: { play, loop } },
     effects: [
-      ...(echo.buffered ? [{ e: "hls.seek", to: fileToPlayerTime(state, seek.target) } as const] : []),
+      ...(echo.buffered ? [{ e: "hls.seek", to: seek.target } as const] : []),
       { e: play ? "video.play" : "video.pause" },
     ],
   };
@@ -148,16 +108,15 @@ function correctElement(
     duration: state.media.duration,
     isLooping: loop,
   });
-  const position = playerToFileTime(state, elementTime);
-  const distance = Math.abs(expected - position);
-  const to = Math.max(0, fileToPlayerTime(state, expected));
+  const distance = Math.abs(expected - elementTime);
+  const to = Math.max(0, expected);
   const visibility = reason === "visibility";
 
   if (play) {
     // What a page that was hidden skips of a loop comes round again.
     if (isShortFilm(state.media.duration) && !(visibility && loop)) return [];
     const isNear = visibility
-      ? loopAwareDistance(expected, position, loop, state.media.duration) <= VISIBILITY_THRESHOLD_SECONDS
+      ? loopAwareDistance(expected, elementTime, loop, state.media.duration) <= VISIBILITY_THRESHOLD_SECONDS
       : distance <= DEAD_BAND_SECONDS;
     if (isNear) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
@@ -174,7 +133,7 @@ function correctElement(
   const isOffFrame = pauseFrame
     ? isPausedOffAnchor({
         pausedInPlace: pauseFrame.pausedInPlace || wasPlaying,
-        elementTime: position,
+        elementTime,
         anchorTime: videoTime,
         frameDuration: pauseFrame.frameDuration,
       })

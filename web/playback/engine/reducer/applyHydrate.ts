@@ -14,18 +14,14 @@ import {
 import { beginInFlightSeek } from "./seekLifecycle";
 
 export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEngineSnapshot): Reduction {
-  const { videoTime: target, updatedAt, localPlaylistPosition: localPos, mode, media } = snapshot;
+  const { videoTime: target, updatedAt, mode, media } = snapshot;
   const resumeAfter = snapshot.action ? !pausedFromSnapshot(snapshot) : snapshot.intent.play;
   const state: PlaybackEngineState = {
     ...previous,
     intent: { ...snapshot.intent, play: resumeAfter },
     mode,
     media,
-    anchor: {
-      assetTime: target,
-      stampedAt: updatedAt,
-      ...(localPos !== undefined && { progressive: { seekTime: target, localPos } }),
-    },
+    anchor: { assetTime: target, stampedAt: updatedAt },
   };
   if (!snapshot.hlsReady) {
     return {
@@ -34,19 +30,10 @@ export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEn
     };
   }
   const showFrame: PlaybackEngineEffect[] = resumeAfter ? [] : [{ e: "forceDecode" }];
-  if (mode.pipe !== "dam-s3-progressive") {
-    return beginInFlightSeek(state, target, resumeAfter, updatedAt, [
-      { e: "hls.seek", to: target },
-      ...showFrame,
-    ]);
-  }
-  return {
-    state: { ...state, seek: { kind: "progressive", target, localPos: localPos ?? null, resumeAfter } },
-    effects:
-      localPos === undefined
-        ? [{ e: "segmenterSeek", to: target }, ...showFrame]
-        : [{ e: "hls.recreate", startPosition: localPos }],
-  };
+  return beginInFlightSeek(state, target, resumeAfter, updatedAt, [
+    { e: "hls.seek", to: target },
+    ...showFrame,
+  ]);
 }
 
 /** A player that comes back to a stream resumes as it was, unless the stream has acted since. */
@@ -63,7 +50,7 @@ export function buildHydrateSnapshot(
   record: PlaybackRecord | null,
 ): PlaybackEngineSnapshot {
   const data = client.getDAMStreamData();
-  const { videoTime = 0, updatedAt = 0, isLooping = false, localPlaylistPosition } = data;
+  const { videoTime = 0, updatedAt = 0, isLooping = false } = data;
   const now = serverNow();
   const duration = client.getDuration();
   const common = {
@@ -74,37 +61,23 @@ export function buildHydrateSnapshot(
 
   if (record) {
     const play = record.state === "playing";
-    const position = recordPositionAt(record, now);
-    // The playlist position belongs to the stream data's time, so it moves on by as much as the record has.
-    const localPos = (localPlaylistPosition ?? Number.NaN) + position - videoTime;
     return {
       ...common,
       intent: { play, loop: record.loop },
       action: play ? "play" : "pause",
       actionUpdatedAt: record.anchorServerMs,
-      videoTime: position,
+      videoTime: recordPositionAt(record, now),
       updatedAt: now,
-      localPlaylistPosition: localPos >= 0 ? localPos : undefined,
     };
   }
 
   const action = engineActionOf(data.action);
-  const hasLocalPlaylistPosition = localPlaylistPosition !== undefined;
   return {
     ...common,
-    ...extrapolatePlaybackState({
-      action,
-      videoTime,
-      updatedAt,
-      now,
-      duration,
-      isLooping,
-      hasLocalPlaylistPosition,
-    }),
+    ...extrapolatePlaybackState({ action, videoTime, updatedAt, now, duration, isLooping }),
     intent: { play: action === "play", loop: isLooping },
     action,
     actionUpdatedAt: updatedAt,
-    localPlaylistPosition,
     left: leftPlaybackOf(client),
   };
 }

@@ -2,27 +2,17 @@ import { DamType } from "../../../stores/vocabulary";
 import type { DAMClient } from "../../sync/damClient";
 import type { EngineAction } from "../../sync/extrapolation";
 import type { Echo, PlaybackControl, PlaybackIntent } from "../../sync/reconcilePlaybackRecord";
-import {
-  localPlaylistMapping,
-  type ProgressiveAnchor,
-  toAssetTime,
-  toLocalTime,
-} from "../../sync/timeMapping";
 import type { LeftPlayback } from "../leftPlayback";
 
 /*
- * Three timelines, all in seconds:
- * - file time: the position in the presented file. Records, controls and the anchor use it.
- * - player time: the position in the player's playlist. It differs from file time only through the
- *   progressive anchor of a file that is still being uploaded.
- * - element time: player time plus the element's media offset. The reducer never sees it.
+ * Positions are seconds of the presented file, and so are those of its playlist, also while the file is being uploaded.
+ * Only the element's own time may run ahead, by its media offset, and the reducer never sees it.
  */
 
 /** How the file is delivered: in real time, from a MediaPackage channel or from S3, growing or complete. */
 export type PlaybackPipe = "webrtc" | "dam-mp-live" | "dam-mp-vod" | "dam-s3-progressive" | "dam-s3-vod";
 
 interface SeekGoal {
-  /** File time. */
   target: number;
   resumeAfter: boolean;
 }
@@ -30,15 +20,12 @@ interface SeekGoal {
 /**
  * Another control of this page or the room closes or replaces each of them. Else it ends with
  * - in-flight: a frame at the target, a new fragment, or `SEEK_FALLBACK_MS`
- * - progressive: the first fragment at `localPos`, or a deadline. A complete playlist turns it into one in flight
  * - ingest-wait, manifest-wait: media up to the target, the end of the file, or a deadline
  */
 export type EngineSeek =
   | { kind: "none" }
   /** The element was sent to the target. */
   | (SeekGoal & { kind: "in-flight"; issuedAt: number })
-  /** Without `localPos` the segmenter is still working; with it the player is being re-created there. */
-  | (SeekGoal & { kind: "progressive"; localPos: number | null; issuedAt?: number })
   /** The target lies beyond what the channel holds so far. */
   | (SeekGoal & { kind: "ingest-wait" })
   /** The player has no playlist yet. */
@@ -51,16 +38,15 @@ export interface EngineMedia {
   duration: number;
   /** The playlist is still growing. */
   live: boolean;
-  /** As the player reports it, in player time. */
+  /** As the player reports it. */
   elementDuration?: number;
-  encrypted?: boolean;
 }
 
 export interface PlaybackEngineState {
   intent: PlaybackIntent;
   mode: { pipe: PlaybackPipe };
   /** The last known position. Echoes and snapshots stamped before `stampedAt` (server time) are ignored. */
-  anchor: { assetTime: number; stampedAt: number; progressive?: ProgressiveAnchor };
+  anchor: { assetTime: number; stampedAt: number };
   media: EngineMedia;
   seek: EngineSeek;
   endLatch: { handled: boolean };
@@ -83,7 +69,6 @@ export interface PlaybackEngineSnapshot {
   intent: PlaybackIntent;
   action?: EngineAction;
   actionUpdatedAt?: number;
-  localPlaylistPosition?: number;
   /** What this page's previous player of the stream did when it was unmounted. */
   left?: Pick<LeftPlayback, "wasPlaying" | "leftAt">;
 }
@@ -92,30 +77,24 @@ export type PlaybackEngineCommand =
   | { t: "play" | "pressHold" | "pressRelease" | "end" | "elementPlay" | "elementPause" | "waitDeadline" }
   /** The rest before a loop's next round is over. */
   | { t: "round" }
-  /** `at` is player time. */
   | { t: "pause"; at?: number }
   | { t: "seek"; to: number }
   | { t: "forward" | "previous"; to?: number }
   | { t: "loop" | "elementBuffering"; on: boolean }
   | ({ t: "echo" } & Echo)
-  /** `pts` is player time. */
   | { t: "frame"; pts: number }
-  | { t: "seekResolved"; at: number; localPos?: number; fallback?: boolean }
-  | ({ t: "localSeekResolved" } & ProgressiveAnchor)
+  | { t: "seekResolved"; at: number; fallback?: boolean }
   | ({ t: "media"; duration: number; sealed?: boolean } & Partial<EngineMedia>)
   | { t: "hydrate"; snapshot: PlaybackEngineSnapshot | null };
 
-/** Tells the room of a control; with `localPos`, of where a progressive seek landed. */
+/** Tells the room of a control. */
 export interface ControlEffect {
   e: "wsControl";
   control: PlaybackControl;
   intent: PlaybackIntent;
-  /** File time. */
   videoTime: number;
-  localPos?: number;
 }
 
-/** Positions are player time unless stated otherwise. */
 export type PlaybackEngineEffect =
   | { e: "video.play" }
   | { e: "video.pause"; afterSeek?: true }
@@ -123,16 +102,10 @@ export type PlaybackEngineEffect =
   | { e: "video.correctDrift"; to: number; elementTime: number; visibility?: true; fromPause?: true }
   /** Throttled while a seek is open. */
   | { e: "hls.seek"; to: number }
-  | { e: "hls.recreate"; startPosition: number }
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
   | { e: "arm"; issuedAt: number }
   | { e: "awaitRound" }
-  /** `to` is file time. */
-  | { e: "segmenterSeek"; to: number }
-  | { e: "ingestPending"; on: boolean }
-  /** The upload is complete. `startPosition` is file time, `anchor` what the player's times referred to until now. */
-  | { e: "vodTransition"; startPosition: number; play: boolean; anchor?: ProgressiveAnchor }
   /** Play and pause at once, so that a paused element shows a frame. */
   | { e: "forceDecode" };
 
@@ -178,7 +151,6 @@ export function playbackView({ intent, seek, elementBuffering }: PlaybackEngineS
     seeking,
     ingestWait: seek.kind === "ingest-wait",
     manifestWait: seek.kind === "manifest-wait",
-    progressiveSeek: seek.kind === "progressive",
     elementBuffering,
     isBuffering: seeking || elementBuffering,
     controlsDisabled: elementBuffering || (seeking && seek.kind !== "in-flight"),
@@ -187,24 +159,14 @@ export function playbackView({ intent, seek, elementBuffering }: PlaybackEngineS
 
 export type PlaybackEngineView = ReturnType<typeof playbackView>;
 
-const mappingOf = ({ anchor: { progressive } }: PlaybackEngineState) =>
-  progressive && localPlaylistMapping(progressive.seekTime, progressive.localPos);
-
-export const playerToFileTime = (state: PlaybackEngineState, playerTime: number): number =>
-  toAssetTime(mappingOf(state), playerTime);
-
-/** With the element's media `offset`, the result is element time. */
-export const fileToPlayerTime = (state: PlaybackEngineState, fileTime: number, offset = 0): number =>
-  toLocalTime(mappingOf(state), fileTime) + offset;
-
 export const withPlayIntent = (state: PlaybackEngineState, play: boolean): PlaybackEngineState => ({
   ...state,
   intent: { ...state.intent, play },
 });
 
-/** Moves the anchor; the progressive anchor stays, and so does the stamp unless one is given. */
+/** Moves the anchor; its stamp stays unless one is given. */
 export const withPosition = (
   state: PlaybackEngineState,
   assetTime: number,
   stampedAt = state.anchor.stampedAt,
-): PlaybackEngineState => ({ ...state, anchor: { ...state.anchor, assetTime, stampedAt } });
+): PlaybackEngineState => ({ ...state, anchor: { assetTime, stampedAt } });

@@ -20,14 +20,12 @@ const channel = {
   mode: { pipe: "dam-mp-live" },
   media: { duration: 300, elementDuration: 100, live: true },
 } as const;
-/** Player time 8 shows file time 10. */
 const growing = {
   mode: { pipe: "dam-s3-progressive" },
-  media: { duration: 60, elementDuration: 20, live: true },
-  anchor: { assetTime: 10, stampedAt: 100, progressive: { seekTime: 10, localPos: 8 } },
+  media: { duration: 60, elementDuration: 60, live: true },
 } as const;
 const seeking = (kind: EngineSeek["kind"], target: number, resumeAfter = false): Given => ({
-  seek: { kind, target, resumeAfter, issuedAt: 0, localPos: null } as EngineSeek,
+  seek: { kind, target, resumeAfter, issuedAt: 0 } as EngineSeek,
 });
 const closed = { seek: { kind: "none" } };
 
@@ -42,8 +40,8 @@ const stateOf = (given: Given) =>
 function check(...[_name, given, command, effects, state = {}]: Case) {
   const result = playbackReducer(stateOf(given), command);
   const written = result.effects.map((effect) => {
-    const { to, at, startPosition, videoTime, control } = effect as Record<string, unknown>;
-    const position = to ?? at ?? startPosition ?? videoTime;
+    const { to, at, videoTime, control } = effect as Record<string, unknown>;
+    const position = to ?? at ?? videoTime;
     return [control ?? effect.e, position === undefined ? [] : Number(Number(position).toFixed(3))]
       .flat()
       .join(" ");
@@ -81,14 +79,12 @@ test.each<[string, Given, PlaybackEngineCommand]>([
   ["the element's pause under a hold", { ...playing, pressHold: true }, { t: "elementPause" }],
   ["the element's pause between two rounds", { ...playing, awaitsRound: true }, { t: "elementPause" }],
   ["a round that something has overtaken", playing, { t: "round" }],
-  ["the element's pause while the segmenter works", { ...playing, ...seeking("progressive", 5) }, { t: "elementPause" }],
   ["the end without loop", {}, { t: "end" }],
   ["a second end", { ...looping, endLatch: { handled: true } }, { t: "end" }],
   ["a frame short of the seek's target", seeking("in-flight", 30), { t: "frame", pts: 29.4 }],
   ["a real-time frame that trails a pause", webrtc, { t: "frame", pts: 10.2 }],
   ["a real-time frame near a paused seek", { ...webrtc, ...seeking("in-flight", 30) }, { t: "frame", pts: 30.2 }],
   ["a resolution while a seek waits", seeking("manifest-wait", 30), { t: "seekResolved", at: 2 }],
-  ["the segmenter's answer to an older seek", seeking("progressive", 30), { t: "localSeekResolved", seekTime: 20, localPos: 18 }],
   ["an echo older than the anchor", {}, echo({ updatedAt: 99 })],
   ["a snapshot older than the anchor", {}, hydrate({ updatedAt: 99 })],
 ])("%s changes nothing", (_name, given, command) => {
@@ -102,15 +98,12 @@ describe("controls and the element", () => {
   // biome-ignore format: one case per line
   test.each<Case>([
     ["play", {}, { t: "play" }, ["arm", "video.play", "play 10"], { ...playing, seek: { kind: "in-flight" } }],
-    ["pause closes a seek and names file time", { ...growing, ...seeking("progressive", 30) }, { t: "pause", at: 9 }, ["video.pause", "pause 11"], closed],
+    ["pause closes a seek", seeking("in-flight", 30), { t: "pause", at: 9 }, ["video.pause", "pause 9"], closed],
     ["seek", playing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"], { seek: { resumeAfter: true } }],
-    ["seek in a growing file", growing, { t: "seek", to: 30 }, ["video.pause", "segmenterSeek 30", "seek 30"], { anchor: { assetTime: 10 } }],
-    ["seek in a growing encrypted copy", { media: { duration: 60, live: true, encrypted: true } }, { t: "seek", to: 30 }, ["video.pause", "segmenterSeek 30", "seek 30"]],
-    ["seek past the ingest edge", channel, { t: "seek", to: 120 }, ["ingestPending", "seek 120"], { seek: { kind: "ingest-wait" } }],
-    ["seek back from it", { ...channel, ...seeking("ingest-wait", 120) }, { t: "seek", to: 100 }, ["arm", "hls.seek 100", "ingestPending", "seek 100"]],
+    ["seek in a film that is being uploaded", growing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"]],
+    ["seek past the ingest edge", channel, { t: "seek", to: 120 }, ["seek 120"], { seek: { kind: "ingest-wait" } }],
+    ["seek back from it", { ...channel, ...seeking("ingest-wait", 120) }, { t: "seek", to: 100 }, ["arm", "hls.seek 100", "seek 100"]],
     ["step", playing, { t: "previous", to: 9.96 }, ["arm", "video.seekElement 9.96", "backward 9.96"], { intent: { play: false } }],
-    ["step inside a growing playlist", growing, { t: "forward", to: 10.04 }, ["arm", "video.seekElement 8.04", "forward 10.04"]],
-    ["step beyond it", growing, { t: "forward", to: 21.6 }, ["video.pause", "segmenterSeek 21.6", "forward 21.6"]],
     ["the end of a loop", looping, { t: "end" }, ["hls.seek 0", "awaitRound"], { intent: { play: true }, endLatch: { handled: true }, awaitsRound: true }],
     ["its next round", { ...playing, awaitsRound: true }, { t: "round" }, ["video.play"], { awaitsRound: false }],
     ["a pause before it", { ...playing, awaitsRound: true }, { t: "pause", at: 0 }, ["video.pause", "pause 0"], { awaitsRound: false }],
@@ -118,14 +111,11 @@ describe("controls and the element", () => {
     ["a seek before it", { ...playing, awaitsRound: true }, { t: "seek", to: 2 }, ["arm", "hls.seek 2", "seek 2"], { awaitsRound: false }],
     ["an early frame re-arms the end", { endLatch: { handled: true } }, { t: "frame", pts: 58.9 }, [], { endLatch: { handled: false } }],
     ["a landing frame resumes", seeking("in-flight", 30, true), { t: "frame", pts: 29.6 }, ["video.play"], { ...closed, ...playing }],
-    ["the segmenter's answer", seeking("progressive", 30), { t: "localSeekResolved", seekTime: 30, localPos: 29 }, ["hls.recreate 29", "seek 30"], { anchor: { progressive: { seekTime: 30, localPos: 29 } } }],
     ["a wait outlasts a short playlist", seeking("manifest-wait", 30), { t: "media", duration: 60, elementDuration: 30.4 }, []],
-    ["a wait ends at the mapped position", { ...growing, ...seeking("manifest-wait", 10) }, { t: "media", duration: 60 }, ["video.seekElement 8", "video.pause"], closed],
-    ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "ingestPending", "video.pause"]],
-    ["the upload completes under a waiting seek", { ...growing, ...seeking("progressive", 30) }, { t: "media", duration: 60, live: false, sealed: true }, ["arm", "hls.seek 30", "vodTransition 30"]],
-    ["while the player is re-created for a seek", { ...growing, seek: { kind: "progressive", target: 30, localPos: 29, resumeAfter: true } }, { t: "media", duration: 60, live: false, sealed: true }, ["arm", "hls.seek 30", "vodTransition 30"], { seek: { kind: "in-flight" } }],
+    ["a wait for the playlist ends", { ...growing, ...seeking("manifest-wait", 10) }, { t: "media", duration: 60 }, ["video.seekElement 10", "video.pause"], closed],
+    ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "video.pause"]],
     ["a channel is sealed", channel, { t: "media", duration: 300, live: false, sealed: true }, [], { mode: { pipe: "dam-mp-vod" } }],
-    ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, ["vodTransition 10"], { mode: { pipe: "dam-s3-vod" } }],
+    ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, [], { mode: { pipe: "dam-s3-vod" } }],
   ])("%s", check);
 });
 
@@ -141,12 +131,6 @@ describe("echoes", () => {
     ["a pause leaves an element that is on its frame", {}, echo({ action: "pause", elementTime: 30.009, pauseFrame: { frameDuration: 0.04 } }), []],
     ["a play closes an open seek", seeking("in-flight", 29), echo({ action: "play", buffered: true }, true), ["hls.seek 29", "video.play"], closed],
     ["a rewound real-time file", { ...webrtc, ...playing }, echo({ action: "pause", videoTime: 0.03 }), ["video.pause", "video.seekElement 0.03"]],
-    ["a repetition of the progressive seek", { ...growing, ...seeking("progressive", 30.04) }, echo({ action: "seek" }), []],
-    ["another target replaces the progressive seek", { ...growing, ...seeking("progressive", 30.06) }, echo({ action: "seek" }), ["video.pause", "segmenterSeek 30"]],
-    ["a re-anchor spares the segmenter", { ...growing, ...playing }, echo({ action: "seek", reanchor: true, elementTime: 30 }, true), ["video.correctDrift 28"]],
-    ["a reported position that the player has", growing, echo({ action: "seek", localPlaylistPosition: 28.04 }), []],
-    ["a reported position that the player lacks", growing, echo({ action: "seek", localPlaylistPosition: 27 }), ["hls.recreate 27"]],
-    ["a reachable position", growing, echo({ action: "seek", reachable: true }, true), ["arm", "hls.seek 28", "video.play"]],
   ])("%s", check);
 });
 
@@ -155,7 +139,6 @@ describe("snapshots", () => {
   test.each<Case>([
     ["waits for the playlist", {}, hydrate({ hlsReady: false }), ["hls.startLoad 30"], { seek: { kind: "manifest-wait" } }],
     ["shows a frame when paused", {}, hydrate({}), ["arm", "hls.seek 30", "forceDecode"]],
-    ["asks the segmenter", {}, hydrate({ mode: growing.mode }), ["segmenterSeek 30", "forceDecode"]],
     ["resumes as the last player was", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 300 } }), ["arm", "hls.seek 30"], playing],
     ["doesn't resume when the stream has acted since", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 150 } }), ["arm", "hls.seek 30", "forceDecode"]],
   ])("%s", check);

@@ -7,7 +7,6 @@ import {
   type PlaybackEngineCommand,
   type PlaybackEngineState,
   type PlaybackPipe,
-  playerToFileTime,
   type Reduction,
   withoutEffects,
   withPlayIntent,
@@ -19,7 +18,6 @@ import {
   clearSeek,
   finishSeek,
   isWaitingSeek,
-  localSeekPosition,
   planSeek,
   seekLanded,
 } from "./seekLifecycle";
@@ -50,7 +48,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       ]);
     }
     case "pause": {
-      const at = command.at === undefined ? anchor.assetTime : playerToFileTime(state, command.at);
+      const { at = anchor.assetTime } = command;
       const next = { ...withPlayIntent(withPosition(clearSeek(state), at), false), pressHold: false };
       return { state: next, effects: [{ e: "video.pause" }, tellRoom(next, "pause")] };
     }
@@ -85,9 +83,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
     case "elementPause": {
       const play = command.t === "elementPlay";
       // In both cases the engine itself has paused the element, and the intent must survive it.
-      const isOwnPause =
-        (seek.kind === "progressive" && seek.localPos === null) ||
-        (!play && (state.pressHold || state.awaitsRound));
+      const isOwnPause = !play && (state.pressHold || state.awaitsRound);
       return isOwnPause || play === intent.play ? unchanged : withoutEffects(withPlayIntent(state, play));
     }
     case "echo":
@@ -97,11 +93,9 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return !snapshot || snapshot.updatedAt < anchor.stampedAt ? unchanged : applyHydrate(state, snapshot);
     }
     case "frame":
-      return applyFrame(state, playerToFileTime(state, command.pts));
+      return applyFrame(state, command.pts);
     case "seekResolved":
       return resolveSeek(state, command);
-    case "localSeekResolved":
-      return resolveLocalSeek(state, command);
     case "elementBuffering":
       if (command.on === state.elementBuffering) return unchanged;
       return withoutEffects({ ...state, elementBuffering: command.on });
@@ -129,17 +123,9 @@ function stepFrame(
   direction: "forward" | "backward",
   to = state.anchor.assetTime,
 ): Reduction {
-  const stamp = state.echo.lastLocalActionAt;
   const paused = withPlayIntent(state, false);
-  const control = tellRoom(paused, direction, to);
-  const localPosition = localSeekPosition(state, to);
-  if (localPosition === null) {
-    return planSeek(paused, to, false, stamp, { e: "video.seekElement", to }, [control]);
-  }
-  return beginInFlightSeek(withPosition(paused, to, stamp), to, false, stamp, [
-    { e: "video.seekElement", to: localPosition },
-    control,
-  ]);
+  const seek = { e: "video.seekElement", to } as const;
+  return planSeek(paused, to, false, state.echo.lastLocalActionAt, seek, [tellRoom(paused, direction, to)]);
 }
 
 function applyFrame(state: PlaybackEngineState, position: number): Reduction {
@@ -155,41 +141,10 @@ function applyFrame(state: PlaybackEngineState, position: number): Reduction {
   return withoutEffects(rearms ? { ...moved, endLatch: { handled: false } } : moved);
 }
 
-function resolveSeek(
-  state: PlaybackEngineState,
-  { at, localPos, fallback }: Command<"seekResolved">,
-): Reduction {
+function resolveSeek(state: PlaybackEngineState, { at, fallback }: Command<"seekResolved">): Reduction {
   const { seek } = state;
   if (seek.kind === "none" || isWaitingSeek(seek)) return withoutEffects(state);
-  const { progressive } = state.anchor;
-  const anchor = {
-    assetTime: at,
-    stampedAt: state.echo.lastLocalActionAt,
-    progressive: progressive && { ...progressive, localPos: localPos ?? progressive.localPos },
-  };
-  return finishSeek({ ...state, anchor }, seek, fallback);
-}
-
-function resolveLocalSeek(
-  state: PlaybackEngineState,
-  { seekTime, localPos }: Command<"localSeekResolved">,
-): Reduction {
-  const { seek } = state;
-  if (seek.kind !== "progressive" || seek.target !== seekTime || seek.localPos !== null) {
-    return withoutEffects(state);
-  }
-  const stampedAt = seek.issuedAt ?? state.echo.lastLocalActionAt;
-  return {
-    state: {
-      ...state,
-      seek: { ...seek, localPos },
-      anchor: { assetTime: seekTime, stampedAt, progressive: { seekTime, localPos } },
-    },
-    effects: [
-      { e: "hls.recreate", startPosition: localPos },
-      { ...tellRoom(withPlayIntent(state, seek.resumeAfter), "seek", seekTime), localPos },
-    ],
-  };
+  return finishSeek(withPosition(state, at, state.echo.lastLocalActionAt), seek, fallback);
 }
 
 function applyMedia(state: PlaybackEngineState, command: Command<"media">): Reduction {
@@ -198,33 +153,12 @@ function applyMedia(state: PlaybackEngineState, command: Command<"media">): Redu
     duration,
     live: command.live ?? state.media.live,
     elementDuration: command.elementDuration ?? state.media.elementDuration,
-    encrypted: command.encrypted ?? state.media.encrypted,
   };
-  const deferred = applyDeferredSeek({ ...state, media }, command.elementDuration ?? duration, sealed);
-  if (!sealed) return deferred;
-  const complete = takeCompletePlaylist(deferred.state);
-  return { state: complete.state, effects: [...deferred.effects, ...complete.effects] };
+  const pipe = (sealed && COMPLETE_PIPES[state.mode.pipe]) || state.mode.pipe;
+  return applyDeferredSeek({ ...state, media, mode: { pipe } }, command.elementDuration ?? duration, sealed);
 }
 
 const COMPLETE_PIPES: Partial<Record<PlaybackPipe, PlaybackPipe>> = {
   "dam-s3-progressive": "dam-s3-vod",
   "dam-mp-live": "dam-mp-vod",
 };
-
-/** Nobody reports positions in a complete playlist, so a seek that waits for one goes to its target directly. */
-function takeCompletePlaylist(previous: PlaybackEngineState): Reduction {
-  const { progressive, ...anchor } = previous.anchor;
-  const { seek, intent } = previous;
-  const { pipe } = previous.mode;
-  const complete = { ...previous, mode: { pipe: COMPLETE_PIPES[pipe] ?? pipe }, anchor };
-  const { state, effects } =
-    seek.kind === "progressive"
-      ? planSeek(complete, seek.target, seek.resumeAfter, anchor.stampedAt, {
-          e: "hls.seek",
-          to: seek.target,
-        })
-      : withoutEffects(complete);
-  if (pipe !== "dam-s3-progressive") return { state, effects };
-  const transition = { startPosition: state.anchor.assetTime, play: intent.play, anchor: progressive };
-  return { state, effects: [...effects, { e: "vodTransition", ...transition }] };
-}

@@ -1,7 +1,6 @@
 import { isPositiveNumber } from "../../../lib/numbers";
 import {
   type EngineSeek,
-  fileToPlayerTime,
   type OpenSeek,
   type PlaybackEngineEffect,
   type PlaybackEngineState,
@@ -37,10 +36,7 @@ export function beginInFlightSeek(
   };
 }
 
-export const endIngestWait = (seek: EngineSeek): PlaybackEngineEffect[] =>
-  seek.kind === "ingest-wait" ? [{ e: "ingestPending", on: false }] : [];
-
-/** Routes a seek through the segmenter, into a wait for the ingest, or straight to the player. */
+/** Sends the player to its target, or waits for the ingest: a player can't be sent past the end of a channel. */
 export function planSeek(
   state: PlaybackEngineState,
   target: number,
@@ -50,23 +46,12 @@ export function planSeek(
   extra: PlaybackEngineEffect[] = [],
 ): Reduction {
   const { pipe } = state.mode;
-  const { duration, elementDuration, live, encrypted } = state.media;
-  // The encrypted copy of a file keeps growing after its upload has completed.
-  if (pipe === "dam-s3-progressive" || (pipe === "dam-s3-vod" && live && encrypted)) {
-    return {
-      state: { ...state, seek: { kind: "progressive", target, localPos: null, resumeAfter, issuedAt } },
-      effects: [{ e: "video.pause" }, { e: "segmenterSeek", to: target }, ...extra],
-    };
-  }
+  const { duration, elementDuration } = state.media;
   if (pipe === "dam-mp-live" && isPastIngestEdge(duration, elementDuration, target)) {
-    return {
-      state: { ...state, seek: { kind: "ingest-wait", target, resumeAfter } },
-      effects: [{ e: "ingestPending", on: true }, ...extra],
-    };
+    return { state: { ...state, seek: { kind: "ingest-wait", target, resumeAfter } }, effects: extra };
   }
   return beginInFlightSeek(withPosition(state, target, issuedAt), target, resumeAfter, issuedAt, [
     seekEffect,
-    ...endIngestWait(state.seek),
     ...extra,
   ]);
 }
@@ -85,7 +70,7 @@ export function isPastIngestEdge(
 }
 
 export function seekLanded(seek: EngineSeek, position: number, pipe: PlaybackPipe): boolean {
-  if (seek.kind === "none" || seek.kind === "progressive") return false;
+  if (seek.kind === "none") return false;
   if (pipe !== "webrtc") return position >= seek.target - LANDING_SECONDS;
   const window = seek.resumeAfter ? LANDING_SECONDS : PAUSED_WEBRTC_LANDING_SECONDS;
   return Math.abs(position - seek.target) <= window;
@@ -122,19 +107,6 @@ export function applyDeferredSeek(
   const finished = finishSeek(withPosition(state, position), seek);
   return {
     state: finished.state,
-    effects: [
-      { e: "video.seekElement", to: fileToPlayerTime(state, position) },
-      ...endIngestWait(seek),
-      ...finished.effects,
-    ],
+    effects: [{ e: "video.seekElement", to: position }, ...finished.effects],
   };
-}
-
-/** The player time of a frame step that the playlist of a growing file can serve without the segmenter. */
-export function localSeekPosition(state: PlaybackEngineState, fileTime: number): number | null {
-  const { elementDuration } = state.media;
-  if (state.mode.pipe !== "dam-s3-progressive" || state.seek.kind !== "none") return null;
-  if (!isPositiveNumber(elementDuration)) return null;
-  const position = fileToPlayerTime(state, fileTime);
-  return position >= 0 && position <= elementDuration - EDGE_MARGIN_SECONDS ? position : null;
 }

@@ -1,23 +1,16 @@
 import Hls, { type ErrorData } from "hls.js";
 import { ensurePlaybackCookie } from "../../../api/playbackAuth";
-import { listen } from "../../../lib/listen";
 import { bufferedConfig } from "../../../playback/player/hlsConfig";
+import { renewTimeWindow } from "../../../playback/player/renewTimeWindow";
 import { trackMediaOffset } from "../../../playback/player/trackMediaOffset";
 import { waitAtGaps } from "../../../playback/player/waitAtGaps";
-import { ReadyState } from "../../../playback/sync/bufferedRanges";
 import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
-import {
-  assetToElementTime,
-  setMediaOffset,
-  storeDeclaredFrameRate,
-} from "../../../playback/sync/timeMapping";
+import { setMediaOffset, storeDeclaredFrameRate } from "../../../playback/sync/timeMapping";
 import { PlaybackMode } from "../../../stores/vocabulary";
 
 const BACK_BUFFER_SECONDS = 30;
 const MAX_MANIFEST_ERRORS = 3;
 const NETWORK_RETRY_MS = 3000;
-/** A player that stays silent this long counts as ready, so that no seek is left open. */
-const RECREATE_TIMEOUT_MS = 4000;
 
 /** Plays a buffered file on the preview's element. It owns at most one hls.js instance at a time. */
 export class HlsPreviewPlayer {
@@ -26,7 +19,6 @@ export class HlsPreviewPlayer {
   private url: string | undefined;
   private manifestErrors = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
-  private settleRecreate: ((isReady: boolean) => void) | undefined;
 
   constructor(
     private readonly video: HTMLVideoElement,
@@ -37,11 +29,7 @@ export class HlsPreviewPlayer {
     this.adapter = createDesktopHlsPreviewAdapter(video, () => this.hls);
   }
 
-  get isRecreating(): boolean {
-    return this.settleRecreate !== undefined;
-  }
-
-  load(url: string, mode: PlaybackMode, startPosition = 0): void {
+  load(url: string, mode: PlaybackMode): void {
     this.destroy();
     this.manifestErrors = 0;
     if (mode === PlaybackMode.DIRECT || !Hls.isSupported()) {
@@ -50,45 +38,15 @@ export class HlsPreviewPlayer {
       return;
     }
     this.url = url;
-    const hls = this.create(startPosition, BACK_BUFFER_SECONDS);
+    const hls = this.create();
     const start = () => this.hls === hls && hls.loadSource(url);
     ensurePlaybackCookie({ targetUrl: url, oneShot: true }).then(start, start);
   }
 
-  /**
-   * Starts over with a fresh playlist at a time of that playlist, and keeps nothing of the segments before. Resolves
-   * with true once it stands there; with false when it fails or is replaced.
-   */
-  recreateHls(start: number): Promise<boolean> {
-    const { url, video } = this;
-    if (!url) return Promise.resolve(false);
-    const { loop } = video;
-    const elementTime = assetToElementTime(video, start);
-    this.destroy();
-    const hls = this.create(elementTime, 0);
-    hls.loadSource(url);
-    return new Promise((resolve) => {
-      const settle = (isReady: boolean) => {
-        if (this.settleRecreate !== settle) return;
-        this.settleRecreate = undefined;
-        clearTimeout(timeout);
-        stopListening();
-        // hls.js moves there only after its first fragment, and a time update in between would report 0.
-        if (isReady && video.currentTime !== elementTime) video.currentTime = elementTime;
-        video.loop = loop;
-        resolve(isReady);
-      };
-      const onData = () => video.readyState >= ReadyState.CURRENT_DATA && settle(true);
-      const stopListening = listen(video, { loadeddata: onData, canplay: onData });
-      const timeout = setTimeout(settle, RECREATE_TIMEOUT_MS, true);
-      hls.on(Hls.Events.FRAG_BUFFERED, (_, { frag }) => frag.sn !== "initSegment" && settle(true));
-      this.settleRecreate = settle;
-    });
-  }
-
-  /** From the next start on. */
+  /** The next load of the playlist then brings the end of the file. */
   replaceUrl(url: string): void {
     this.url = url;
+    if (this.hls) renewTimeWindow(this.hls, url);
   }
 
   dispose(): void {
@@ -102,8 +60,8 @@ export class HlsPreviewPlayer {
     this.video.load();
   }
 
-  private create(startPosition: number, backBufferLength: number): Hls {
-    const hls = new Hls(bufferedConfig({ startPosition, backBufferLength }));
+  private create(): Hls {
+    const hls = new Hls(bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS }));
     this.hls = hls;
     this.adapter.attachHls(hls);
     waitAtGaps(hls, this.video);
@@ -119,8 +77,7 @@ export class HlsPreviewPlayer {
 
   private recover(hls: Hls, { type, details, response, error, stats }: ErrorData): void {
     if (details === Hls.ErrorDetails.LEVEL_PARSING_ERROR) return;
-    console.error(this.isRecreating ? "[Seek HLS] Fatal:" : "[VideoPreview] Fatal HLS error:", type, details);
-    this.settleRecreate?.(false);
+    console.error("[VideoPreview] Fatal HLS error:", type, details);
 
     if (details === Hls.ErrorDetails.MANIFEST_LOAD_ERROR && ++this.manifestErrors >= MAX_MANIFEST_ERRORS) {
       this.giveUp(`Giving up after ${this.manifestErrors} manifestLoadError retries — destroying player`);
@@ -147,7 +104,6 @@ export class HlsPreviewPlayer {
   }
 
   private destroy(): void {
-    this.settleRecreate?.(false);
     clearTimeout(this.retry);
     this.adapter.attachHls(null);
     this.hls?.destroy();

@@ -28,7 +28,6 @@ import { useSealedChannelPreviewRefresh } from "./useSealedChannelPreviewRefresh
 const IDLE: PreviewFlags = {
   hasPlayableContent: false,
   isBuffering: false,
-  isSeekTransitioning: false,
   isSeekDeferred: false,
 };
 const UNAVAILABLE: PreviewOverlayState = { kind: "error", text: "Preview is not available" };
@@ -77,7 +76,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     isFreshUpload: uploadStatus === "processing" || uploadStatus === "completed",
   });
   const totalDuration = knownDuration || file?.metadataDuration || stream?.duration;
-  const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, file?.assetId, stream, {
+  const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, stream, {
     totalDuration,
     segmenter,
     isPresenting,
@@ -85,7 +84,6 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   useBufferedPreviewPlaybackSync({
     assetId: isPresenting ? (file?.assetId ?? null) : null,
     preview,
-    segmenter,
   });
   const [closedUrl, setClosedUrl] = useState<{ stream: PreviewStream; url: string }>();
   useSealedChannelPreviewRefresh({
@@ -127,7 +125,6 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
 /** Plays a stream on the element for as long as it is given. hls.js is loaded with the first one. */
 function useHlsPreviewPlayer(
   videoRef: RefObject<HTMLVideoElement | null>,
-  assetId: string | undefined,
   stream: PreviewStream | null | undefined,
   context: PreviewContext,
 ) {
@@ -140,17 +137,16 @@ function useHlsPreviewPlayer(
 
   useEffect(() => {
     const video = videoRef.current;
-    if (!video || !assetId || !stream) return;
+    if (!video || !stream) return;
     const lifetime = new AbortController();
     const { signal } = lifetime;
-    async function open(video: HTMLVideoElement, assetId: string, stream: PreviewStream): Promise<void> {
+    async function open(video: HTMLVideoElement, stream: PreviewStream): Promise<void> {
       const { HlsPreviewPlayer } = await import("./HlsPreviewPlayer");
       if (signal.aborted) return;
       const player = new HlsPreviewPlayer(video, () => setFailed(true), stream.hasMediaOffset);
       const preview = new BufferedPreview({
         video,
         player,
-        assetId,
         context: () => getContext(),
         frameInterval: getFrameIntervalSeconds,
         onFlags: (change) => setFlags((former) => ({ ...former, ...change })),
@@ -162,7 +158,7 @@ function useHlsPreviewPlayer(
       player.load(stream.url, stream.mode);
       setShown({ stream, preview });
     }
-    open(video, assetId, stream).catch((error: unknown) => {
+    open(video, stream).catch((error: unknown) => {
       console.error("[VideoPreview] The player could not be loaded:", error);
       if (!signal.aborted) setFailed(true);
     });
@@ -171,7 +167,7 @@ function useHlsPreviewPlayer(
       setFlags(IDLE);
       setFailed(false);
     };
-  }, [videoRef, assetId, stream, getFrameIntervalSeconds]);
+  }, [videoRef, stream, getFrameIntervalSeconds]);
 
   return { preview, flags, hasFailed };
 }
@@ -197,10 +193,10 @@ function usePositionHandover(assetId: string | undefined, cannotLoad: boolean): 
   }, [assetId, cannotLoad]);
 }
 
-function overlayOf({ hasPlayableContent, isBuffering, isSeekTransitioning, isSeekDeferred }: PreviewFlags) {
+function overlayOf({ hasPlayableContent, isBuffering, isSeekDeferred }: PreviewFlags) {
   if (!hasPlayableContent) return { kind: "buffering" } as const;
   if (isSeekDeferred) return { kind: "stalled", text: "Buffering, please wait…" } as const;
-  return isBuffering || isSeekTransitioning ? ({ kind: "stalled" } as const) : NO_OVERLAY;
+  return isBuffering ? ({ kind: "stalled" } as const) : NO_OVERLAY;
 }
 
 function transportOf(
@@ -210,7 +206,6 @@ function transportOf(
 ): PreviewTransport {
   return {
     duration: flags.vodDuration ?? totalDuration,
-    isReadOnly: flags.isSeekTransitioning,
     togglePlay() {
       trackPreviewAction(preview.isPlaying ? "pause" : "play", "desktop", { mediaTime: preview.displayTime });
       if (preview.isPlaying) preview.pause();
@@ -218,7 +213,7 @@ function transportOf(
     },
     seek(time) {
       trackPreviewAction("seek", "desktop", { mediaTime: preview.displayTime, seekTarget: time });
-      void preview.seek(time);
+      preview.seek(time);
     },
     stepBackward: () => preview.pause(-1),
     stepForward: () => preview.pause(1),

@@ -1,0 +1,31 @@
+import { errorMessage } from "../../../lib/errorMessage";
+import { presentedFilmAtom } from "../../../playback/publisher/presentedFilm";
+import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
+import { getSocket } from "../../../realtime/socket";
+import { progressiveSeekOf, SeekSupersededError } from "../../../stores/progressiveSeek";
+import { atom, followAtom } from "../../../stores/sharedStore";
+
+/** A film that this page presents while it uploads it. */
+const growingFilmAtom = atom((get) => {
+  const film = get(presentedFilmAtom);
+  const upload = film && !film.sealed && progressiveSeekOf(get, film.assetId);
+  return upload ? { film, upload } : null;
+});
+
+/** Uploads next what the room has jumped to. Returns the function that ends it. */
+export function followPresentedFilm(): () => void {
+  let followed: string | undefined;
+  return followAtom(growingFilmAtom, async (growing) => {
+    // A frame step or a pause keeps the id of the seek before it, and must not restart the upload.
+    if (!growing?.film.seekId || growing.film.seekId === followed) return;
+    const { film, upload } = growing;
+    followed = growing.film.seekId;
+    try {
+      await upload(film.anchorPos);
+      const socket = getSocket();
+      if (socket) await getPlaybackRecordChannel(socket).progressive(film);
+    } catch (error) {
+      if (!(error instanceof SeekSupersededError)) console.warn("[HLS] seek failed:", errorMessage(error));
+    }
+  });
+}
