@@ -43,6 +43,8 @@ interface DAMVideoPlayerProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
   isMuted: boolean;
+  /** Nobody else has the picture, as far as this page knows. */
+  isOnlyViewer(): boolean;
   /** Shows the seek bar of a file. */
   showOverlay?: boolean;
   controllerReadOnly?: boolean;
@@ -105,7 +107,11 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     client,
     hlsPortRef,
     state.generation,
-    { playerAssetId: () => player.assetId, isSnapCoverArmed },
+    {
+      playerAssetId: () => player.assetId,
+      isSnapCoverArmed,
+      isOnlyViewer: () => latest.current.isOnlyViewer(),
+    },
     player.nativeHlsRef,
   );
   runtimeRef.current = runtime;

@@ -1,5 +1,6 @@
 import type { ViewerEntry } from "../../realtime/events/streams";
-import { atom } from "../../stores/sharedStore";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { atom, sharedStore } from "../../stores/sharedStore";
 
 export interface WatchedEntry extends ViewerEntry {
   /** Since when the viewer has been loading without a break, by `performance.now()`. */
@@ -25,3 +26,10 @@ export function withLoadingTimes(
 
 /** By room. Only admins and presenters receive them. */
 export const streamViewerCountsAtom = atom<Record<string, StreamViewerCount>>({});
+
+/** Whether this page knows that nobody else has the room's picture. The counts leave out its presenter. */
+export function isOnlyViewer(roomId: string): boolean {
+  const ownId = sharedStore.get(currentUserIdAtom);
+  const { viewers } = sharedStore.get(streamViewerCountsAtom)[roomId] ?? {};
+  return viewers?.every(({ userId, state }) => userId === ownId || state !== "playing") ?? false;
+}

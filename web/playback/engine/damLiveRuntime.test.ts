@@ -37,6 +37,7 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 interface Setup {
   record?: Partial<PlaybackRecord>;
   data?: DAMStreamData;
+  isOnlyViewer?: boolean;
   /** The playlist is still growing. */
   live?: boolean;
   filmSeconds?: number;
@@ -50,6 +51,7 @@ async function joinRoom({
   record: fields,
   data,
   live = false,
+  isOnlyViewer = false,
   filmSeconds = 60,
   servedSeconds = filmSeconds,
   isLoading = false,
@@ -96,6 +98,7 @@ async function joinRoom({
     options: () => ({
       playerAssetId: () => client.getDAMStreamData().assetId,
       isSnapCoverArmed: () => false,
+      isOnlyViewer: () => isOnlyViewer,
     }),
     hls: () => hls as unknown as Hls,
     isNativeHls: () => false,
@@ -300,6 +303,23 @@ describe("this page's controls", () => {
     await wait(15_000);
     expect(socket.sent).toEqual([]);
     expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
+  });
+
+  test.each([
+    ["sees the place they wanted when nobody else watches", true, 43],
+    ["goes to where the others are", false, 49],
+  ])("whoever steers on a slow line %s", async (_rule, isOnlyViewer, position) => {
+    const { socket, room, video, controller } = await joinRoom({ ...playing, isOnlyViewer });
+    video.ranges = [[0, 20]];
+    controller.seek(40);
+    await room.accept();
+    await wait(6000);
+    video.ranges = [[0, 60]];
+    await wait(300);
+    if (socket.sent.length > 0) await room.accept();
+    await wait(2700);
+    expect(video.currentTime).toBeCloseTo(position, 0);
+    expect(room.position()).toBeCloseTo(position, 0);
   });
 
   test("once the player is gone, play and pause go straight to the room", async () => {

@@ -9,7 +9,7 @@ export class RoomReanchor {
   private readonly stalls: StallReanchorWatcher;
 
   constructor(parts: RuntimeParts) {
-    const { element, engine, controls, record, channel, isPublisher, isNativeHls } = parts;
+    const { element, engine, controls, record, channel, isPublisher, isOnlyViewer, isNativeHls } = parts;
     this.stalls = createStallReanchorWatcher(element, {
       record,
       intentPlay: () => engine.state.intent.play,
@@ -17,6 +17,7 @@ export class RoomReanchor {
       reachableEnd: () => reachableEndOf(element, record()),
       ownAnchor: () => controls.ownAnchor,
       isPublisher,
+      isOnlyViewer,
       minDriftS: () =>
         isSeekPreferred(!isNativeHls(), rateCostOf(element)) ? DEAD_BAND_SECONDS : SEEK_THRESHOLD_SECONDS,
       async reanchor(position) {

@@ -11,6 +11,7 @@ import { useOnDemand } from "../../../ui/onDemand";
 import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
 import { loadPlayer } from "../../buffered/loadPlayer";
 import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
+import { isOnlyViewer } from "../../state/streamViewerCounts";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { UnreachableScreen } from "../UnreachableScreen";
 import { useIsOutdated } from "../useIsOutdated";
@@ -81,6 +82,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onPlaybackFailedChange={setFailed}
         onObstacleChange={setObstructed}
         onTooSlowChange={setTooSlow}
+        isOnlyViewer={() => isOnlyViewer(client.roomId)}
         showOverlay={showOverlay}
         controllerReadOnly={lacksPlaybackControl}
         renderMarkers={({ duration, hidePreview }) => (

@@ -26,6 +26,11 @@ test.each<[string, Case, boolean]>([
   ],
   ["its own jump that takes long to load", { record: jumped, isOwn: true, resumedAt: 3100 }, false],
   [
+    "such a jump when nobody else watches",
+    { record: jumped, isOwn: true, resumedAt: 30_000, isOnlyViewer: true },
+    true,
+  ],
+  [
     "its own jump to what had to be uploaded first",
     { record: jumped, isOwn: true, atEdge: true, resumedAt: 30_000 },
     true,
@@ -57,6 +62,7 @@ test.each<[string, Case, boolean]>([
     elementPaused: false,
     ownAnchor: isOwn ? recordAnchorOf(record) : null,
     isPublisher: false,
+    isOnlyViewer: false,
     lastReanchor: null,
     ...facts,
   });

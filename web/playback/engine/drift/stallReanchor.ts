@@ -16,7 +16,7 @@ import { SEEK_THRESHOLD_SECONDS } from "./driftRules";
  */
 
 const SHORTEST_STALL_MS = 300;
-/** Whoever jumps on a slow connection would otherwise take the others back over all that they have seen since. */
+/** Whoever jumps on a slow connection would otherwise take others back over all that they have seen since. */
 const LONGEST_WAIT_MS = 3000;
 const REANCHOR_SPACING_MS = 1000;
 /** An anchor set at most this long before a stall began may have caused it. */
@@ -77,6 +77,7 @@ export interface StallFacts extends ReanchorFacts {
   intentPlay: boolean;
   elementPaused: boolean;
   isPublisher: boolean;
+  isOnlyViewer: boolean;
   lastReanchor: LastReanchor | null;
 }
 
@@ -105,6 +106,7 @@ function isWaitedFor({
   serverNowMs,
   ownAnchor,
   isPublisher,
+  isOnlyViewer,
   lastReanchor,
 }: StallFacts): boolean {
   const isOwn = isSameAnchor(record, ownAnchor);
@@ -113,8 +115,8 @@ function isWaitedFor({
   const followsCommand =
     record.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !record.anchorAuto;
   if (followsCommand) {
-    const isBrief = resumedAt - stall.startedAt <= LONGEST_WAIT_MS;
-    return isOwn && isBrief && !isSameAnchor(record, lastReanchor?.anchor);
+    const mayTakeBack = isOnlyViewer || resumedAt - stall.startedAt <= LONGEST_WAIT_MS;
+    return isOwn && mayTakeBack && !isSameAnchor(record, lastReanchor?.anchor);
   }
   const isUnsealed = stall.unsealed ?? !record.sealed;
   return isPublisher && (isUnsealed || loopWrappedDuringStall(record, stall.startedServerMs, serverNowMs));
@@ -148,6 +150,7 @@ export interface StallWatcherDeps {
   reachableEnd(): number | null;
   ownAnchor(): RecordAnchor | null;
   isPublisher(): boolean;
+  isOnlyViewer(): boolean;
   minDriftS(): number;
   /** Resolves with the resulting anchor, or null when the room did not move. */
   reanchor(position: number): Promise<RecordAnchor | null>;
@@ -226,6 +229,7 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
       intentPlay: deps.intentPlay(),
       elementPaused: element.paused,
       isPublisher: deps.isPublisher(),
+      isOnlyViewer: deps.isOnlyViewer(),
       lastReanchor,
     };
     const position = decideStallReanchor(facts);
