@@ -2,10 +2,10 @@ import { streamNameFromFile } from "../lib/fileNames";
 import { atom, type Getter } from "./sharedStore";
 
 /**
- * Makes the local segmenter continue at a file time. Resolves with the position of that time in the
- * playlist, or rejects with `SeekSupersededError` when a newer seek replaced this one.
+ * Makes the local segmenter continue at a file time. Resolves once that is stored, or can't be for now; rejects with
+ * `SeekSupersededError` when a newer seek replaced this one.
  */
-export type ProgressiveSeek = (fileTime: number) => Promise<{ localPosition: number }>;
+export type ProgressiveSeek = (fileTime: number) => Promise<void>;
 
 export class SeekSupersededError extends Error {
   override readonly name = "SeekSupersededError";

@@ -117,9 +117,9 @@ export class HlsSegmenter {
     }
   }
 
-  async handleSeek(sessionId: string, assetTimeSec: number): Promise<{ localPosition: number }> {
+  async handleSeek(sessionId: string, assetTimeSec: number): Promise<void> {
     // Also into a film that waits for its turn: it goes on there.
-    return Upload.find(sessionId)?.run?.handleSeek(assetTimeSec) ?? { localPosition: 0 };
+    await Upload.find(sessionId)?.run?.handleSeek(assetTimeSec);
   }
 
   /** Ends the run but keeps the read grant and the resume record. */

@@ -117,13 +117,11 @@ export class UploadRun {
   }
 
   /** Uploads the segments around a time first. Rejects with `SeekSupersededError` when a newer seek comes. */
-  async handleSeek(assetTimeSec: number): Promise<{ localPosition: number }> {
+  async handleSeek(assetTimeSec: number): Promise<void> {
     const target = this.chunks.find(
       ({ startTime, duration }) => startTime <= assetTimeSec && assetTimeSec < startTime + duration,
     );
-    if (!target) return { localPosition: 0 };
-    const before = this.chunks.slice(0, target.index).reduce((sum, { duration }) => sum + duration, 0);
-    const localPosition = before + assetTimeSec - target.startTime;
+    if (!target) return;
     await this.prepared.catch(() => {});
 
     const number = ++this.seekCount;
@@ -136,7 +134,7 @@ export class UploadRun {
       await stored;
       await this.publishPlaylists();
       const elapsedMs = (performance.now() - startedAt).toFixed(0);
-      log(`target run uploaded in ${elapsedMs} ms → local ${localPosition.toFixed(2)} s`);
+      log(`target run uploaded in ${elapsedMs} ms`);
       if (this.rendition.drmSignalled) await this.waitForProtectedCopies(target.index, seek, log);
       seek.throwIfAborted();
     } catch (error) {
@@ -147,7 +145,6 @@ export class UploadRun {
       // The next run starts there.
       console.warn(`[Seek] gen ${number} failed:`, error);
     }
-    return { localPosition };
   }
 
   private async run(): Promise<void> {

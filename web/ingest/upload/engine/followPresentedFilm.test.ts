@@ -20,7 +20,7 @@ it("uploads next where the room has jumped to, and tells pages that wait for it"
   testSocket().on("playback-command", (command) => {
     if (command.action === "progressive") reports.push(command);
   });
-  const handler = vi.fn(async () => ({ localPosition: 0 }));
+  const handler = vi.fn(async () => {});
   sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
   const show = (film: Partial<PlaybackRecord>) =>
     sharedStore.set(latestFilmAtom, testRecord({ sealed: false, ...film }));

@@ -45,7 +45,7 @@ it.each([
   ["where it is sent", false, [[30]]],
   ["not where a presented film's preview follows the room", true, []],
 ])("a film that is being uploaded goes on %s", (_where, isPresenting, sought) => {
-  const segmenter = vi.fn(async (localPosition: number) => ({ localPosition }));
+  const segmenter = vi.fn(async () => {});
   const { preview, element } = open({ segmenter, isPresenting });
   preview.seek(30, false);
   expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([sought, 30, 30]);
@@ -73,13 +73,7 @@ it("a start stops a playing preview in the middle of its frame, and writes that 
 it.each<[who: string, context: Partial<PreviewContext>, loop: boolean, time: number, paused: boolean]>([
   ["a preview rewinds", {}, false, 0, true],
   ["a presented file holds its last frame", { isPresenting: true }, false, 119.95, true],
-  [
-    "a looping upload starts over",
-    { segmenter: async (localPosition) => ({ localPosition }) },
-    true,
-    0,
-    false,
-  ],
+  ["a looping upload starts over", { segmenter: async () => {} }, true, 0, false],
 ])("at the end %s", async (_who, context, loop, time, paused) => {
   const { element, fire } = open(context);
   fire("timeupdate", { currentTime: 119.95, paused: false, loop });
