@@ -11,6 +11,7 @@ import {
 interface Case extends Partial<Omit<StallFacts, "record">> {
   record?: Partial<PlaybackRecord>;
   isOwn?: boolean;
+  ownSeekId?: string;
   atEdge?: boolean;
 }
 
@@ -35,6 +36,11 @@ test.each<[string, Case, boolean]>([
     { record: jumped, isOwn: true, atEdge: true, resumedAt: 30_000 },
     true,
   ],
+  [
+    "such a jump whose anchor the growing upload has moved",
+    { record: { ...jumped, seekId: "own", anchorAuto: true }, ownSeekId: "own", atEdge: true },
+    true,
+  ],
   ["somebody else's jump, even at the presenter", { record: jumped, isPublisher: true }, false],
   ["a short stall", { record: jumped, isOwn: true, resumedAt: 300 }, false],
   ["a stall that lost nothing", { record: jumped, isOwn: true, actualPos: 21.8 }, false],
@@ -50,7 +56,7 @@ test.each<[string, Case, boolean]>([
     { isPublisher: true, record: { loop: true, anchorPos: 30, duration: 40 }, actualPos: 0 },
     true,
   ],
-])("%s", (_name, { record: fields, isOwn, atEdge = false, ...facts }, reanchors) => {
+])("%s", (_name, { record: fields, isOwn, ownSeekId, atEdge = false, ...facts }, reanchors) => {
   const record = testRecord({ state: "playing", ...fields });
   const position = decideStallReanchor({
     record,
@@ -60,7 +66,9 @@ test.each<[string, Case, boolean]>([
     actualPos: 20,
     intentPlay: true,
     elementPaused: false,
-    ownAnchor: isOwn ? recordAnchorOf(record) : null,
+    ownAnchor: isOwn
+      ? recordAnchorOf(record)
+      : { epoch: 3, anchorServerMs: 1, anchorPos: 1, seekId: ownSeekId },
     isPublisher: false,
     isOnlyViewer: false,
     lastReanchor: null,

@@ -25,13 +25,14 @@ const MOVING_AGAIN_SECONDS = 0.02;
 const EDGE_SECONDS = 1;
 const PLAY_RESTART = { watchMs: 3000, progressSeconds: 0.1, maxLeadSeconds: 0.5 };
 
-export type RecordAnchor = Pick<PlaybackRecord, "epoch" | "anchorServerMs" | "anchorPos">;
+export type RecordAnchor = Pick<PlaybackRecord, "epoch" | "anchorServerMs" | "anchorPos" | "seekId">;
 
-export const recordAnchorOf = ({ epoch, anchorServerMs, anchorPos }: PlaybackRecord): RecordAnchor => ({
+export const recordAnchorOf = ({
   epoch,
   anchorServerMs,
   anchorPos,
-});
+  seekId,
+}: PlaybackRecord): RecordAnchor => ({ epoch, anchorServerMs, anchorPos, seekId });
 
 export const isSameAnchor = (a: RecordAnchor, b: RecordAnchor | null | undefined): boolean =>
   a.epoch === b?.epoch && a.anchorServerMs === b.anchorServerMs && a.anchorPos === b.anchorPos;
@@ -110,8 +111,9 @@ function isWaitedFor({
   lastReanchor,
 }: StallFacts): boolean {
   const isOwn = isSameAnchor(record, ownAnchor);
-  // Nobody has seen yet what is uploaded only now.
-  if (stall.atEdge) return isOwn || isPublisher;
+  // Nobody has seen yet what is uploaded only now. As it grows, the service moves the anchor, but keeps the seek's id.
+  const isOwnSeek = isOwn || (record.seekId != null && record.seekId === ownAnchor?.seekId);
+  if (stall.atEdge) return isOwnSeek || isPublisher;
   const followsCommand =
     record.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !record.anchorAuto;
   if (followsCommand) {
