@@ -232,38 +232,35 @@ export default scenario("console-files", async (harness) => {
   await present(reel);
   assert.equal(await fileRow(trailer).count(), 0);
 
-  harness.step("an older version of the same name and size isn't taken for the stored one");
+  harness.step("an older cut of a film is listed beside it, and each row says which one it is");
   const olderReel = join(await harness.temporaryFolder(), basename(reel));
-  await copyFile(reel, olderReel);
-  await utimes(olderReel, 0, 0);
+  await copyFile(trailer, olderReel);
+  await utimes(olderReel, 864_000, 864_000);
   await console.addFiles(olderReel);
-  const question = page.getByRole("dialog", { name: `Replace ${basename(reel)}?` });
-  await question.getByRole("button", { name: "Cancel" }).click();
+  const older = fileRow(reel).filter({ hasText: /Ready.*cut of Jan/ });
+  const current = fileRow(reel).filter({ hasText: /Ready.*cut of \w+ \d\d:\d\d/ });
+  await Promise.all([older.waitFor(), current.waitFor()]);
+  await screenshot("cuts");
 
-  harness.step("a film whose next version is picked is presented until that can be, and then goes");
-  await hold("0");
-  await copyFile(take, olderReel);
-  await console.addFiles(olderReel);
-  await question.getByRole("button", { name: "Replace" }).click();
-  await fileRow(reel).filter({ hasText: "Getting ready..." }).waitFor();
-  await page.reload();
-  await fileRow(reel).filter({ hasText: "Former version" }).click();
-  await previewShows(0);
-  await screenshot("former-version");
+  harness.step("the next cut of a film on air is added beside it, and shown by a press");
+  await current.click();
   await console.start();
   await roomShows("the reel", 320);
-  await control.stopFailingBucket();
-  await until(
-    "both versions are stored",
-    async () => (await storedFiles()).filter(({ isPrepared }) => isPrepared).length === 2,
-  );
+  await copyFile(take, reel);
+  await console.addFiles(reel);
+  const ready = console.section("Ready to present");
+  await fileRow(reel, ready)
+    .filter({ hasText: /Ready/, hasNotText: /cut of Jan/ })
+    .click();
+  await roomShows("the new cut", 640);
+  const isWhole = async () => (await storedFiles()).filter(({ isPrepared }) => isPrepared).length === 3;
+  await until("all three cuts are stored", isWhole);
   await console.stop();
-  await until("the former version is gone", async () => (await storedFiles()).length === 1);
 
   harness.step("a file that has outlived its day ends its presentation");
   await console.start();
-  await roomShows("the next version", 640);
-  await control.ageLocalFile(PRESENTER, (await storedFile(reel))?.s3Key ?? "");
+  await roomShows("the new cut", 640);
+  for (const { s3Key } of await storedFiles()) await control.ageLocalFile(PRESENTER, s3Key);
   await page.reload();
   await admin.getByText("No active presentations").waitFor();
   await until("nothing is left", async () => (await storedFiles()).length === 0 && !(await room()));

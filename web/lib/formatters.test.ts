@@ -3,6 +3,7 @@ import { splitFileNameForTruncation, streamNameFromFile } from "./fileNames";
 import {
   formatBitrate,
   formatBytes,
+  formatDayTime,
   formatDuration,
   formatGigabytes,
   formatMbps,
@@ -33,6 +34,8 @@ test.each<[written: unknown, expected: unknown]>([
   [formatMinutes(59.7), "1h"],
   [formatMinutes(119.7), "2h"],
   [formatMinutes(125), "2h 5m"],
+  [formatDayTime(+new Date(2026, 4, 2, 15, 10), +new Date(2026, 4, 8)), "Sat 15:10"],
+  [formatDayTime(+new Date(2026, 4, 2, 15, 10), +new Date(2026, 4, 9)), "May 2 15:10"],
   [formatUtcDateTime("2025-01-05T09:07:00Z"), "Jan 5, 2025 at 09:07 UTC"],
   [formatUtcDateTime("never"), "—"],
   [initials(" ada lovelace king", 2), "AL"],

@@ -94,6 +94,16 @@ export function formatWeekdayTime(value: DateValue): string {
   return `${day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
 }
 
+const SIX_DAYS_MS = 6 * 86_400_000;
+
+/** "Thu 10:58" within the last days, "Dec 17 10:58" before; in local time. */
+export function formatDayTime(ms: number, now = Date.now()): string {
+  const weekdayTime = formatWeekdayTime(ms);
+  if (now - ms < SIX_DAYS_MS) return weekdayTime;
+  const day = new Date(ms).toLocaleDateString("en-US", { month: "short", day: "numeric" });
+  return `${day} ${weekdayTime.slice(-5)}`;
+}
+
 export function formatUtcDateTime(value: DateValue): string {
   const date = parseDate(value);
   if (!date) return "—";

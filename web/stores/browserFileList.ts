@@ -42,7 +42,7 @@ export const browserFileList = {
       id: crypto.randomUUID(),
       file,
       name: file.name,
-      addedAt: now + index,
+      addedAt: now - index,
     }));
     change(({ files }) => ({ files: [...files, ...records] }));
     return records;

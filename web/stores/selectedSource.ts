@@ -1,4 +1,4 @@
-import { baseFileName, isSameName } from "../lib/fileNames";
+import { baseFileName } from "../lib/fileNames";
 import { atom } from "./sharedStore";
 import { DamType, type PlaybackMode, type SourceType, type StorageOwner } from "./vocabulary";
 
@@ -122,6 +122,6 @@ export function fileNameOf(source: SelectedSource | null): string | null {
   return source?.damFile?.name || null;
 }
 
-/** Whether it is the real-time file of this name. */
-export const isRealTimeFile = (source: SelectedSource | null, name: string): boolean =>
-  source?.type === "file" && isSameName(fileNameOf(source), name);
+/** Whether it is the real-time file that lies there. */
+export const isRealTimeFile = (source: SelectedSource | null, path: string | undefined): boolean =>
+  source?.type === "file" && path !== undefined && source.filePath === path;

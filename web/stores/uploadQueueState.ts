@@ -1,5 +1,5 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
-import { isVideoFileName } from "../lib/fileNames";
+import { isVideoFileName, streamNameFromFile } from "../lib/fileNames";
 import { activeDamAssetIdAtom, workAtom } from "./activityState";
 import {
   type ChannelProgress,
@@ -10,6 +10,7 @@ import { presentationAtom } from "./presentation";
 import { pipelineOf } from "./selectedSource";
 import { atom } from "./sharedStore";
 import type { SourceMediaDescriptor } from "./sourceMedia";
+import type { UploadedVersion } from "./uploadedVersions";
 import { type Outage, type PageFacts, type Upload, uploadNow } from "./uploadRules";
 import { DamType } from "./vocabulary";
 
@@ -102,7 +103,7 @@ export const MEDIA_PACKAGE_FILE_LIMIT = 5;
 
 export type MediaPackageStatus = "claiming" | "queued" | "ingesting" | "ready" | "error" | "removing";
 
-export interface MediaPackageItem {
+export interface MediaPackageItem extends Partial<UploadedVersion> {
   /** For a channel that was only found on the service, the channel's id. */
   id: string;
   fileId?: string;
@@ -246,18 +247,12 @@ export const pendingUploadCountAtom = atom(
   (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,
 );
 
-/**
- * Merges the entry into the row with its id, else into the one with its name from the same source, which keeps its id;
- * else appends it.
- */
+/** Merges the entry into the row of the same file, which keeps its id, or appends it. A page's own upload is stored under its id. */
 export const upsertUploadHistoryAtom = atom(null, (get, set, entry: FileUploadEntry) => {
   const rows = get(uploadHistoryAtom);
   const given = Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null));
-  const known =
-    rows.find(({ id }) => id === entry.id) ??
-    rows.find(
-      ({ source, name }) => source === entry.source && name.toLowerCase() === entry.name.toLowerCase(),
-    );
+  const keyOf = ({ s3Key, id }: FileUploadEntry) => streamNameFromFile(s3Key ?? id);
+  const known = rows.find((row) => row.id === entry.id || keyOf(row) === keyOf(entry));
   set(
     uploadHistoryAtom,
     known ? rows.map((row) => (row === known ? { ...row, ...given, id: row.id } : row)) : [...rows, entry],

@@ -1,14 +1,14 @@
 import { describe, expect, it } from "vitest";
 import {
-  type FileAnswer,
+  type ListedCut,
   nextUpload,
   type PageFacts,
+  placeOfPicked,
   type RowFacts,
   type Upload,
   type UploadEvent,
   uploadNow,
   uploadTexts,
-  whichFile,
 } from "./uploadRules";
 
 const upload = (facts: Partial<Upload> = {}): Upload => ({
@@ -87,38 +87,48 @@ describe("the bandwidth belongs to", () => {
 });
 
 describe("a picked file", () => {
-  const take = { name: "take.mov", size: 9, modifiedAt: 5 };
-  const listed = { ...take, isOnAir: false, isUseless: false };
-  const playing = { path: "/a", isOnAir: true, isReopenable: true };
-  it.each<[rule: string, picked: object, entry: object | undefined, answer: FileAnswer]>([
-    ["is new", {}, undefined, "new"],
-    ["is known by its content", {}, {}, "known"],
-    ["is known on air, too", {}, { isOnAir: true }, "known"],
-    ["takes the place of a failed one", {}, { isUseless: true }, "newer"],
-    ["takes the place of its former version", { path: "/a", size: 8 }, { path: "/a" }, "newer"],
-    ["from another folder is asked about", { path: "/b", size: 8 }, { path: "/a" }, "unclear"],
-    ["is asked about in a browser", { modifiedAt: 6 }, {}, "unclear"],
-    ["is asked about if nobody knows the listed one's date", {}, { modifiedAt: undefined }, "unclear"],
-    ["is known if it is older than what is stored", {}, { modifiedAt: undefined, storedAt: 60_006 }, "known"],
-    ["is asked about if it may be newer", {}, { modifiedAt: undefined, storedAt: 60_005 }, "unclear"],
+  const take = { name: "take.mov", size: 9, modifiedAt: 5, path: "/a" };
+  const copy = { path: "/b" };
+  const next = { size: 8, modifiedAt: 6 };
+  const playing = { isRealTime: true, isRead: true };
+  const undated = { ...copy, modifiedAt: undefined };
+  it.each<[rule: string, picked: object, entry: Partial<ListedCut>, place: "row" | "beside" | "instead"]>([
+    ["takes the row of its content", {}, {}, "row"],
+    ["takes it also from another folder", copy, {}, "row"],
+    ["takes it also on air", {}, { isOnAir: true }, "row"],
+    ["is added beside another cut of its name", next, {}, "beside"],
+    ["is added beside another cut on air", next, { isOnAir: true }, "beside"],
     [
-      "is asked about if it may be an older version from another folder",
-      { path: "/old/take.mov" },
-      { path: "/new/take.mov", modifiedAt: undefined, storedAt: 60_006 },
-      "unclear",
+      "is added beside an older cut from another folder",
+      { ...copy, modifiedAt: 4 },
+      { isRead: true },
+      "beside",
     ],
-    ["replaces nothing that is on air", { size: 8 }, { isOnAir: true }, "onAir"],
+    ["is added beside another film", { name: "b.mov" }, { isUseless: true }, "beside"],
+    ["is added beside one whose date nobody knows", {}, undated, "beside"],
+    ["takes the row of what was stored after its last change", copy, { ...undated, storedAt: 60_006 }, "row"],
+    ["is added beside what was stored before that", copy, { ...undated, storedAt: 60_005 }, "beside"],
+    ["is added beside what was stored from another folder", {}, { ...undated, storedAt: 60_006 }, "beside"],
+    ["takes the place of one that has failed", {}, { isUseless: true }, "instead"],
+    ["leaves one on air that has failed", {}, { isUseless: true, isOnAir: true }, "beside"],
+    ["takes the place of an upload whose file it has overwritten", next, { isRead: true }, "instead"],
+    ["takes the place of one that can't be read", { ...copy, ...next }, { isUnreadable: true }, "instead"],
+    ["is played from its path, as the film before", next, playing, "instead"],
+    ["is shown by a press on its row if that is on air", next, { ...playing, isOnAir: true }, "row"],
+    ["is added beside a film that is played from another path", { ...copy, ...next }, playing, "beside"],
+    ["takes the place of one that was played, to be uploaded", { isRealTime: false }, playing, "instead"],
     [
-      "is shown if it is a new export of the real-time film on air",
-      { path: "/a", size: 8 },
-      playing,
-      "newExport",
+      "is uploaded beside a film that is played on air",
+      { isRealTime: false },
+      { ...playing, isOnAir: true },
+      "beside",
     ],
-    ["isn't shown if it lies in another folder", { path: "/b", size: 8 }, playing, "onAir"],
-    ["isn't shown again to be uploaded", { path: "/a" }, { ...playing, isUseless: true }, "onAir"],
-  ])("%s", (_rule, picked, entry, answer) =>
-    expect(whichFile({ ...take, ...picked }, entry && { ...listed, ...entry })).toBe(answer),
-  );
+  ])("%s", (_rule, picked, entry, place) => {
+    const { row, gone } = placeOfPicked({ ...take, isRealTime: true, ...picked }, [
+      { ...take, isOnAir: false, ...entry },
+    ]);
+    expect(row ? "row" : gone.length > 0 ? "instead" : "beside").toBe(place);
+  });
 });
 
 describe("a row", () => {

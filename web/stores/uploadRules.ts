@@ -1,5 +1,7 @@
+import { isSameName } from "../lib/fileNames";
+
 /*
- * What an upload is, what an event does to it, which one runs, which file a picked one is, and what its row says.
+ * What an upload is, what an event does to it, which one runs, which row a picked file gets, and what that says.
  * Pure: the processor, the file pickers and the lists ask here, and do the work.
  */
 
@@ -106,7 +108,7 @@ export function uploadNow<Item extends Upload>(
     .sort((a, b) => rank(a) - rank(b) || (b.pressedAt ?? 0) - (a.pressedAt ?? 0))[0];
 }
 
-/** A file is its content: size and date tell it, the name doesn't. */
+/** A cut is its content: size and date tell it, the name doesn't. */
 export interface FileFacts {
   name: string;
   size?: number | null;
@@ -133,30 +135,49 @@ export function isSameContent(one: FileFacts, other: FileFacts): boolean | undef
   return (!isElsewhere && one.modifiedAt + DRIVE_CLOCK_ERROR_MS < other.storedAt) || undefined;
 }
 
-export interface ListedFile extends FileFacts {
+/** A row of a file list. */
+export interface ListedCut extends FileFacts {
   isOnAir: boolean;
+  /** The desktop app plays it from its path, whatever lies there by now. */
+  isRealTime?: boolean;
+  /** Its file is still needed: it is played in real time, or isn't stored yet. */
+  isRead?: boolean;
+  /** The browser can't read its file any more. */
+  isUnreadable?: boolean;
   /** It has failed, or lacks the protection that is on now. */
-  isUseless: boolean;
-  /** Its row has asked to pick it again, as it was changed. */
-  isChanged?: boolean;
-  /** The desktop app plays it from its path, where it can be opened again while it is on air. */
-  isReopenable?: boolean;
+  isUseless?: boolean;
 }
 
 /**
- * "known": press its row. "newer": it takes the entry's place. "unclear": the same after a question. "newExport": its
- * row shows it to viewers without a stop.
+ * The row of a picked file, if one lists it already. Any other file is added beside what is there: then `gone` are the rows
+ * of its name that are of no use any more.
  */
-export type FileAnswer = "new" | "known" | "newer" | "unclear" | "newExport" | "onAir";
-
-export function whichFile(picked: FileFacts, listed: ListedFile | undefined): FileAnswer {
-  if (!listed) return "new";
-  const isSame = isSameContent(picked, listed);
-  if (isSame && !listed.isUseless) return "known";
-  const isSamePath = picked.path !== undefined && picked.path === listed.path;
-  if (listed.isOnAir) return listed.isReopenable && isSamePath && !isSame ? "newExport" : "onAir";
-  return isSame || isSamePath || listed.isChanged ? "newer" : "unclear";
+export function placeOfPicked<Cut extends ListedCut>(
+  picked: FileFacts & { isRealTime?: boolean },
+  listed: readonly Cut[],
+): { row?: Cut; gone: Cut[] } {
+  const cuts = listed.filter(({ name }) => isSameName(name, picked.name));
+  const isSame = (cut: Cut) => isSameContent(picked, cut) === true;
+  const isSamePath = ({ path }: Cut) => path !== undefined && path === picked.path;
+  const isToBeUploaded = (cut: Cut) => cut.isRealTime === true && !picked.isRealTime;
+  const row = cuts.find(
+    (cut) =>
+      !cut.isUseless &&
+      !isToBeUploaded(cut) &&
+      (isSame(cut) || (cut.isRealTime && cut.isOnAir && isSamePath(cut))),
+  );
+  if (row) return { row, gone: [] };
+  const isOver = (cut: Cut) =>
+    cut.isUseless ||
+    cut.isUnreadable ||
+    (cut.isRead && isSamePath(cut)) ||
+    (isToBeUploaded(cut) && isSame(cut));
+  return { gone: cuts.filter((cut) => !cut.isOnAir && isOver(cut)) };
 }
+
+/** Whether a film was there before the other cut of its name, as far as is known. */
+export const isFormerCut = (film: FileFacts, next: FileFacts): boolean =>
+  isSameName(film.name, next.name) && (film.modifiedAt ?? film.storedAt ?? 0) <= (next.modifiedAt ?? 0);
 
 /** Minutes until the film plays to its end without a stop, if viewers start then; 0 at once. */
 export function smoothInMinutes({ progress, pace, duration }: Upload & { duration?: number }): number {

@@ -14,7 +14,7 @@ export function fileReadinessByName(
 ): { isReady: boolean; s3Key: string | null } {
   const matches = (name: string, source: DamType) => source === DamType.LOCAL && isSameName(name, fileName);
   const item = queue.find((queued) => matches(queued.fileName, queued.source));
-  // A page's own upload is stored under its id. What is listed under its name can be its former version.
+  // A page's own upload is stored under its id. What is listed under its name can be another cut.
   if (item)
     return {
       isReady: item.status === "completed" || item.status === "processing",

@@ -32,7 +32,7 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
   };
 }
 
-/** The queue's entry of a file. What has the name of a stored film can be its next version. */
+/** The queue's entry of a file. What has the name of a stored film can be another cut. */
 export function useUploadOf(source: SelectedSource | null): UploadQueueItem | undefined {
   const queue = useAtomValue(uploadQueueAtom);
   const file = source?.damFile;

@@ -12,6 +12,7 @@ import {
 } from "../../sources/channels/channelFiles";
 import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { LocalFileRow } from "../../sources/files/localFileRows";
+import { orderRows } from "../../sources/rows/cuts";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
@@ -30,7 +31,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
   const shown = get(shownSourceAtom)?.damFile?.assetId;
   const context = get(mediaPackageRowContextAtom);
   const isDrmOn = get(drmActiveAtom);
-  return get(mediaPackageQueueAtom).map((entry) => {
+  const rows = get(mediaPackageQueueAtom).map((entry): ChannelFileRow => {
     const item = mediaPackageToReadyItem(entry, context);
     const isCurrent = item.id === shown;
     const isMismatched = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
@@ -49,6 +50,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
       retry: () => void retryChannelFile(item),
     };
   });
+  return orderRows(rows);
 });
 
 /** Also when the service holds channels that this page has not listed yet. */

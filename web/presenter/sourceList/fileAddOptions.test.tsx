@@ -12,7 +12,6 @@ import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { beginWork } from "../../streaming/store/presentationWork";
 import { streaming } from "../../streaming/streaming";
-import { dialogRegistryAtom } from "../../ui/dialogs";
 import { PreviewFrame } from "../preview/PreviewFrame";
 import { addDroppedFiles } from "./fileAddOptions";
 
@@ -75,25 +74,20 @@ it("leaves alone what was chosen while the saved buffer modes were still on thei
   expect([selected(), sharedStore.get(uploadQueueAtom).length]).toEqual([undefined, 1]);
 });
 
-it("selects another version of a listed film once it may replace that", async () => {
-  await addDroppedFiles([film("reel.mp4")]);
-  await addDroppedFiles([film("trailer.mp4")]);
-  await vi.waitFor(() => expect(selected()).toBe("trailer.mp4"));
-  await addDroppedFiles([film("reel.mp4", 2)]);
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(selected()).toBe("trailer.mp4");
-  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
-  await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
-});
-
-it("selects the next version of a stored film, which stays listed until that is stored, too", async () => {
-  const former = { s3Key: "former", name: "reel.mp4", uploadedAt: 1, isPrepared: true };
-  sharedStore.set(localFileRecordsAtom, [former]);
+it("selects the dropped cut of a film, whichever others are listed", async () => {
+  const stored = { s3Key: "stored", name: "reel.mp4", uploadedAt: 1, isPrepared: true };
+  sharedStore.set(localFileRecordsAtom, [stored]);
   onTestFinished(() => sharedStore.set(localFileRecordsAtom, []));
-  await addDroppedFiles([film("reel.mp4")]);
-  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
-  await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
-  expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).not.toBe("former");
+  const cuts = [film("reel.mp4", 2), film("reel.mp4", 3)];
+  const selectedFile = () => {
+    const assetId = sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
+    return sharedStore.get(uploadQueueAtom).find(({ id }) => id === assetId)?.file;
+  };
+  for (const cut of [...cuts, ...cuts]) {
+    await addDroppedFiles([cut]);
+    await vi.waitFor(() => expect(selectedFile()).toBe(cut));
+  }
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(2);
 });
 
 it("selects a film that is dropped while the presentation before still ends", async () => {

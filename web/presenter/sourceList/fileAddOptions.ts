@@ -1,11 +1,13 @@
-import { isSameName, isVideoFileName } from "../../lib/fileNames";
+import { isVideoFileName } from "../../lib/fileNames";
 import { isChannelModeAtom, isDeliveryKnownAtom } from "../../policy/bufferState";
-import { type LocalFileRow, localFileRowsAtom } from "../../sources/files/localFileRows";
-import { findListedFile, type PickedFile } from "../../sources/files/pickedFile";
+import { localFileRowsAtom } from "../../sources/files/localFileRows";
+import { factsOf, listFiles, localPathOf } from "../../sources/files/pickedFile";
 import { addLocalFiles, type LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
+import { isReadyItemId } from "../../sources/rows/readyItems";
 import { presentationAtom } from "../../stores/presentation";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import { placeOfPicked } from "../../stores/uploadRules";
 import { streaming } from "../../streaming/streaming";
 import { channelFileRowsAtom } from "./channelFileRows";
 
@@ -24,35 +26,15 @@ export async function addDroppedFiles(files: readonly File[]): Promise<void> {
   // At once: what is chosen while this waits counts more.
   const isLatest = isNothingLive() ? streaming.noteChoice() : () => false;
   await untilTrue(isDeliveryKnownAtom);
-  const isChannelMode = sharedStore.get(isChannelModeAtom);
+  await addLocalFiles(files, fileAddOptions());
   const first = files.find(({ name }) => isVideoFileName(name));
-  const isFirst = (name: string) => isSameName(first?.name, name);
-
-  async function selectFirst(): Promise<void> {
-    // A film for a channel can be selected as soon as it has one.
-    const isClaiming = ({ name, status }: MediaPackageItem) => status === "claiming" && isFirst(name);
-    await untilTrue(atom((get) => !get(mediaPackageQueueAtom).some(isClaiming)));
-    if (!isLatest() || !isNothingLive()) return;
-    const isRow = ({ item }: LocalFileRow) => isFirst(item.name);
-    // Its former version stands below it, but above it in channel mode.
-    const row = isChannelMode
-      ? sharedStore.get(channelFileRowsAtom).findLast(isRow)
-      : sharedStore.get(localFileRowsAtom).find(isRow);
-    if (row && !row.item.disabledReason && row.item.status !== "failed") row.select();
-  }
-  // Not before a question is answered: the listed film of that name may be another one.
-  const noteListed = (listed: readonly File[]) => void (first && listed.includes(first) && selectFirst());
-
-  await addLocalFiles(files, {
-    ...fileAddOptions(),
-    onFilesAdded: noteListed,
-    findListed(name, isForRealTime) {
-      const entry = findListedFile(name, isForRealTime);
-      const adopt = (picked: PickedFile) => {
-        entry?.adopt(picked);
-        noteListed([picked.file]);
-      };
-      return entry && { ...entry, adopt };
-    },
-  });
+  // A film for a channel can be selected as soon as it has one.
+  const isClaiming = ({ status, file }: MediaPackageItem) => status === "claiming" && file === first;
+  await untilTrue(atom((get) => !get(mediaPackageQueueAtom).some(isClaiming)));
+  if (!first || !isLatest() || !isNothingLive()) return;
+  const picked = { ...factsOf({ file: first, path: localPathOf(first) }), isRealTime: true };
+  const { row: listed } = placeOfPicked(picked, listFiles());
+  const rowsAtom = sharedStore.get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom;
+  const row = sharedStore.get(rowsAtom).find(({ item }) => isReadyItemId(item, listed?.id));
+  if (row && !row.item.disabledReason && row.item.status !== "failed") row.select();
 }

@@ -3,19 +3,18 @@ import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
 import type { LocalFileRecord } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { baseFileName, isSameName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
-import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
-import { filePathsAtom } from "../../streaming/store/streamingState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { isEngineOnFile } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
+import { cutText, orderRows } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 import { uploadRow } from "../rows/uploadRow";
@@ -25,7 +24,7 @@ import { hasNewerExportAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
 import { storedFileItem } from "./storedFileItem";
-import { readyLocalFilesAtom, reinstateFormerVersion, removeWithUndo } from "./storedLocalFiles";
+import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
 import { retryUpload } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
@@ -38,29 +37,15 @@ export interface LocalFileRow {
   remove?(): void;
 }
 
-const LIST_ORDER: Partial<Record<UploadStatus, number>> = {
-  failed: 0,
-  processing: 1,
-  queued: 2,
-};
-
 /** Uploads that have failed, run or wait, and the real-time files, which wait for ever. */
 const localInProgressQueueAtom = atom((get) =>
-  get(uploadQueueAtom)
-    .filter(({ source, status }) => source === DamType.LOCAL && status in LIST_ORDER)
-    .sort((a, b) => (LIST_ORDER[a.status] ?? 0) - (LIST_ORDER[b.status] ?? 0)),
+  get(uploadQueueAtom).filter(({ source, status }) => source === DamType.LOCAL && status !== "completed"),
 );
 
-const isShownRealTimeFile = (get: Getter, { fileName }: UploadQueueItem) =>
-  isRealTimeFile(get(shownSourceAtom), fileName);
+const isShownRealTimeFile = (get: Getter, { uploadDeferred, localFilePath }: UploadQueueItem) =>
+  uploadDeferred === true && isRealTimeFile(get(shownSourceAtom), localFilePath);
 
-/** A file that can't be opened stays selected. By now its drive may be back, or its download complete. */
-function isUnopened(name: string): boolean {
-  const video = sharedStore.get(streamingStatusAtom).source?.video;
-  return video?.type !== "file" || !isSameName(baseFileName(video.filePath ?? name), name);
-}
-
-/** The queue's entries, then the stored files. The forensic watermark hides what is buffered and not on air. */
+/** The newest addition comes first. The forensic watermark hides what is buffered and not on air. */
 export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const isForensic = get(forensicActiveAtom);
   const isActive = (key: string) => isSameStorageKey(get(activeDamAssetIdAtom), key);
@@ -75,18 +60,18 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
     // A stored film hides its own upload, and never another file of its name.
     return !files.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
   });
-  return [
+  return orderRows([
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
     ...files.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
-  ];
+  ]);
 });
 
 function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boolean): LocalFileRow {
-  const { fileName: name, thumbnailUrl, vttUrl, duration, fileSize } = entry;
+  const { fileName: name, localFilePath: filePath, thumbnailUrl, vttUrl, duration, fileSize } = entry;
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
   const isActive = isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(entry));
   const isLive = isCurrent && get(isPresentingAtom);
-  const isPresented = isActive || isRealTimeFile(get(presentedSourceAtom), name);
+  const isPresented = isActive || (isRealTime && isRealTimeFile(get(presentedSourceAtom), filePath));
   const hasNewerExport = isRealTime && isPresented && get(hasNewerExportAtom);
   const isDrmOn = get(drmActiveAtom);
   const reason = isRealTime
@@ -101,6 +86,8 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         status: "ready",
         source: "webrtc",
         selectable: true,
+        addedAt: entry.addedAt,
+        cut: cutText(entry.file?.lastModified),
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
     : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
@@ -115,7 +102,9 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
       if (entry.status === "failed") return void retryUpload(entry);
       if (!isRealTime && !pressUpload(entry.id)) return;
       if (hasNewerExport) return void showNewerExport();
-      if (isCurrent && keepOnAir() && !(isRealTime && isUnopened(name))) return;
+      // A file that can't be opened stays selected. By now its drive may be back, or its download complete.
+      const isOpened = () => isEngineOnFile(sharedStore.get(streamingStatusAtom).source?.video, filePath);
+      if (isCurrent && keepOnAir() && !(isRealTime && !isOpened())) return;
       if (!isRealTime)
         return selectStoredFile({
           id: assetIdOf(entry),
@@ -126,7 +115,6 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
           fileSize,
           drmProtected: entry.useDrm,
         });
-      const filePath = sharedStore.get(filePathsAtom).get(name);
       if (filePath) void guardRealtimeSwitch(() => streaming.selectSource({ type: "file", filePath }));
     },
     remove: isPresented ? undefined : () => confirmRemoval(entry, cancelEntry),
@@ -173,12 +161,11 @@ function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
 
 async function cancelEntry(entry: UploadQueueItem): Promise<void> {
   mixpanelService.track(MixpanelEvent.DesktopLocalUploadCancelUpload, { fileName: entry.fileName });
-  streamingStoreActions.removeFilePath(entry.fileName);
   // First, so that viewers hear of the end before their segments vanish.
-  await streaming.withdraw(
-    (source) =>
-      isRealTimeFile(source, entry.fileName) || isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
+  await streaming.withdraw((source) =>
+    entry.uploadDeferred
+      ? isRealTimeFile(source, entry.localFilePath)
+      : isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
   );
   void uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
-  reinstateFormerVersion(entry.fileName);
 }

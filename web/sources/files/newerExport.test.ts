@@ -4,7 +4,6 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
@@ -18,10 +17,7 @@ it("offers a film on air again once its next export is whole", async () => {
   grantRead.mockRejectedValueOnce(new Error("its drive is away"));
   vi.stubGlobal("desktopAPI", { files: { grantRead, stat } } as unknown as DesktopApi);
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
-  streamingStoreActions.setFilePath("a.mov", "/a.mov");
-  uploadQueue.addToQueue({
-    ...{ source: "local", fileName: "a.mov", file: new File([], "a.mov"), uploadDeferred: true },
-  });
+  uploadQueue.addFilesToQueue([new File([], "a.mov")], "/a.mov", true);
   const source = { type: "file", filePath: "/a.mov" } as const;
   sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "engine", source });
   const stop = watchExports();

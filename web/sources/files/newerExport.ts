@@ -17,7 +17,7 @@ const LONGEST_PAUSE_MS = 60_000;
 const fileOnAirAtom = atom((get) => {
   const source = get(presentedSourceAtom);
   const item = get(uploadQueueAtom).find(
-    ({ uploadDeferred, fileName }) => uploadDeferred && isRealTimeFile(source, fileName),
+    ({ uploadDeferred, localFilePath }) => uploadDeferred && isRealTimeFile(source, localFilePath),
   );
   return item?.file ?? null;
 });
@@ -72,7 +72,7 @@ async function lookAt(file: UploadFile & File, signal: AbortSignal): Promise<voi
 }
 
 /** For a picked file of the film on air. Returns whether viewers see another export, so that a press on its row shows it. */
-export function noteExport({ size, lastModified: mtimeMs }: File): boolean {
+export function noteExport({ size, lastModified: mtimeMs = 0 }: UploadFile): boolean {
   sharedStore.set(
     exportsAtom,
     (known) => known && { ...known, written: { ...known.written, size, mtimeMs } },

@@ -7,7 +7,6 @@ import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
-import { filePathsAtom } from "../../streaming/store/streamingState";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
 
@@ -27,7 +26,7 @@ beforeEach(() => {
 it.each<[source: SelectedSource, isGuarded: boolean]>([
   [{ type: "window", windowId: 7 }, true],
   [{ type: "file", filePath: "/next.mp4" }, true],
-  [{ type: "file", filePath: "/shown.mp4" }, false],
+  [{ type: "miris", mirisAssetUuid: "scene" }, false],
   [{ type: "dam", damFile: { assetId: "next", name: "next.mp4", damType: "local" } }, false],
 ])("starting %o is guarded: %s", (source, isGuarded) => {
   setSelectedSource(source);
@@ -67,7 +66,6 @@ it("keeps the file of a cancelled upload in the list, for real time", async () =
   await guardStartRealtime(async () => {});
   await confirm();
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([
-    { fileName: "next.MP4", status: "queued", uploadDeferred: true, fileSize: 7 },
+    { fileName: "next.MP4", status: "queued", uploadDeferred: true, fileSize: 7, localFilePath },
   ]);
-  expect(sharedStore.get(filePathsAtom).get("next.MP4")).toBe(localFilePath);
 });

@@ -1,33 +1,25 @@
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { fileReadinessByName } from "../../media/info/readiness";
 import { CANCELS_BUFFERING_TEXT } from "../../policy/bufferModes";
 import { confirmStopBuffering } from "../../policy/confirmStopBuffering";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { isReplaceableAtom } from "../../stores/presentation";
-import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentUploadAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { currentUploadAtom, type UploadQueueItem } from "../../stores/uploadQueueState";
 import { hasEnded } from "../../stores/uploadRules";
-import { StreamMode } from "../../stores/vocabulary";
-import { effectiveStreamModeAtom, filePathsAtom } from "../../streaming/store/streamingState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 
-/** Whether starting the selected source would send it in real time, in competition with an upload. */
+/** Whether the selected source would be sent in real time, in competition with an upload. */
 export function shouldGuardRealtimeStart(): boolean {
-  if (sharedStore.get(effectiveStreamModeAtom) !== StreamMode.WebRTC) return false;
-  const name = fileNameOf(sharedStore.get(selectedSourceAtom));
-  return !name || !fileReadinessByName(name, sharedStore.get(uploadQueueAtom), []).isReady;
+  const source = sharedStore.get(selectedSourceAtom);
+  return source !== null && pipelineOf(source) === "engine";
 }
 
 /** Ends an upload. Its file goes out in real time from now on, if the engine can open it. */
 function cancelBuffering(item: UploadQueueItem): void {
   void uploadQueue.discardUpload(item);
-  const { source, fileName, file, fileSize, duration, thumbnailUrl } = item;
-  streamingStoreActions.setPerFileStreamMode(fileName, StreamMode.WebRTC);
-  const localFilePath = sharedStore.get(filePathsAtom).get(fileName) ?? item.localFilePath;
+  const { source, fileName, file, fileSize, duration, thumbnailUrl, localFilePath, addedAt } = item;
   if (!localFilePath) return;
-  streamingStoreActions.setFilePath(fileName, localFilePath);
-  const facts = { file, fileSize, duration, thumbnailUrl, localFilePath };
+  const facts = { file, fileSize, duration, thumbnailUrl, localFilePath, addedAt };
   uploadQueue.addToQueue({ source, fileName, ...facts, uploadDeferred: true });
 }
 

@@ -1,14 +1,16 @@
 import type { LocalFileRecord } from "../../api/damApi";
 import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import type { Getter } from "../../stores/sharedStore";
+import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import { LOCAL_FILE_TTL_MS, uploadHistoryAtom } from "../../stores/uploadQueueState";
+import { cutText } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
-import { isCalledFormerAtom } from "./storedLocalFiles";
 
 /** A stored film as a row. Each list adds what its protection allows. */
 export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
   const { s3Key: id, name, duration, drmProtected, uploadedAt } = file;
+  const { modifiedAt, addedAt = uploadedAt } = get(uploadedVersionOfAtom)(id);
   // The service can list a file before its picture is made.
   const entry = get(uploadHistoryAtom).find(({ s3Key }) => isSameStorageKey(s3Key, id));
   const { thumbnailUrl, vttUrl } = [file, entry].find((one) => one?.thumbnailUrl) ?? {};
@@ -24,6 +26,7 @@ export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
     selectable: true,
     expiresAt: uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined,
     drmProtected,
-    isFormerVersion: get(isCalledFormerAtom)(file),
+    addedAt,
+    cut: cutText(modifiedAt, uploadedAt),
   };
 }

@@ -8,22 +8,16 @@ import {
   unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { isSameName, normalizeName, streamNameFromFile } from "../../lib/fileNames";
+import { isSameName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { activeDamAssetIdAtom, isStartPendingAtom } from "../../stores/activityState";
-import { localFileListAtom } from "../../stores/browserFileList";
-import { isOwnPresentationKnownAtom, ownPresentationAtom } from "../../stores/meetingRoomState";
-import { isFileOnAirAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
+import { drmActiveAtom } from "../../policy/securityState";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
-import {
-  forgetReplaced,
-  forgetVersion,
-  isFormerVersionAtom,
-  noteReplaced,
-} from "../../stores/uploadedVersions";
+import { forgetVersion } from "../../stores/uploadedVersions";
 import {
   completedUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -32,15 +26,7 @@ import {
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import {
-  deselectSource,
-  explainWithdrawal,
-  isFileWith,
-  isFileWithKey,
-  isSourceInUse,
-} from "../../streaming/sources";
-import { isStoppedByHandAtom } from "../../streaming/store/streamingState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
@@ -67,70 +53,33 @@ export const isRemovedAtom = atom((get) => {
   return (s3Key: string): boolean => removed.has(streamNameFromFile(s3Key));
 });
 
-/**
- * What to call a former version. Other devices have no note of it, and see that the next one is uploaded. What a browser
- * plays in real time isn't, and may be removed again: the film is only called so meanwhile.
- */
-export const isCalledFormerAtom = atom((get) => {
-  const isFormer = get(isFormerVersionAtom);
-  const uploads = get(localFileRecordsAtom).filter(({ isPrepared }) => !isPrepared);
-  const played = get(localFileListAtom).files;
-  return ({ s3Key, name, size, uploadedAt }: LocalFileRecord): boolean =>
-    isFormer(s3Key) ||
-    uploads.some((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name)) ||
-    played.some(
-      ({ file }) => isSameName(file.name, name) && file.lastModified > uploadedAt && file.size !== size,
-    );
-});
+/** Newest first. */
+export const storedLocalFilesAtom = atom((get) =>
+  get(localFileRecordsAtom)
+    .filter(({ isPrepared }) => isPrepared)
+    .sort((a, b) => b.uploadedAt - a.uploadedAt),
+);
 
-/** Whether this page lists a file of this name that isn't stored whole: it fails, is uploaded, or goes out in real time. */
-const isNextListedAtom = atom((get) => {
-  const names = get(uploadQueueAtom)
-    .filter(({ source, status }) => source === DamType.LOCAL && status !== "completed")
-    .map(({ fileName }) => normalizeName(fileName));
-  return (name: string): boolean => names.includes(normalizeName(name));
-});
-
-/** The version that was picked in place of a stored film, once it is stored whole: then the former one is to be deleted. */
-const nextVersionOfAtom = atom((get) => {
-  const isFormer = get(isFormerVersionAtom);
-  const isRemoved = get(isRemovedAtom);
-  const current = get(localFileRecordsAtom)
-    .filter(({ s3Key, isPrepared }) => isPrepared && !isFormer(s3Key) && !isRemoved(s3Key))
-    .sort((a, b) => b.uploadedAt - a.uploadedAt);
-  const isNextListed = get(isNextListedAtom);
-  return ({ s3Key, name, uploadedAt }: LocalFileRecord): LocalFileRecord | undefined =>
-    isFormer(s3Key) && !isNextListed(name)
-      ? current.find((next) => next.uploadedAt > uploadedAt && isSameName(next.name, name))
-      : undefined;
-});
-
-/**
- * What the next start is to take in place of a former version. Not once Start is pressed, nor after a loss: the next start
- * then restores what viewers saw.
- */
-export const nextOfSelectedAtom = atom((get) => {
-  const isNothingPresented = get(ownPresentationAtom) === null && !get(isPresentationUnderWayAtom);
-  if (!isNothingPresented || get(isStartPendingAtom) || get(isStoppedByHandAtom) === false) return undefined;
-  const selected = get(selectedLocalAssetIdAtom);
-  const file = get(localFileRecordsAtom).find(({ s3Key }) => isSameStorageKey(selected, s3Key));
-  return file && get(nextVersionOfAtom)(file);
-});
-
-/** Newest first. A superseded one only if it is selected or presented. */
-export const storedLocalFilesAtom = atom((get) => {
-  const nextVersionOf = get(nextVersionOfAtom);
-  const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
-  return get(localFileRecordsAtom)
-    .filter((file) => file.isPrepared)
-    .filter((file) => !nextVersionOf(file) || current.some((key) => isSameStorageKey(key, file.s3Key)))
-    .sort((a, b) => b.uploadedAt - a.uploadedAt);
+/** While DRM is on, a film without it is of no use beside another one of its name. */
+const isOutdoneAtom = atom((get) => {
+  if (!get(drmActiveAtom)) return () => false;
+  const uploads = get(uploadQueueAtom).filter(
+    ({ source, status, useDrm, uploadDeferred }) =>
+      source === DamType.LOCAL && !uploadDeferred && status !== "failed" && useDrm !== false,
+  );
+  const films = get(storedLocalFilesAtom).filter(({ drmProtected }) => drmProtected !== false);
+  const names = [...uploads.map(({ fileName }) => fileName), ...films.map(({ name }) => name)];
+  return ({ name, drmProtected }: LocalFileRecord): boolean =>
+    drmProtected === false && names.some((one) => isSameName(one, name));
 });
 
 export const readyLocalFilesAtom = atom((get) => {
   const isRemoved = get(isRemovedAtom);
+  const isOutdone = get(isOutdoneAtom);
   const onAir = get(activeDamAssetIdAtom);
-  return get(storedLocalFilesAtom).filter(({ s3Key }) => !isRemoved(s3Key) || isSameStorageKey(onAir, s3Key));
+  return get(storedLocalFilesAtom).filter(
+    (file) => isSameStorageKey(onAir, file.s3Key) || !(isRemoved(file.s3Key) || isOutdone(file)),
+  );
 });
 
 /** Stream names. A fetch that was under way must not bring these back. */
@@ -215,40 +164,7 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
   await deleteFiles(keys, retryInBackground);
 }
 
-/**
- * Notes that another version was picked in place of a stored film, which stays until that is stored whole: an upload takes
- * its time, and can fail. Who has answered "Replace?" means all films of the name.
- */
-export function replaceStoredFile({ s3Key, name }: NamedFile, isConfirmed: boolean): void {
-  noteReplaced(s3Key);
-  for (const file of sharedStore.get(storedLocalFilesAtom))
-    if (isConfirmed && isSameName(file.name, name)) noteReplaced(file.s3Key);
-  // The history has one row for each name, which is the next version's from now on.
-  uploadQueue.removeFileUploadFileByS3Key(s3Key);
-}
-
-/** The presenter has removed a film's next version. If no other one is left, the latest former one is the current one again. */
-export function reinstateFormerVersion(name: string): void {
-  const isFormer = sharedStore.get(isFormerVersionAtom);
-  const films = sharedStore.get(readyLocalFilesAtom).filter((file) => isSameName(file.name, name));
-  const isNextLeft = sharedStore.get(isNextListedAtom)(name) || films.some(({ s3Key }) => !isFormer(s3Key));
-  if (films[0] && !isNextLeft) forgetReplaced(films[0].s3Key);
-}
-
-/** Deletes the superseded films that nobody sees or has selected. */
-export async function sweepFormerVersions(): Promise<void> {
-  if (!sharedStore.get(isOwnPresentationKnownAtom)) return;
-  const listed = sharedStore.get(storedLocalFilesAtom);
-  const isOnAir = sharedStore.get(isFileOnAirAtom);
-  const keys = sharedStore
-    .get(localFileRecordsAtom)
-    .filter((file) => file.isPrepared && !listed.includes(file))
-    .map(({ s3Key }) => s3Key)
-    .filter((s3Key) => !isOnAir(s3Key) && !isSourceInUse(isOneOf([s3Key])));
-  if (keys.length > 0) await deleteFiles(keys, retryInBackground);
-}
-
-/** Removed files that "Undo" can bring back, by stream name, with the copies that go with them. */
+/** Removed files that "Undo" can bring back, by stream name, with the leftovers that go with them. */
 const undoable = new Map<string, { keys: string[]; timer: ReturnType<typeof setTimeout> }>();
 const noticeOf = (s3Key: string) => `removed-file:${streamNameFromFile(s3Key)}`;
 
@@ -275,7 +191,7 @@ provideSignOutCleaner("storedFiles", () => {
 export function removeWithUndo(file: NamedFile): void {
   const { s3Key, name } = file;
   restoreRemoved(s3Key);
-  const keys = withCopies(file);
+  const keys = withLeftovers(file);
   sharedStore.set(removedAtom, (removed) => new Set([...removed, ...keys.map(streamNameFromFile)]));
   void streaming.callOff(isOneOf([s3Key]));
   for (const key of keys) beginRemoval({ s3Key: key });
@@ -296,31 +212,27 @@ export function removeWithUndo(file: NamedFile): void {
 
 type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
 
-/** Its key, and those of what has no row of its own: its former versions, and older uploads that were never finished. */
-function withCopies({ s3Key, name }: NamedFile): string[] {
+/** Its key, and those of older uploads of its name that were never finished: they have no row of their own. */
+function withLeftovers({ s3Key, name }: NamedFile): string[] {
   const files = sharedStore.get(localFileRecordsAtom);
-  const listed = sharedStore.get(storedLocalFilesAtom);
   const { uploadedAt = 0 } = files.find((file) => isSameStorageKey(file.s3Key, s3Key)) ?? {};
-  const copies = files
-    .filter((file) => !listed.includes(file) && isSameName(file.name, name))
-    .filter((file) => file.isPrepared || file.uploadedAt < uploadedAt);
-  return [s3Key, ...copies.map((file) => file.s3Key)];
+  const queued = sharedStore.get(uploadQueueAtom).map(assetIdOf);
+  const leftovers = files
+    .filter((file) => !file.isPrepared && file.uploadedAt < uploadedAt && isSameName(file.name, name))
+    .filter((file) => !queued.some((id) => isSameStorageKey(id, file.s3Key)));
+  return [s3Key, ...leftovers.map((file) => file.s3Key)];
 }
 
-/** Deletes a file together with its copies. */
-export async function removeLocalFile(file: NamedFile, copies = withCopies(file)): Promise<void> {
+/** Deletes a file together with its leftovers. */
+export async function removeLocalFile(file: NamedFile, keys = withLeftovers(file)): Promise<void> {
   const { s3Key, name } = file;
   const isOnAir = sharedStore.get(isFileOnAirAtom);
-  const isFormer = sharedStore.get(isFormerVersionAtom)(s3Key);
   restoreRemoved(s3Key);
-  // Its next version is opened by this name.
-  if (!sharedStore.get(isNextListedAtom)(name)) streamingStoreActions.removeFilePath(name);
-  // A copy can have gone on air since.
-  const keys = copies.filter((key) => key === s3Key || !isOnAir(key));
-  if (!(await deleteFiles(keys, retryPress))) {
-    toast.error(`Couldn't remove "${name}". Please try again.`);
-    await refreshLocalFiles();
-  } else if (!isFormer) reinstateFormerVersion(name);
+  // What another page uploads can have gone on air since.
+  const removed = keys.filter((key) => key === s3Key || !isOnAir(key));
+  if (await deleteFiles(removed, retryPress)) return;
+  toast.error(`Couldn't remove "${name}". Please try again.`);
+  await refreshLocalFiles();
 }
 
 /** Takes files off every list at once, and then off the service. Resolves with false if one of them is still there. */
@@ -362,10 +274,7 @@ function mirrorIntoHistory(files: readonly LocalFileRecord[]): void {
       source === DamType.LOCAL && s3Key && !files.some((file) => isSameStorageKey(file.s3Key, s3Key));
     if (isGone) uploadQueue.removeFileUploadFileByS3Key(s3Key);
   }
-  const isFormer = sharedStore.get(isFormerVersionAtom);
-  // It has one row for each name: the newest film comes last, and stays.
-  for (const file of sharedStore.get(storedLocalFilesAtom).toReversed())
-    if (!isFormer(file.s3Key)) uploadQueue.listStoredFile(file);
+  for (const file of sharedStore.get(storedLocalFilesAtom)) uploadQueue.listStoredFile(file);
 }
 
 /** A file that was deleted elsewhere during an outage could otherwise not be added again. */

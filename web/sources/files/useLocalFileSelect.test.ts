@@ -11,6 +11,7 @@ import { setPublisherRoomId, setStreamingStatus } from "../../streaming/store/pr
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
+import { cutText } from "../rows/cuts";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
@@ -21,6 +22,7 @@ const film = (name: string, lastModified = 1, content = "x") =>
 const queue = () => sharedStore.get(uploadQueueAtom);
 const files = () => queue().map(({ file }) => file);
 const selectedId = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
+const OTHER_FILM = { type: "dam", damFile: { assetId: "b", name: "b.mov", damType: "local" } } as const;
 const question = () => sharedStore.get(dialogRegistryAtom).confirm;
 
 beforeEach(() => {
@@ -69,6 +71,7 @@ it("opens a real-time film where it lies now, once it is picked again", async ()
       ?.select();
   press("b.mov");
   expect(select).toHaveBeenLastCalledWith({ type: "file", filePath: "/after/b.mov" });
+  sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/after/a.mov" });
   press("a.mov");
   expect(select, "its drive may be back").toHaveBeenLastCalledWith({
     type: "file",
@@ -82,57 +85,50 @@ it("opens a real-time film where it lies now, once it is picked again", async ()
   vi.unstubAllGlobals();
 });
 
-it("asks before another version takes a film's place, and its selection", async () => {
-  const [former, newer] = [film("a.mov"), film("a.mov", 2)];
+it("adds another cut beside a film, and selects it in that one's place", async () => {
+  const now = vi.spyOn(Date, "now").mockReturnValue(1_000);
+  onTestFinished(() => now.mockRestore());
+  const [former, next] = [film("a.mov"), film("a.mov", 2)];
   await addLocalFiles([former], {});
   const formerId = selectedId();
-  await addLocalFiles([newer, film("b.mov")], {});
-  expect([files().slice(0, 1), queue().length]).toEqual([[former], 2]);
-  expect(question()).toMatchObject({ title: "Replace a.mov?", body: "To keep both, rename one of them." });
-  await question()?.onConfirm();
-  expect(files()).toContain(newer);
-  expect(files()).not.toContain(former);
+  now.mockReturnValue(2_000);
+  await addLocalFiles([film("b.mov"), next], {});
+  expect([files(), question()]).toEqual([[former, expect.anything(), next], null]);
   expect([selectedId() === formerId, selectedId()]).toEqual([false, queue().at(-1)?.id]);
-});
-
-it("asks about every film, also when two files of one name are picked together", async () => {
-  await addLocalFiles([film("a.mov")], {});
-  await addLocalFiles([film("a.mov", 2), film("b.mov"), film("b.mov", 2)], {});
-  expect(question()).toMatchObject({ body: "a.mov, b.mov. To keep both versions, rename one of each." });
-  await question()?.onConfirm();
-  expect(files().map((file) => file?.lastModified)).toEqual([2, 2]);
+  const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => [item.name, item.cut]);
+  expect(rows).toEqual([
+    ["b.mov", undefined],
+    ["a.mov", cutText(2)],
+    ["a.mov", cutText(1)],
+  ]);
 });
 
 it.each([
-  ["both", ["onConfirm", "onConfirm"], 3],
-  ["only the first", ["onConfirm", "onCancel"], 2],
-  ["only the second", ["onCancel", "onConfirm"], 3],
-] as const)(
-  "asks about two versions of a listed film one after the other: %s",
-  async (_which, answers, left) => {
-    await addLocalFiles([film("a.mov")], {});
-    await addLocalFiles([film("a.mov", 2), film("a.mov", 3)], {});
-    for (const answer of answers) {
-      const asked = question();
-      dialogs.close(DialogKind.Confirm);
-      await asked?.[answer]?.();
-      await Promise.resolve();
-    }
-    expect(files().map((file) => file?.lastModified)).toEqual([left]);
-  },
-);
-
-it("takes a new export of a film in a channel in its place, and a known one again for the same", async () => {
-  sharedStore.set(userFileBufferModeAtom, "mediapackage");
-  vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
-  vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `/${name}` });
-  onTestFinished(() => void vi.unstubAllGlobals());
-  const listed = () => sharedStore.get(mediaPackageQueueAtom).map(({ file }) => file?.lastModified);
-  await addLocalFiles([film("a.mov")], {});
-  await addLocalFiles([film("A.mov")], {});
-  expect(listed()).toEqual([1]);
+  ["an older cut", 1, () => {}],
+  ["any cut while something is on air", 3, () => setPublisherRoomId("1", OTHER_FILM)],
+])("selects nothing else for %s", async (_which, lastModified, become) => {
   await addLocalFiles([film("a.mov", 2)], {});
-  expect([listed(), question()]).toEqual([[2], null]);
+  const selected = selectedId();
+  become();
+  await addLocalFiles([film("a.mov", lastModified)], {});
+  expect([selectedId(), queue().length]).toEqual([selected, 2]);
+});
+
+it("adds another cut of a film in a channel beside that, and a known one only once", async () => {
+  const claim = vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
+  const listed = () => sharedStore.get(mediaPackageQueueAtom).map(({ file }) => file?.lastModified);
+  for (const name of ["a.mov", "A.mov"]) await addLocalFiles([film(name)], {});
+  await addLocalFiles([film("a.mov", 2), film("b.mov", 3), film("c.mov", 4)], {});
+  expect([listed(), question()]).toEqual([[1, 2, 3, 4], null]);
+
+  // One more place is free.
+  await addLocalFiles([film("a.mov", 5), film("b.mov", 6)], {});
+  expect([listed(), question()]).toMatchObject([[1, 2, 3, 4, 5], { title: "Replace b.mov?" }]);
+  await question()?.onConfirm();
+  expect(listed()).toEqual([1, 2, 4, 5, 6]);
+  claim.mockRestore();
 });
 
 it("lets an upload go on that a reload has interrupted, when its file is picked again", async () => {
@@ -144,7 +140,7 @@ it("lets an upload go on that a reload has interrupted, when its file is picked 
   expect(question()).toBeNull();
 });
 
-it.each([1, 2])("keeps a film that is picked again just after its removal (version %i)", async (version) => {
+it.each([1, 2])("keeps a film that is picked again just after its removal (cut %i)", async (version) => {
   vi.useFakeTimers();
   vi.spyOn(toast, "action").mockReturnValue();
   vi.mocked(damApi.deleteLocalFile).mockClear();
@@ -153,8 +149,7 @@ it.each([1, 2])("keeps a film that is picked again just after its removal (versi
   uploadQueue.tell(id, { type: "completed" });
   removeWithUndo({ s3Key: id, name: "a.mov" });
   await addLocalFiles([film("a.mov", version)], {});
-  await question()?.onConfirm();
-  const [kept] = queue();
+  const kept = queue().at(-1);
   await vi.advanceTimersByTimeAsync(8_000);
   expect(queue()).toEqual([kept]);
   expect(damApi.deleteLocalFile).toHaveBeenCalledTimes(version - 1);
@@ -205,27 +200,13 @@ it("puts no new export on air that is only picked, and names the way until viewe
   expect(hears).toHaveBeenCalledOnce();
 });
 
-it("leaves alone what is on air", async () => {
-  const hears = vi.spyOn(toast, "info").mockReturnValue();
-  const stored = { s3Key: "a", name: "a.mov", size: 1, uploadedAt: 1, isPrepared: true };
-  sharedStore.set(localFileRecordsAtom, [stored]);
-  const damFile = { assetId: "a", name: "a.mov", damType: "local" } as const;
-  setPublisherRoomId("1", { type: "dam", damFile });
-  await addLocalFiles([film("a.mov", 2, "longer")], {});
-  expect(queue()).toEqual([]);
-  expect(hears.mock.calls[0]?.[0]).toBe("a.mov is on air. Stop presenting to replace it.");
-});
-
 it.each(["s3", "manual"] as const)(
-  "lists a new export beside its stored versions, of which one is on air (%s)",
+  "lists a new export beside its stored cuts, of which one is on air (%s)",
   async (mode) => {
     vi.mocked(damApi.deleteLocalFile).mockClear();
-    await addLocalFiles([film("a.mov")], {});
-    const [{ id = "" } = {}] = queue();
-    uploadQueue.tell(id, { type: "completed" });
     const stored = { name: "a.mov", isPrepared: true };
     sharedStore.set(localFileRecordsAtom, [
-      { ...stored, s3Key: id, uploadedAt: 2 },
+      { ...stored, s3Key: "newer", uploadedAt: 2 },
       { ...stored, s3Key: "older", uploadedAt: 1 },
     ]);
     const damFile = { assetId: "older", name: "a.mov", damType: "local" } as const;
@@ -233,11 +214,10 @@ it.each(["s3", "manual"] as const)(
     sharedStore.set(userFileBufferModeAtom, mode);
     vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
     onTestFinished(() => void vi.unstubAllGlobals());
-    await addLocalFiles([film("a.mov", 2)], {});
-    await question()?.onConfirm();
-    expect(files().map((file) => file?.lastModified)).toEqual([2]);
+    await addLocalFiles([film("a.mov", 3)], {});
     const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => item);
-    expect(rows.map(({ isFormerVersion = false }) => isFormerVersion)).toEqual([false, true, true]);
+    expect(rows.map(({ id }) => id)).toEqual([queue()[0]?.id, "newer", "older"]);
+    expect(rows.map(({ cut }) => cut)).toEqual([cutText(3), cutText(undefined, 2), cutText(undefined, 1)]);
     expect(damApi.deleteLocalFile).not.toHaveBeenCalled();
   },
 );
@@ -251,7 +231,7 @@ it("uploads a failed film anew after a press on its row, once for a double-click
   expect(queue().map((item) => [item.status, item.id === id])).toEqual([["queued", false]]);
 });
 
-it("asks for a film that was changed, which Firefox would go on reading, and takes it without a question", async () => {
+it("asks for a film that was changed, which Firefox would go on reading, and takes it in that one's place", async () => {
   const ask = vi.spyOn(toast, "info").mockReturnValue();
   await addLocalFiles([film("a.mov")], {});
   const [{ id = "" } = {}] = queue();
@@ -264,9 +244,12 @@ it("asks for a film that was changed, which Firefox would go on reading, and tak
   expect([question(), queue()]).toMatchObject([null, [{ status: "queued", file: { lastModified: 2 } }]]);
 });
 
-it("takes the next version of a film that the browser can't read any more without a question", async () => {
-  await addLocalFiles([film("a.mov")], {});
-  uploadQueue.tell(queue()[0]?.id ?? "", { type: "stopped", why: "file" });
+it("takes the next cut of a film in its place if the browser can't read that any more", async () => {
+  const former = film("a.mov");
+  await addLocalFiles([former], {});
+  vi.spyOn(former, "slice").mockImplementation(() => {
+    throw new DOMException("It was changed", "NotReadableError");
+  });
   await addLocalFiles([film("a.mov", 2)], {});
-  expect([question(), queue()]).toMatchObject([null, [{ status: "queued", file: { lastModified: 2 } }]]);
+  expect(queue()).toMatchObject([{ status: "queued", file: { lastModified: 2 } }]);
 });

@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
@@ -13,30 +12,32 @@ import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import type { UploadQueueItem } from "../../stores/uploadQueueState";
-import { DamType, type SourceType, StreamMode } from "../../stores/vocabulary";
+import type { UploadFile, UploadQueueItem } from "../../stores/uploadQueueState";
+import { DamType, type SourceType } from "../../stores/vocabulary";
 import { offerSource } from "../../streaming/sources";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
+import { addChannelFiles } from "./addChannelFiles";
 import {
-  findListedFile,
+  deselectFormer,
   type ListedEntry,
+  listFiles,
   localPathOf,
   type PickedFile,
-  sortPickedFiles,
+  placePickedFiles,
 } from "./pickedFile";
 
 export interface LocalFileSelectOptions {
   /** Names the picker in analytics. */
   source?: string;
   multiple?: boolean;
-  /** Takes the accepted files: nothing is queued or selected then. `firstPath` is absent in a browser. */
-  onFilesSelected?(files: File[], firstPath?: string): void;
-  /** Called once the accepted files are queued. */
-  onFilesAdded?(files: File[], firstPath?: string): void;
-  /** The entry of this name in the caller's list, if that is another one than the list of local files. */
-  findListed?(fileName: string, isForRealTime: boolean): ListedEntry | undefined;
+  /**
+   * Takes the accepted files: nothing is queued or selected then. `firstPath` is absent in a browser. `next` is the next cut of
+   * the selected film.
+   */
+  onFilesSelected?(files: File[], firstPath?: string, next?: UploadFile): void;
+  /** The caller's list, if that is another one than the list of local files. */
+  listFiles?(): readonly ListedEntry[];
 }
 
 /** The one file picker behind every action that adds a video. */
@@ -104,24 +105,23 @@ function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
   });
 }
 
-/** Lists picked or dropped files. One that is listed already goes on, or takes the place of its former version. */
+/** Lists picked or dropped files. One that is listed already goes on; any other is added beside what is there. */
 export async function addLocalFiles(chosen: readonly File[], options: LocalFileSelectOptions): Promise<void> {
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
   const [first] = files;
   if (!first) return;
-  const { onFilesSelected, findListed = findListedFile } = options;
-  if (onFilesSelected && !options.findListed) return onFilesSelected(files, localPathOf(first));
-  const picked = files.map((file) => ({ file, path: localPathOf(file) }));
-  const find = (name: string) => findListed(name, isForRealTime(localPathOf(first) !== undefined));
-  await sortPickedFiles(picked, find, async (added) => {
-    const [{ path } = {}] = added;
-    const handles = added.map(({ file }) => file);
-    if (onFilesSelected) return onFilesSelected(handles, path);
-    // Nothing may be stored in this mode. They are listed at once, and the next question doesn't wait for their channels.
-    if (sharedStore.get(isChannelModeAtom)) void addMediaPackageFiles(handles);
-    else await queueFiles(added);
-    options.onFilesAdded?.(handles, path);
+  const { onFilesSelected, listFiles: list = listFiles } = options;
+  const firstPath = localPathOf(first);
+  if (onFilesSelected && !options.listFiles) return onFilesSelected(files, firstPath);
+  const isRealTime = isForRealTime(firstPath !== undefined);
+  const picked = files.map((file) => ({ file, path: localPathOf(file), isRealTime }));
+  await placePickedFiles(picked, list, async (added, next) => {
+    const handles = files.filter((file) => added.some((one) => one.file === file));
+    if (onFilesSelected) return onFilesSelected(handles, added[0]?.path, next?.file);
+    // Nothing may be stored in this mode.
+    if (sharedStore.get(isChannelModeAtom)) return addChannelFiles(handles, next?.file);
+    await queueFiles(added, next);
   });
 }
 
@@ -140,19 +140,25 @@ const isForRealTime = (hasLocalPath: boolean) =>
     isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
   });
 
-/** Queues files for real-time or buffered delivery, and selects the first when nothing is selected. */
-async function queueFiles(files: readonly PickedFile[]): Promise<void> {
-  const queued = files.flatMap(({ file, path }) => {
+/** Queues files for real-time or buffered delivery. Selects the first when nothing is selected, or `next`. */
+async function queueFiles(files: readonly PickedFile[], next?: PickedFile): Promise<void> {
+  const now = Date.now();
+  const queued = files.flatMap(({ file, path }, index) => {
     const isRealTime = isForRealTime(path !== undefined);
-    if (path) streamingStoreActions.setFilePath(file.name, path);
-    streamingStoreActions.setPerFileStreamMode(file.name, isRealTime ? StreamMode.WebRTC : StreamMode.DAM);
-    return uploadQueue.addFilesToQueue([file], path, isRealTime).map((one) => ({ ...one, path, isRealTime }));
+    // The lists begin with the newest addition, and keep the order of those that were picked together.
+    return uploadQueue
+      .addFilesToQueue([file], path, isRealTime, now - index)
+      .map((one) => ({ ...one, path, isRealTime }));
   });
-  for (const { id: assetId, file, path: filePath, isRealTime } of queued) {
-    if (!isRealTime) {
-      offerSource({ type: "dam", damFile: { assetId, name: file.name, damType: DamType.LOCAL } });
-    } else if (filePath && !sharedStore.get(selectedSourceAtom) && !sharedStore.get(drmActiveAtom)) {
-      await streaming.selectSource({ type: "file", filePath });
-    }
-  }
+  const {
+    id: assetId,
+    file,
+    path: filePath,
+    isRealTime,
+  } = queued.find((one) => one.file === next?.file) ?? queued[0] ?? {};
+  if (!file || !assetId || (isRealTime && (!filePath || sharedStore.get(drmActiveAtom)))) return;
+  if (next) deselectFormer();
+  if (!isRealTime)
+    offerSource({ type: "dam", damFile: { assetId, name: file.name, damType: DamType.LOCAL } });
+  else if (!sharedStore.get(selectedSourceAtom)) await streaming.selectSource({ type: "file", filePath });
 }

@@ -6,15 +6,12 @@ import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectDamFile } from "./damFileSelection";
-import { selectNextVersion } from "./selectNextVersion";
 import {
   forgetLocalFiles,
   loadLocalFiles,
   localFileRecordsAtom,
-  nextOfSelectedAtom,
   refreshLocalFiles,
   sweepExpiredFiles,
-  sweepFormerVersions,
 } from "./storedLocalFiles";
 import { useDamSocketMessages } from "./useDamSocketMessages";
 
@@ -42,26 +39,17 @@ export function usePreparedLocalFilesSeed(): void {
       if (ownSeat.hasLeftover()) return;
       // By this computer's clock, if that is a day ahead, every fresh upload would be deleted.
       if (isServerClockSynced()) void sweepExpiredFiles(serverNow());
-      void sweepFormerVersions();
     };
     sweep();
     const timer = setInterval(sweep, SWEEP_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [files]);
 
-  const nextOfSelected = useAtomValue(nextOfSelectedAtom);
-  useEffect(() => {
-    if (nextOfSelected) selectNextVersion();
-  }, [nextOfSelected]);
-
-  const refreshIfLocal = ({ damType }: { damType?: string | null }) => {
-    if (isLocal(damType)) void refreshLocalFiles();
-  };
   useDamSocketMessages({
     onSocketReconnect: () => void refreshLocalFiles(),
-    // Another page may upload it: from now on its former version is called so here, too.
-    onPlaybackReady: refreshIfLocal,
-    onPrepareComplete: refreshIfLocal,
+    onPrepareComplete({ damType }) {
+      if (isLocal(damType)) void refreshLocalFiles();
+    },
     onFileRemoved({ damType, assetId }) {
       if (!isLocal(damType)) return;
       uploadQueue.removeFromQueueByS3Key(assetId);

@@ -12,9 +12,8 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
-import { dialogRegistryAtom } from "../../ui/dialogs";
 import { addLocalFiles } from "../files/useLocalFileSelect";
-import { addBrowserFiles, bufferBrowserFile, findBrowserFile, selectBrowserFile } from "./browserFiles";
+import { addBrowserFiles, bufferBrowserFile, listBrowserFiles, selectBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
   const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
@@ -40,16 +39,13 @@ it("leaves the place to the copy that is buffered already", async () => {
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
 });
 
-it("asks before it uploads a file in place of another version", async () => {
+it("uploads a file beside another cut of its name", async () => {
   sharedStore.set(uploadQueueAtom, []);
   uploadQueue.addFilesToQueue([new File(["former"], "reel.mov")]);
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   await bufferBrowserFile(entry?.id ?? "");
-  expect(sharedStore.get(localFileListAtom).files).toEqual([entry]);
-  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
-  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
   expect(sharedStore.get(localFileListAtom).files).toEqual([]);
-  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ file: entry?.file }]);
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileSize: 6 }, { file: entry?.file }]);
 });
 
 it("uploads a file once for a double-click", async () => {
@@ -64,7 +60,7 @@ it("a listed file that is picked again while a window is presented doesn't go on
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   setPublisherRoomId("1", { type: "window" });
   const picked = new File([], "reel.mov");
-  findBrowserFile("reel.mov")?.adopt({ file: picked });
+  listBrowserFiles()[0]?.adopt({ file: picked });
   expect(sharedStore.get(localFileListAtom)).toMatchObject({ selectedId: null, files: [{ id: entry?.id }] });
   expect(sharedStore.get(localFileListAtom).files[0]?.file, "the former one may have been moved").toBe(
     picked,
@@ -74,11 +70,14 @@ it("a listed file that is picked again while a window is presented doesn't go on
   browserFileList.clear();
 });
 
-it("keeps what waits for Start when the shots are picked again, also in a new version", async () => {
+it("keeps the film that waits for Start when the shots are picked again, in its new cut", async () => {
   const pick = (...versions: [name: string, lastModified: number][]) =>
     addLocalFiles(
       versions.map(([name, lastModified]) => new File([], name, { lastModified })),
-      { onFilesSelected: addBrowserFiles, findListed: findBrowserFile },
+      {
+        onFilesSelected: (files, _path, next) => addBrowserFiles(files, next),
+        listFiles: listBrowserFiles,
+      },
     );
   const selected = () => {
     const { name, lastModified } = sharedStore.get(selectedBrowserFileAtom) ?? {};
@@ -87,9 +86,9 @@ it("keeps what waits for Start when the shots are picked again, also in a new ve
   await pick(["a.mov", 1], ["b.mov", 1], ["c.mov", 1]);
   selectBrowserFile(sharedStore.get(localFileListAtom).files[1]?.id ?? "");
   await pick(["a.mov", 2], ["b.mov", 2], ["c.mov", 1]);
-  expect(selected()).toEqual(["b.mov", 1]);
-  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
   expect(selected()).toEqual(["b.mov", 2]);
+  const names = sharedStore.get(localFileListAtom).files.map(({ name }) => name);
+  expect(names).toEqual(["a.mov", "b.mov", "c.mov", "a.mov", "b.mov"]);
   browserFileList.clear();
 });
 

@@ -1,5 +1,4 @@
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { isSameName } from "../../lib/fileNames";
 import { noteAudioTracks } from "../../media/audioTracks";
 import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
@@ -11,11 +10,10 @@ import { webPublisherController } from "../../publishing/realTime/webPublisherCo
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
+import type { UploadFile } from "../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../stores/viewerLosses";
-import { StreamMode } from "../../stores/vocabulary";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
-import { findLocalFile, type ListedEntry, type PickedFile, sortPickedFiles } from "../files/pickedFile";
+import { type ListedEntry, listLocalFiles, placePickedFiles } from "../files/pickedFile";
 import { cancelCapture, isSomethingChosenAtom, presentInstead } from "./presenting";
 
 /*
@@ -27,11 +25,11 @@ const findFile = (id: string) => sharedStore.get(localFileListAtom).files.find((
 
 const isNothingChosen = () => !sharedStore.get(isSomethingChosenAtom) && !sharedStore.get(drmActiveAtom);
 
-/** The first file goes into the preview when nothing else is chosen. */
-export function addBrowserFiles(files: readonly File[]): void {
+/** The first file goes into the preview when nothing else is chosen, or `next`. */
+export function addBrowserFiles(files: readonly File[], next?: UploadFile): void {
   const added = browserFileList.addFiles(files);
-  const [first] = added;
-  if (first && isNothingChosen()) selectBrowserFile(first.id);
+  const first = added.find(({ file }) => file === next) ?? added[0];
+  if (first && (isNothingChosen() || (next && !sharedStore.get(drmActiveAtom)))) selectBrowserFile(first.id);
   for (const entry of added) void describeFile(entry);
 }
 
@@ -65,52 +63,35 @@ export function removeBrowserFile(id: string): void {
   browserFileList.remove(id);
 }
 
-/** The entry of this name in the list of files that the browser plays. */
-export function findBrowserFile(fileName: string): ListedEntry | undefined {
+/** The files that the browser plays, for the picker. */
+export function listBrowserFiles(): ListedEntry[] {
   const { files, presentingId } = sharedStore.get(localFileListAtom);
-  const entry = files.find(({ name }) => isSameName(name, fileName));
-  if (!entry) return undefined;
-  const { id, file } = entry;
-  return {
-    name: file.name,
-    size: file.size,
-    modifiedAt: file.lastModified,
+  return files.map(({ id, file }) => ({
+    ...{ id, name: file.name, size: file.size, modifiedAt: file.lastModified, file },
     isOnAir: id === presentingId,
-    isUseless: false,
-    adopt(picked) {
-      if (id === presentingId) return;
+    adopt({ file: picked }) {
+      if (id === presentingId || !(picked instanceof File)) return;
       // The former one can't be read any more if its folder was renamed.
-      filePositions.set(picked.file, filePositions.get(file) ?? 0);
-      browserFileList.setFile(id, picked.file);
+      filePositions.set(picked, filePositions.get(file) ?? 0);
+      browserFileList.setFile(id, picked);
       // In the middle of a presentation it would go on air.
       const isWaiting =
         id === sharedStore.get(localFileListAtom).selectedId && !sharedStore.get(isPresentationUnderWayAtom);
       if (isWaiting || isNothingChosen()) selectBrowserFile(id);
     },
-    replace: () => removeBrowserFile(id),
-  };
+    drop: () => removeBrowserFile(id),
+  }));
 }
 
 /** Uploads the file instead: viewers then load it from storage, where a seek is exact however rare its key frames. */
-export function bufferBrowserFile(id: string): Promise<void> {
+export async function bufferBrowserFile(id: string): Promise<void> {
   const entry = findFile(id);
   const isPresented = () => id === sharedStore.get(localFileListAtom).presentingId;
-  if (!entry || isPresented()) return Promise.resolve();
-  // Its removal would end a presentation that was started meanwhile.
-  const makePlace = () => isPresented() || removeBrowserFile(id);
-  const find = (name: string): ListedEntry | undefined => {
-    const listed = findLocalFile(name, false);
-    if (!listed) return undefined;
-    const adopt = (picked: PickedFile) => {
-      listed.adopt(picked);
-      makePlace();
-    };
-    return { ...listed, adopt };
-  };
-  return sortPickedFiles([{ file: entry.file }], find, async () => {
-    streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
+  if (!entry || isPresented()) return;
+  await placePickedFiles([{ file: entry.file }], listLocalFiles, () => {
     // Also beside a live picture, for which the others wait.
     for (const { id: uploadId } of uploadQueue.addFilesToQueue([entry.file])) uploadQueue.press(uploadId);
-    makePlace();
   });
+  // Its removal would end a presentation that was started meanwhile.
+  if (!isPresented()) removeBrowserFile(id);
 }

@@ -2,6 +2,7 @@ import { FileBufferMode } from "../../policy/bufferModes";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { TURN_OFF_DRM_TEXT, UPLOADED_WITHOUT_DRM_TEXT } from "../../policy/securityTexts";
 import type { SelectedSource } from "../../stores/selectedSource";
+import { byNewest, withCut } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId, readyItemAction, readySourceOf } from "../rows/readyItems";
 
@@ -36,8 +37,12 @@ export function mergeReadyItems(
   const ready = merged
     .filter((row) => !isReadyItemId(row, nowPlaying?.id) && isOfferedInMode(row, context))
     .map((row) => (context.isDrmOn ? underDrm(row, context.isDrmEnforced) : row))
-    .sort((a, b) => (b.addedAt ?? 0) - (a.addedAt ?? 0));
-  return { nowPlaying, ready };
+    .sort(byNewest);
+  const shown = nowPlaying ? [nowPlaying, ...ready] : ready;
+  return {
+    nowPlaying: nowPlaying && withCut(nowPlaying, shown),
+    ready: ready.map((row) => withCut(row, shown)),
+  };
 }
 
 function findNowPlaying(rows: ReadyItem[], { presentedAssetIds, presentingId, selected }: ReadyContext) {

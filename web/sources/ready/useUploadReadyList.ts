@@ -1,18 +1,13 @@
 import { useMemo } from "react";
-import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
 import { storedFileItem } from "../files/storedFileItem";
-import {
-  isRemovedAtom,
-  readyLocalFilesAtom,
-  reinstateFormerVersion,
-  removeWithUndo,
-} from "../files/storedLocalFiles";
+import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
 import type { ReadyItem } from "../rows/readyItem";
 import type { ReadyList } from "../rows/readyList";
@@ -25,12 +20,7 @@ const rowsAtom = atom((get) => {
     (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
   );
   const films = get(readyLocalFilesAtom).map((file) => storedFileItem(get, file));
-  const isFormerVersion = (item: UploadQueueItem) =>
-    films.some((film) => film.isFormerVersion && isSameStorageKey(film.id, assetIdOf(item)));
-  return [
-    ...uploads.map((item) => ({ ...uploadRow(get, item), isFormerVersion: isFormerVersion(item) })),
-    ...films,
-  ];
+  return [...uploads.map((item) => uploadRow(get, item)), ...films];
 });
 const findUpload = ({ id }: ReadyItem) =>
   sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);
@@ -63,6 +53,5 @@ async function remove(row: ReadyItem): Promise<void> {
   confirmRemoval(upload, async (item) => {
     await withdrawFile(row.id);
     void uploadQueue.discardUpload(item);
-    reinstateFormerVersion(item.fileName);
   });
 }

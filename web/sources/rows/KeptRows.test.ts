@@ -9,7 +9,7 @@ const rowOf = (id: string) => ({
 
 it.each([
   ["is stored meanwhile", null, "uploads/iris/next.mov", ["uploads/iris/next.mov"], []],
-  ["goes on air, and its former version comes back", "next", "former", [null], ["former"]],
+  ["goes on air, beside another cut", "next", "former", [null], ["former"]],
   ["is stored while on air", "uploads/iris/next.mov", "former", [null], ["former"]],
 ])("keeps the place of a film that %s", (_when, playingId, listed, kept, others) => {
   const { places, added } = keepPlaces([placeOf(rowOf("next"))], [rowOf(listed)], rowIdentity(playingId));

@@ -36,9 +36,9 @@ export function KeptRows<Row extends { item: ReadyItem }>({
   return <AreRowsHeld value={isHeld}>{rows}</AreRowsHeld>;
 }
 
-/** For `useKeptPlaces`. A file's id changes when it is stored; what is presented leaves its place to no namesake. */
+/** For `useKeptPlaces`. A film's id changes when it gets a channel; what is presented leaves its place to no namesake. */
 export const rowIdentity = (playingId: string | null | undefined) => ({
-  idOf: ({ item }: { item: ReadyItem }) => item.id,
+  idOf: ({ item }: { item: ReadyItem }) => streamNameFromFile(item.id),
   nameOf: ({ item }: { item: ReadyItem }) =>
     isReadyItemId(item, playingId) ? streamNameFromFile(item.id) : item.name,
 });

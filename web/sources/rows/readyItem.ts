@@ -37,8 +37,8 @@ export interface ReadyItem {
   isDrm?: boolean;
   /** The stored copy was made with DRM; absent when that is unknown. */
   drmProtected?: boolean;
-  /** The presenter has picked another version in its place. */
-  isFormerVersion?: boolean;
+  /** Which cut it is, where rows of one name have to be told apart. */
+  cut?: string;
   error?: string;
   warning?: string;
   /** Viewers don't see this much of its end, in seconds. */

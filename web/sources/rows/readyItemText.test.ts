@@ -25,6 +25,15 @@ it.each<[Partial<ReadyItem>, string]>([
     { source: "frameio", expiresAt: +new Date(2026, 4, 2, 15, 10) },
     "Ready | 0:48 | 312.4 MB | until Sat 15:10",
   ],
+  [{ cut: "cut of Thu 10:58" }, "Ready | cut of Thu 10:58"],
+  [
+    { cut: "cut of Thu 10:58", facts: ["Ready", "Buffering: 64%"] },
+    "Ready | Buffering: 64% | cut of Thu 10:58",
+  ],
+  [
+    { cut: "cut of Thu 10:58", facts: ["Viewers wait for the upload", "Buffering: 64%"] },
+    "Viewers wait for the upload | cut of Thu 10:58",
+  ],
   [{ source: "screenshare", subtitle: "Window", durationLabel: undefined, sizeLabel: undefined }, "Window"],
   [{ status: "failed", disabledReason: "Turn off DRM to use this" }, "Turn off DRM to use this"],
   [{ status: "failed" }, "Upload failed. Click to try again."],

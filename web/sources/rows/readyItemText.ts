@@ -55,6 +55,11 @@ export interface SecondLine {
 }
 
 export function secondLineOf(item: ReadyItem, retryable: boolean): SecondLine {
+  if (item.facts && item.cut && !item.disabledReason) {
+    // Beside more than "Ready", a second fact would leave no room for it.
+    const facts = item.facts.slice(0, item.facts[0] === "Ready" ? 2 : 1);
+    return { kind: "state", parts: [...facts, item.cut] };
+  }
   if (item.facts) return { kind: item.disabledReason ? "reason" : "state", parts: item.facts };
   if (item.disabledReason) return { kind: "reason", parts: [item.disabledReason] };
   if (item.status === "failed") return { kind: "failure", parts: [failureText(item, retryable)] };
@@ -84,8 +89,8 @@ function stateParts(item: ReadyItem): (string | undefined)[] {
   if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
   if (item.status === "ready" && item.source !== "screenshare" && item.source !== "miris") {
     const until = item.expiresAt ? `until ${formatWeekdayTime(item.expiresAt)}` : undefined;
-    // The size would leave no room for the words.
-    if (item.isFormerVersion) return ["Former version", item.durationLabel, until];
+    // Length and size would leave no room for it.
+    if (item.cut) return ["Ready", item.cut, until];
     return ["Ready", item.durationLabel, item.sizeLabel, until];
   }
   return [

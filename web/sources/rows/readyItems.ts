@@ -18,6 +18,7 @@ import {
 } from "../../stores/uploadQueueState";
 import { uploadTexts } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
+import { cutText } from "./cuts";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
 
 export function readyItemLabels({
@@ -131,6 +132,8 @@ export function mediaPackageToReadyItem(
     error: status === "error" ? item.error : undefined,
     warning: item.warning,
     missingEndSec: item.missingEndSec,
+    addedAt: item.addedAt,
+    cut: cutText(item.modifiedAt),
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,
   };
@@ -159,6 +162,7 @@ export function preparedAssetToReadyItem(file: PreparedDamFile): ReadyItem {
 export function browserFileToReadyItem({ file, ...facts }: BrowserFile): ReadyItem {
   return {
     ...facts,
+    cut: cutText(file.lastModified),
     ...readyItemLabels({ fileSize: file.size }),
     status: "ready",
     source: "webrtc",

@@ -12,6 +12,7 @@ import {
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
 import { isOutrun, uploadTexts } from "../../stores/uploadRules";
+import { cutText } from "./cuts";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 import { readyItemLabels } from "./readyItems";
 
@@ -35,7 +36,8 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     status: statusOf(item, isCurrent),
     source: "local",
     selectable: item.status !== "failed",
-    addedAt: item.preparedAt ?? item.addedAt,
+    addedAt: item.addedAt,
+    cut: cutText(item.file?.lastModified),
     expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
     drmProtected: item.useDrm,

@@ -15,6 +15,7 @@ import { desktopBridge } from "../../../platform/desktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
+import { noteUploadedVersion, uploadedVersionOfAtom } from "../../../stores/uploadedVersions";
 import {
   isSendingAtom,
   MEDIA_PACKAGE_FILE_LIMIT,
@@ -22,6 +23,7 @@ import {
   type MediaPackageStatus,
   mediaPackageQueueAtom,
   spriteUrlsAtom,
+  type UploadFile,
 } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
@@ -52,8 +54,11 @@ type PickedItem = MediaPackageItem & { file: File; abortController: AbortControl
 
 let isSynced = false;
 
-/** Claims a channel for each file that fits, and buffers each from then on. Resolves once all are claimed. */
-export async function addMediaPackageFiles(files: readonly File[]): Promise<void> {
+/**
+ * Claims a channel for each file that fits, and buffers each from then on. Resolves once all are claimed. The first that has one
+ * is selected when nothing else is: `wanted`, if given.
+ */
+export async function addMediaPackageFiles(files: readonly File[], wanted?: UploadFile): Promise<void> {
   const used = countUsedMediaPackageSlots(
     getMediaPackageQueue(),
     sharedStore.get(mediaPackageChannelCountAtom),
@@ -68,7 +73,8 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
   }
 
   // All are listed at once: a second pick, a removal or a change of mode must see those that still wait.
-  const items = files.slice(0, free).map((file): PickedItem => {
+  const now = Date.now();
+  const items = files.slice(0, free).map((file, index): PickedItem => {
     const id = crypto.randomUUID();
     const useDrm = sharedStore.get(drmActiveAtom);
     return {
@@ -77,17 +83,21 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
       file,
       name: file.name,
       status: "claiming",
+      modifiedAt: file.lastModified,
+      path: desktopBridge()?.getPathForFile(file) || undefined,
+      addedAt: now - index,
       // What is picked during a presentation is wanted now.
-      pressedAt: sharedStore.get(isSendingAtom) ? Date.now() : undefined,
+      pressedAt: sharedStore.get(isSendingAtom) ? now : undefined,
       useDrm,
       abortController: new AbortController(),
     };
   });
   updateMediaPackageQueue((listed) => [...listed, ...items]);
   for (const { id, file } of items) void noteAudioTracks(id, file);
-  const posters = items.map(({ file }) => extractPoster(file));
-  for (const [index, item] of items.entries()) {
-    await claimFor(item, (await posters[index])?.dataUrl);
+  const claims = items.map((item) => ({ item, poster: extractPoster(item.file) }));
+  claims.sort((a, b) => Number(b.item.file === wanted) - Number(a.item.file === wanted));
+  for (const { item, poster } of claims) {
+    await claimFor(item, (await poster)?.dataUrl);
     await startRunner();
   }
 }
@@ -234,7 +244,8 @@ async function startRunner(): Promise<void> {
   processQueue();
 }
 
-async function claimFor({ id, file, name, useDrm, abortController }: PickedItem, thumbnailUrl?: string) {
+async function claimFor(item: PickedItem, thumbnailUrl?: string) {
+  const { id, file, name, useDrm, abortController, modifiedAt, path, addedAt } = item;
   const { signal } = abortController;
   const claim: ChannelClaim = {
     fileName: name,
@@ -262,6 +273,7 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
       return await mediaPackageApi.releaseChannel(channel.channelId);
     }
     noteClaim(channel.channelId);
+    noteUploadedVersion(channel.channelId, { modifiedAt, path, addedAt });
     const originSegmentSeconds = channel.segmentDurationSeconds;
     updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
     adjustMediaPackageChannelCount(1);
@@ -303,6 +315,7 @@ function mergeChannels(
     return [isNewer ? { ...item, thumbnailUrl } : item];
   });
   const held = new Set(kept.filter(({ status }) => status !== "error").map(({ channelId }) => channelId));
+  const versionOf = sharedStore.get(uploadedVersionOfAtom);
   // An unfinished channel may be what another page is filling, unless that page has ended.
   const found = channels
     .filter(
@@ -314,7 +327,7 @@ function mergeChannels(
     )
     .map((channel): MediaPackageItem => {
       const { channelId: id, fileId, fileName: name = "" } = channel;
-      const facts = { ...addressesOf(channel), id, fileId, name };
+      const facts = { ...addressesOf(channel), ...versionOf(id), id, fileId, name };
       return channel.status === "ingesting"
         ? { ...facts, status: "error", error: INTERRUPTED_TEXT }
         : { ...facts, status: "ready" };

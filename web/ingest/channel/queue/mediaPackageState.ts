@@ -1,6 +1,7 @@
 import { apiErrorStatus } from "../../../api/errors";
 import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { atom, sharedStore } from "../../../stores/sharedStore";
+import { forgetVersion } from "../../../stores/uploadedVersions";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
 import { deselectSource, isFileWithKey } from "../../../streaming/sources";
 
@@ -67,6 +68,7 @@ export async function releaseItemChannel(id: string): Promise<boolean> {
 async function release(id: string, channelId: string): Promise<boolean> {
   deselectSource(isFileWithKey(channelId));
   if (!(await releaseChannel(channelId))) return false;
+  forgetVersion(channelId);
   adjustMediaPackageChannelCount(-1);
   updateMediaPackageItem(id, { channelId: undefined });
   return true;

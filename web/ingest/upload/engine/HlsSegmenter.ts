@@ -105,8 +105,8 @@ export class HlsSegmenter {
       upload.grant.releaseReadGrant();
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
-      const path = uploadQueue.getItemById(assetId)?.localFilePath;
-      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path });
+      const { localFilePath: path, addedAt } = uploadQueue.getItemById(assetId) ?? {};
+      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path, addedAt });
       // Last, because it starts the next file.
       uploadQueue.tell(assetId, { type: "completed" });
       return session;

@@ -1,5 +1,6 @@
 import { backoffMs } from "../../../lib/backoff";
 import { errorMessage } from "../../../lib/errorMessage";
+import { isSameName } from "../../../lib/fileNames";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
 import { atom, sharedStore } from "../../../stores/sharedStore";
@@ -12,7 +13,7 @@ import {
   uploadQueueAtom,
   uploadsAtom,
 } from "../../../stores/uploadQueueState";
-import type { Outage } from "../../../stores/uploadRules";
+import { hasEnded, type Outage } from "../../../stores/uploadRules";
 import { DamType, SourceType } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
@@ -164,14 +165,25 @@ export class UploadQueueProcessor {
     }
   }
 
+  private hasBegun(item: UploadQueueItem): boolean {
+    return this.confirmed.has(item.id) || isUnderWay(item) || (item.resume?.segments.length ?? 0) > 0;
+  }
+
+  /** This page has begun to upload a film of this name: this one, or another cut. */
+  private isOwnName(name: string): boolean {
+    return sharedStore
+      .get(uploadsAtom)
+      .some((one) => !hasEnded(one) && isSameName(one.fileName, name) && this.hasBegun(one));
+  }
+
   private async start(item: UploadQueueItem, file: UploadFile): Promise<void> {
     const { id, fileName, resume, useDrm: drmEnabled = sharedStore.get(drmActiveAtom) } = item;
     const running = { id, file, hasFailed: false };
     this.running = running;
+    const hasBegun = this.hasBegun(item);
     // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
     // wait for FFmpeg's files.
-    const hasBegun = this.confirmed.has(id) || isUnderWay(item) || (resume?.segments.length ?? 0) > 0;
-    if (!hasBegun && !item.takesOver) {
+    if (!item.takesOver && !this.isOwnName(fileName)) {
       const isBusy = await isBusyElsewhere(fileName).catch((error) => this.onError(error, 0));
       if (this.running !== running) return;
       if (isBusy) {

@@ -7,7 +7,6 @@ import { presentedSourceAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
-import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
@@ -39,11 +38,7 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
     return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, assetIdOf(item)));
   });
   for (const item of dropped) if (item.source !== DamType.LOCAL) cancelPreparation(item);
-  for (const item of uploads) {
-    streamingStoreActions.removePerFileStreamMode(item.fileName);
-    streamingStoreActions.removeFilePath(item.fileName);
-    void uploadQueue.discardUpload(item);
-  }
+  for (const item of uploads) void uploadQueue.discardUpload(item);
   removeUnfinishedChannels(presented);
 
   // The mode lists no file that the browser plays, and Start would still present the one that was selected.

@@ -35,18 +35,18 @@ it.each([
   expect(findUploadOf(queue(), "77") !== undefined).toBe(isAwaited);
 });
 
-it("merges a history entry into the row of the same name and source, which keeps its id and its values", () => {
+it("merges a history entry into the row of the same film, which keeps its id and its values", () => {
   const entry = { source: "local", addedAt: 1 } as const;
   uploadQueue.upsertFileUploadFile({ ...entry, id: "old", name: "Cut.mp4", duration: 3 });
   uploadQueue.upsertFileUploadFile({
     ...entry,
-    id: "new",
-    name: "cut.MP4",
+    id: "me/old.mp4",
+    name: "Cut.mp4",
     duration: undefined,
     fileSize: 9,
   });
-  uploadQueue.upsertFileUploadFile({ ...entry, id: "cloud", name: "cut.mp4", source: "box" });
-  expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }, { id: "cloud" }]);
+  uploadQueue.upsertFileUploadFile({ ...entry, id: "next", name: "Cut.mp4" });
+  expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }, { id: "next" }]);
 });
 
 it.each([

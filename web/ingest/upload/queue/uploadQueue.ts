@@ -16,6 +16,7 @@ import {
   type SpriteUrls,
   spriteUrlsAtom,
   type UploadFacts,
+  type UploadFile,
   type UploadQueueItem,
   uploadAbortCallbackAtom,
   uploadHistoryAtom,
@@ -91,12 +92,12 @@ function append(given: NewItem): string {
     progress: 0,
     s3Key: null,
     error: null,
-    addedAt: Date.now(),
+    addedAt: given.addedAt ?? Date.now(),
   });
   return id;
 }
 
-async function addPoster(id: string, file: File): Promise<void> {
+async function addPoster(id: string, file: UploadFile): Promise<void> {
   const thumbnailUrl = (await extractPoster(file))?.dataUrl;
   if (!thumbnailUrl) return;
   if (uploadQueue.getItemById(id)?.thumbnailUrl) uploadQueue.updateFileUploadFile(id, { thumbnailUrl });
@@ -105,10 +106,11 @@ async function addPoster(id: string, file: File): Promise<void> {
 
 /** Returns the files with their items' ids, also those that an earlier press has added. */
 function addFilesToQueue(
-  files: readonly File[],
+  files: readonly UploadFile[],
   localFilePath?: string,
   isDeferred = false,
-): { id: string; file: File }[] {
+  addedAt = Date.now(),
+): { id: string; file: UploadFile }[] {
   return files.map((file) => {
     const queued = sharedStore
       .get(uploadQueueAtom)
@@ -120,6 +122,7 @@ function addFilesToQueue(
       file,
       fileSize: file.size,
       localFilePath,
+      addedAt,
       ...(isDeferred && { uploadDeferred: true }),
     });
     void addPoster(id, file);
