@@ -242,12 +242,16 @@ export default scenario("console-files", async (harness) => {
   await Promise.all([older.waitFor(), current.waitFor()]);
   await screenshot("cuts");
 
-  harness.step("the next cut of a film on air is added beside it, and shown by a press");
+  harness.step(
+    "a film on air that is exported again says so; one press adds the new cut, the next one shows it",
+  );
   await current.click();
   await console.start();
   await roomShows("the reel", 320);
   await copyFile(take, reel);
-  await console.addFiles(reel);
+  await hears("There is a newer export.");
+  await screenshot("newer-export");
+  await button("Add it").click();
   const ready = console.section("Ready to present");
   await fileRow(reel, ready)
     .filter({ hasText: /Ready/, hasNotText: /cut of Jan/ })

@@ -27,6 +27,8 @@ export function keepFileFacts<Facts extends object>(storageKey: string) {
       const facts = get(factsAtom);
       return (id: string): Partial<Facts> => facts[streamNameFromFile(id)] ?? {};
     }),
+    isAnyFile: (isMeant: (facts: Partial<Facts>) => boolean): boolean =>
+      Object.values(sharedStore.get(factsAtom)).some(isMeant),
     note(id: string, given: Partial<Facts>): void {
       const key = streamNameFromFile(id);
       const { [key]: known, ...others } = sharedStore.get(factsAtom);

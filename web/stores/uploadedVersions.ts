@@ -21,5 +21,7 @@ export const {
   forget: forgetVersion,
 } = versions;
 
+export const isPathOfStoredFilm = (path: string): boolean => versions.isAnyFile((one) => one.path === path);
+
 // Folders bear the names of clients. What this page has read would be stored again.
 onNextUser(versions.forgetAll);

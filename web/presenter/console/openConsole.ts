@@ -4,6 +4,7 @@ import { mixpanelService } from "../../analytics/service";
 import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
 import { followMissedRules } from "../../policy/missedRules";
 import { watchExports } from "../../sources/files/newerExport";
+import { watchStoredExports } from "../../sources/files/storedExports";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { watchScreenPermission } from "./watchScreenPermission";
 import { watchSession } from "./watchSession";
@@ -20,6 +21,7 @@ export function openConsole(): () => void {
     leaveLostWorkspace(),
     withdrawExpiredFiles(),
     watchExports(),
+    watchStoredExports(),
     warnOfSeveralMeetings(),
     releaseServerClock,
   ];

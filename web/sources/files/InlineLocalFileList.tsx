@@ -13,13 +13,14 @@ export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
   const isPublishing = useAtomValue(isPresentingAtom);
   return (
     <KeptRows {...props}>
-      {({ item, isCurrent, select, remove }) => (
+      {({ item, isCurrent, select, remove, addNewerExport }) => (
         <ReadyToPresentRow
           item={item}
           active={isCurrent}
           onSelect={select}
           onRetry={select}
           onRemove={remove}
+          onAddExport={addNewerExport}
           statusDot={
             isCurrent && isPublishing && item.source === "local" ? <PublisherQualityDot /> : undefined
           }

@@ -23,9 +23,10 @@ import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection
 import { hasNewerExportAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { guardRealtimeSwitch } from "./realtimeGuards";
+import { newerExportOfAtom } from "./storedExports";
 import { storedFileItem } from "./storedFileItem";
 import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
-import { retryUpload } from "./useLocalFileSelect";
+import { addNewerExport, retryUpload } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
 export interface LocalFileRow {
@@ -35,6 +36,8 @@ export interface LocalFileRow {
   select(): void;
   /** Absent for the file that is being presented. */
   remove?(): void;
+  /** Adds what was exported over its file since. */
+  addNewerExport?(): void;
 }
 
 /** Uploads that have failed, run or wait, and the real-time files, which wait for ever. */
@@ -128,6 +131,7 @@ function storedFileToRow(
   isActive: boolean,
 ): LocalFileRow {
   const stored = storedFileItem(get, file);
+  const newerExport = get(newerExportOfAtom)(file.s3Key);
   const { isDrm, disabledReason } = drmStateForUpload(get(drmActiveAtom), file.drmProtected);
   return {
     item: {
@@ -135,8 +139,10 @@ function storedFileToRow(
       isDrm: isActive ? get(isPresentedWithDrmAtom) : isDrm,
       selectable: !disabledReason,
       disabledReason: isActive ? undefined : disabledReason,
+      newerExport: newerExport && "found",
     },
     isCurrent,
+    addNewerExport: newerExport && (() => void addNewerExport(newerExport)),
     select: () => selectStoredFile({ ...stored, fileSize: file.size ?? undefined }, stored.expiresAt),
     ...(!isActive && {
       remove() {

@@ -8,6 +8,7 @@ import {
   unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { revokeRead } from "../../ingest/upload/resume/ReadGrant";
 import { isSameName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -17,7 +18,7 @@ import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
-import { forgetVersion } from "../../stores/uploadedVersions";
+import { forgetVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
   completedUploadsAtom,
   LOCAL_FILE_TTL_MS,
@@ -257,7 +258,11 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
   const results = await Promise.allSettled(keys.map(remove));
   for (const [index, key] of keys.entries()) {
     removing.delete(streamNameFromFile(key));
-    if (results[index]?.status === "fulfilled") forgetVersion(key);
+    if (results[index]?.status === "fulfilled") {
+      const { path } = sharedStore.get(uploadedVersionOfAtom)(key);
+      forgetVersion(key);
+      revokeRead(path);
+    }
     if (signal.aborted && results[index]?.status === "rejected") postponeRemoval(key);
     else endRemoval(key);
   }

@@ -1,8 +1,10 @@
 import { useRef, useState } from "react";
+import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
+import { createRangeFile } from "../../ingest/upload/resume/resumeBufferedUploadItem";
+import { ACCEPTED_VIDEO_TYPES, baseFileName, isVideoFileName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -12,7 +14,7 @@ import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import type { UploadFile, UploadQueueItem } from "../../stores/uploadQueueState";
+import { type UploadFile, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, type SourceType } from "../../stores/vocabulary";
 import { offerSource } from "../../streaming/sources";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
@@ -22,6 +24,7 @@ import {
   deselectFormer,
   type ListedEntry,
   listFiles,
+  listLocalFiles,
   localPathOf,
   type PickedFile,
   placePickedFiles,
@@ -131,6 +134,17 @@ export async function retryUpload({ file, fileName, isChanged }: UploadQueueItem
   const isCurrent = file instanceof File && !isChanged;
   if (isCurrent && (await isReadable(file))) await addLocalFiles([file], { source: "retry" });
   else askToReAddFile(fileName);
+}
+
+/** Adds what was exported over the file of a stored film, and uploads it now. */
+export async function addNewerExport(found: GrantedFile): Promise<void> {
+  const { path } = found;
+  const files = desktopBridge()?.files;
+  if (!files) return;
+  const file = createRangeFile({ ...found, name: baseFileName(path) ?? path, type: "" }, files);
+  await placePickedFiles([{ file, path, isRealTime: isForRealTime(true) }], listLocalFiles, queueFiles);
+  const item = sharedStore.get(uploadQueueAtom).find((one) => one.file === file);
+  if (item) uploadQueue.press(item.id);
 }
 
 const isForRealTime = (hasLocalPath: boolean) =>

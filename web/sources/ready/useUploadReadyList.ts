@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -6,6 +6,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
+import { isFileLostAtom, watchStoredExports } from "../files/storedExports";
 import { storedFileItem } from "../files/storedFileItem";
 import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
@@ -20,7 +21,11 @@ const rowsAtom = atom((get) => {
     (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
   );
   const films = get(readyLocalFilesAtom).map((file) => storedFileItem(get, file));
-  return [...uploads.map((item) => uploadRow(get, item)), ...films];
+  const isFileLost = get(isFileLostAtom);
+  const rows = uploads.map((item): ReadyItem => {
+    return { ...uploadRow(get, item), newerExport: isFileLost(item) ? "likely" : undefined };
+  });
+  return [...rows, ...films];
 });
 const findUpload = ({ id }: ReadyItem) =>
   sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);
@@ -28,6 +33,7 @@ const findUpload = ({ id }: ReadyItem) =>
 /** Local files in the service's storage: the running uploads, then the finished ones. */
 export function useUploadReadyList(): ReadyList {
   const items = useAtomValue(rowsAtom);
+  useEffect(watchStoredExports, []);
   return useMemo(
     () => ({
       sources: ["local"],

@@ -19,7 +19,14 @@ import { StatusDot } from "../../ui/StatusDot";
 import { ListThumbnail } from "./ListThumbnail";
 import { ProviderSourceIcon } from "./ProviderSourceIcon";
 import type { ReadyItem } from "./readyItem";
-import { hasKeyframeWarning, isBusyItem, realTimeLosses, secondLineOf, viewerNotesOf } from "./readyItemText";
+import {
+  hasKeyframeWarning,
+  isBusyItem,
+  NEWER_EXPORT_TEXTS,
+  realTimeLosses,
+  secondLineOf,
+  viewerNotesOf,
+} from "./readyItemText";
 import { ColourWarningBadge, MissingEndBadge, SeekingWarningBadge } from "./warningBadges";
 
 interface ReadyToPresentRowProps {
@@ -33,6 +40,7 @@ interface ReadyToPresentRowProps {
   removeTitle?: string;
   /** Offered beside what goes wrong only in real time. Null says only what does. */
   onBufferInstead?: ((item: ReadyItem) => void) | null;
+  onAddExport?: () => void;
   /** Instead of the tile's corner sign. */
   statusDot?: ReactNode;
 }
@@ -49,6 +57,7 @@ export function ReadyToPresentRow({
   removeLabel,
   removeTitle,
   onBufferInstead,
+  onAddExport,
   statusDot,
 }: ReadyToPresentRowProps) {
   // What viewers see ends by Stop alone.
@@ -58,6 +67,8 @@ export function ReadyToPresentRow({
   const isHeld = useContext(AreRowsHeld) && !active;
   const notes = useKeptFact(viewerNotesOf(item, loss), isHeld);
   const losses = useKeptFact(realTimeLosses(item, loss), isHeld);
+  const newerExport = useKeptFact(item.newerExport, isHeld);
+  const [exportNote, addLabel] = newerExport ? NEWER_EXPORT_TEXTS[newerExport] : [];
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
@@ -78,6 +89,14 @@ export function ReadyToPresentRow({
           !isOnAir && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
         }
       />
+      {exportNote && onAddExport && (
+        <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
+          {exportNote}
+          <Button variant="secondary" size="xs" onClick={onAddExport}>
+            {addLabel}
+          </Button>
+        </p>
+      )}
       {notes.map((note) => (
         <p key={note} className="pb-1 pl-[54px] text-body-xs text-ink-muted">
           {note}

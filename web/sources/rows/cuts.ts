@@ -8,10 +8,10 @@ export function cutText(modifiedAt: number | undefined, uploadedAt?: number): st
   return uploadedAt ? `uploaded ${formatDayTime(uploadedAt)}` : undefined;
 }
 
-/** A row says which cut it is only beside another one of its name. */
+/** A row says which cut it is only beside another one of its name, or if its file was exported again since. */
 export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyItem {
   const hasTwin = listed.filter(({ name }) => isSameName(name, item.name)).length > 1;
-  return hasTwin ? item : { ...item, cut: undefined };
+  return hasTwin || item.newerExport ? item : { ...item, cut: undefined };
 }
 
 export const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);

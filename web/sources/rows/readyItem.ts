@@ -39,6 +39,8 @@ export interface ReadyItem {
   drmProtected?: boolean;
   /** Which cut it is, where rows of one name have to be told apart. */
   cut?: string;
+  /** Its file was exported again since; "likely" in a browser, which can only tell that it can't be read any more. */
+  newerExport?: "found" | "likely";
   error?: string;
   warning?: string;
   /** Viewers don't see this much of its end, in seconds. */

@@ -102,11 +102,11 @@ export class HlsSegmenter {
       await run.done;
       signal.throwIfAborted();
 
+      const { localFilePath: path, addedAt } = uploadQueue.getItemById(assetId) ?? {};
+      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path, addedAt });
       upload.grant.releaseReadGrant();
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
-      const { localFilePath: path, addedAt } = uploadQueue.getItemById(assetId) ?? {};
-      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path, addedAt });
       // Last, because it starts the next file.
       uploadQueue.tell(assetId, { type: "completed" });
       return session;

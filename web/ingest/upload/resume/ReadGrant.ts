@@ -1,7 +1,9 @@
 import type { GrantedFile } from "../../../../src/shared/desktopApi";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { sharedStore } from "../../../stores/sharedStore";
+import { isPathOfStoredFilm } from "../../../stores/uploadedVersions";
 import type { UploadFile } from "../../../stores/uploadQueueState";
+import { FileRangeFile } from "./FileRangeFile";
 import {
   type BufferedUploadResumeRecord,
   clearBufferedUploadResume,
@@ -37,7 +39,7 @@ export class ReadGrant {
   static of(assetId: string, file: UploadFile, info?: GrantedFile): ReadGrant {
     const known = grants.get(assetId);
     if (known?.file === file) return known;
-    const grant = new ReadGrant(assetId, file, file instanceof File ? undefined : (info ?? known?.info));
+    const grant = new ReadGrant(assetId, file, file instanceof File ? undefined : (info ?? sourceOf(file)));
     grant.facts = known?.facts;
     grants.set(assetId, grant);
     return grant;
@@ -61,7 +63,7 @@ export class ReadGrant {
       const info = await files.grantRead(this.file);
       if (!info) return;
       this.info = info;
-      if (this.isReleased) this.revoke();
+      if (this.isReleased) revokeRead(info.path);
       else this.persist();
     } catch (error) {
       // The next run asks again.
@@ -80,7 +82,7 @@ export class ReadGrant {
     this.isReleased = true;
     if (grants.get(this.assetId) === this) grants.delete(this.assetId);
     clearBufferedUploadResume(this.assetId);
-    this.revoke();
+    revokeRead(this.info?.path);
   }
 
   private persist(): void {
@@ -96,13 +98,18 @@ export class ReadGrant {
       ...facts,
     });
   }
+}
 
-  private revoke(): void {
-    const path = this.info?.path;
-    // Two uploads can be of one file.
-    if (!path || readUploadRecords().some((record) => record.path === path)) return;
-    desktopBridge()
-      ?.files.revokeRead(path)
-      .catch((error) => console.warn("[HLS] file read grant revoke failed:", error));
-  }
+/** A range file is read with a grant from before. */
+const sourceOf = (file: UploadFile): GrantedFile | undefined =>
+  file instanceof FileRangeFile
+    ? { path: file.path, size: file.size, mtimeMs: file.lastModified }
+    : undefined;
+
+/** Gives the permission back, unless another upload or a stored film is of that file, which may be exported again. */
+export function revokeRead(path: string | undefined): void {
+  if (!path || isPathOfStoredFilm(path) || readUploadRecords().some((record) => record.path === path)) return;
+  desktopBridge()
+    ?.files.revokeRead(path)
+    .catch((error) => console.warn("[HLS] file read grant revoke failed:", error));
 }
