@@ -5,6 +5,7 @@ import type { FeatureDefaults } from "../../api/workspacesApi";
 import { applyFeatureDefaults } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { createPublisherSeat } from "../../streaming/seat/publisherSeat";
 import { createTestSeat, type TestSeatOptions } from "../../streaming/seat/testSeat";
 import { createScreensharePublisher, type ScreensharePublisherDeps } from "./createScreensharePublisher";
 import {
@@ -55,20 +56,21 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
       }),
     releaseSeat: releaseSeat ?? (async (roomId) => void log.push(`release ${roomId}`)),
   });
+  const warn = (title: string) => void log.push(title);
+  const seat = createPublisherSeat({ held, sendWatermark() {}, warn, askToSignIn() {} });
   const publisher = createScreensharePublisher({
     pickCapture: () => new Promise((resolve) => picks.push(resolve)),
-    fetchIceServers: async () => [],
     held,
-    explainRefusal: (error) => error as Error,
+    startConnection: seat.startConnection,
+    fetchIceServers: async () => [],
     authorize: async () => {},
     async connect({ signal }) {
       signal.addEventListener("abort", () => log.push("close"));
       return {} as WhipConnection;
     },
-    onSeat() {},
-    announceLive: () => void log.push("live"),
+    announceReady: () => void log.push("live"),
     startReporting() {},
-    warn: (title) => void log.push(title),
+    warn,
     tellCaptureEnded: () => void log.push("capture ended"),
     tellLost: () => void log.push("lost"),
     ...changes,
@@ -119,7 +121,7 @@ it("leaves a live share on air when the next one gets no seat", async () => {
   const first = await pick();
   await finish(publish());
   const second = await pick();
-  expect(await finish(publish())).toMatchObject({ message: "refused" });
+  expect(await finish(publish())).toMatchObject({ cause: { message: "refused" } });
   expect([first.capture.readyState, second.capture.readyState]).toEqual(["live", "ended"]);
   expect(sharedStore.get(isScreensharingAtom)).toBe(true);
   expect(sharedStore.get(screenshareCaptureAtom)?.getTracks()).toEqual([first.capture]);
@@ -258,10 +260,10 @@ it("takes no seat when it is stopped before its turn", async () => {
 });
 
 it("frees the seat when the media server refuses the offer, and keeps the capture for the next press", async () => {
-  const refusal = new Error("WHIP POST failed: 403");
-  const { pick, publish, finish, log } = setUp({ connect: () => Promise.reject(refusal) });
+  const message = "WHIP POST failed: 403";
+  const { pick, publish, finish, log } = setUp({ connect: () => Promise.reject(new Error(message)) });
   const { capture } = await pick();
-  expect(await finish(publish())).toBe(refusal);
+  expect(await finish(publish())).toMatchObject({ message });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(log).toEqual(["lock 1", "release 1"]);
   expect(capture.readyState).toBe("live");

@@ -7,7 +7,8 @@ import { delay } from "../../lib/delay";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
-import { isReleaseRefused, SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import type { HeldSeat } from "../../streaming/seat/heldSeat";
+import { isReleaseRefused } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { followCapture } from "../followCapture";
 import { isCaptureKept, ScreenPicker, stopCapture } from "../screenPicker";
@@ -20,10 +21,13 @@ import {
 import { hasLiveVideo, ShareAttempt, type ShareAttemptDeps } from "./shareAttempt";
 
 export interface ScreensharePublisherDeps extends ShareAttemptDeps {
+  /** The page's record of its seat. */
+  held: Pick<HeldSeat, "record" | "release" | "lose" | "whenLost" | "isOwnRoom">;
   /** Opens the browser's picker. */
   pickCapture: () => Promise<MediaStream>;
   /** The presentation has ended with the window, tab or screen that it showed. */
   tellCaptureEnded: () => void;
+  tellLost: () => void;
 }
 
 /** The viewers' players hear of the end before the video breaks off. */
@@ -71,7 +75,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   }
 
   const heldCapture = () => sharedStore.get(screenshareCaptureAtom);
-  const isHeld = ({ record }: ShareAttempt) => record !== null && record === deps.held.record();
+  const isHeld = ({ roomId }: ShareAttempt) => roomId !== null && roomId === deps.held.record()?.roomId;
   const isPublished = (capture: MediaStream) => [share, next].some((one) => one?.capture === capture);
 
   /** What is live is shown in its place. */
@@ -151,7 +155,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   /** It has no seat yet: whoever takes or frees one ends a share that has. */
   function callOff(own: ShareAttempt, reason?: unknown): void {
-    if (own.isClosed || own.record) return;
+    if (own.isClosed || own.roomId) return;
     if (next === own) next = null;
     if (share === own) share = null;
     own.close(reason);
@@ -237,21 +241,16 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   }
 
   /** Passes the error on, unless the presenter has only kept another stream. */
-  async function cleanUpAfter(failed: ShareAttempt, error: unknown): Promise<void> {
-    const isRefused = failed.record === null && deps.held.record() !== null;
-    if (isRefused) {
-      // What is live goes on, here or in another pipeline.
+  function cleanUpAfter(failed: ShareAttempt, error: unknown): void {
+    if (!failed.isClosed) {
+      // Without its seat, what is live goes on, here or in another pipeline.
+      const isRefused = failed.roomId === null && deps.held.record() !== null;
       if (next === failed) next = null;
       if (share === failed) share = null;
-      dropCapture(failed.capture);
-    } else if (!failed.isClosed) {
-      // Perhaps another device has taken the seat, and that was why.
-      if (isHeld(failed) && !(error instanceof SurfacedStreamingError)) deps.held.lose();
-      await during("stopping", () => takeOffAir(failed, "error"));
-      if (!hasLiveVideo(failed.capture)) dropCapture(failed.capture);
+      failed.close();
+      if (isRefused || !hasLiveVideo(failed.capture)) dropCapture(failed.capture);
     }
-    if (isCrossWorkspaceCancel(error)) return;
-    throw error;
+    if (!isCrossWorkspaceCancel(error)) throw error;
   }
 
   return {
@@ -274,7 +273,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     /** The page goes, and nothing can be waited for. */
     leave(): void {
       const leaving = share;
-      if (!leaving?.record) return;
+      if (!leaving?.roomId) return;
       share = null;
       if (isHeld(leaving)) void deps.held.release({ isUnloading: true });
       endLivePublishes({ kinds: ["screenshare"], endReason: "unload", unloading: true });

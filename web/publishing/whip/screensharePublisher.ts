@@ -1,4 +1,3 @@
-import { mixpanelService } from "../../analytics/service";
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { streamEvents } from "../../realtime/events/streams";
@@ -8,8 +7,6 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { onForeignClaim } from "../../streaming/seat/seatClaims";
-import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showPresentedCaptureEnded, showStreamLapsed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -29,22 +26,15 @@ export const screensharePublisher = createScreensharePublisher({
       // Only Chrome captures any.
       audio: browserTraits().isChrome && { ...CAPTURED_SOUND, channelCount: { ideal: 2 } },
     }),
-  fetchIceServers: publishIceServers,
   held: ownSeat,
-  explainRefusal: streaming.seat.explainRefusal,
+  startConnection: streaming.seat.startConnection,
+  fetchIceServers: publishIceServers,
   async authorize({ streamId, serverIp, region }) {
     setActivePlaybackScope({ kind: "publisher", roomId: streamId, serverIp, region });
     await ensurePlaybackCookie({ force: true, oneShot: true });
   },
   connect: openWhipConnection,
-  onSeat({ meetingWithRoles }) {
-    streamingStoreActions.setMeetingWithRoles(meetingWithRoles);
-    mixpanelService.setMeetingIdFromSeat(meetingWithRoles);
-  },
-  announceLive() {
-    ownSeat.announce({ sourceType: "meeting-room" });
-    sendWatermarkToNewRoom();
-  },
+  announceReady: () => ownSeat.announce({ sourceType: "meeting-room" }),
   startReporting: startScreenshareReporting,
   warn: (title, body) => toast.warning(title, body),
   // The console knows what it was.

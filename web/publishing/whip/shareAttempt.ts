@@ -1,38 +1,31 @@
-import { trackPublishFailure } from "../../analytics/publishFailures";
+import { untilAborted } from "../../../src/shared/untilAborted";
+import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";
-import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliveryOptions";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import { showHeldRoom } from "../../streaming/seat/heldRoom";
-import type { HeldSeat } from "../../streaming/seat/heldSeat";
-import { requireProtection, seatContext } from "../../streaming/seat/publisherSeat";
-import type { SeatRecord } from "../../streaming/seat/seatRecord";
-import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
-import { captureEnded, isAbort } from "../screenPicker";
+import { requireProtection, type Seat, webrtcError } from "../../streaming/seat/publisherSeat";
+import { isCrossWorkspaceCancel, StreamingError } from "../../streaming/streamingErrors";
+import { captureEnded } from "../screenPicker";
 import type { startScreenshareReporting } from "./screenshareReporting";
 import { screenshareDrmActiveAtom } from "./screenshareState";
 import type { openWhipConnection } from "./whipConnection";
 import { type Ingest, ingestOf } from "./whipOffer";
 
 export interface ShareAttemptDeps {
+  startConnection: Seat["startConnection"];
   fetchIceServers: () => Promise<RTCIceServer[]>;
-  /** The page's record of its seat. */
-  held: HeldSeat<PublisherSeatLock, never>;
-  /** Tells the presenter why the service refuses, and returns the error to pass on. */
-  explainRefusal: (error: unknown) => Error;
   authorize: (ingest: Ingest) => Promise<void>;
   connect: typeof openWhipConnection;
-  onSeat: (seat: PublisherSeat) => void;
-  /** Sends "publisher-ready" and the watermark. */
-  announceLive: () => void;
+  /** Sends "publisher-ready". */
+  announceReady: () => void;
   startReporting: typeof startScreenshareReporting;
   warn: (title: string, body: string) => void;
-  tellLost: () => void;
 }
 
 export interface ShareAttemptListener {
@@ -44,24 +37,19 @@ export interface ShareAttemptListener {
   onReplaced: () => void;
 }
 
-const STREAM_TYPE = StreamMode.BufferedScreenshare;
-const PRESENTATION = { pipeline: "screenshare", source: { streamType: STREAM_TYPE } } as const;
+const OPTION = "buffered-screenshare";
 
 export const hasLiveVideo = (capture: MediaStream) =>
   capture.getVideoTracks().some(({ readyState }) => readyState === "live");
 
-/** A closed peer connection never settles its pending promises. */
-const rejectOnAbort = (signal: AbortSignal) =>
-  new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
-
 /** One start of a share. What it still waits for can't affect a later share. */
 export class ShareAttempt {
   /** Known from the moment that the seat is ours. */
-  record: SeatRecord | null = null;
+  roomId: string | null = null;
   /** Viewers have been told of it. */
   isSeen = false;
   private readonly lifetime = new AbortController();
-  private readonly flags: SecurityFlags = securityFlagsForOption("buffered-screenshare", {
+  private readonly flags: SecurityFlags = securityFlagsForOption(OPTION, {
     drm: sharedStore.get(drmActiveAtom),
     forensic: sharedStore.get(forensicActiveAtom),
     entitlements: { forensicScreenshare: true },
@@ -78,11 +66,7 @@ export class ShareAttempt {
     return this.lifetime.signal.aborted;
   }
 
-  get roomId(): string | null {
-    return this.record?.roomId ?? null;
-  }
-
-  /** Resolves once the share is live. The seat of a run that fails after `record` is known is still to be released. */
+  /** Resolves once the share is live. A run that fails leaves no seat taken. */
   async run(): Promise<void> {
     const { signal } = this.lifetime;
     const startedAt = Date.now();
@@ -90,12 +74,28 @@ export class ShareAttempt {
       console.warn("[WhipScreenshare] ICE servers unavailable, publishing host-only:", error);
       return [];
     });
-    const seat = await this.lockSeat();
+    const goLive = async (roomId: string, seat: PublisherSeat) => {
+      this.roomId = roomId;
+      // A closed peer connection never settles its pending promises.
+      await untilAborted(this.connect(seat, iceServers, startedAt), signal).catch((error: unknown) => {
+        throw error instanceof StreamingError ? error : webrtcError(errorMessage(error), error);
+      });
+    };
     try {
-      await this.connect(seat, await iceServers, startedAt);
+      await this.deps.startConnection(
+        {
+          pipeline: "screenshare",
+          source: this.source,
+          option: OPTION,
+          request: { streamType: StreamMode.BufferedScreenshare, ...this.flags },
+          goLive,
+          close: this.listener.onReplaced,
+        },
+        signal,
+      );
     } catch (error) {
       signal.throwIfAborted();
-      this.reportFailure(error, "connect");
+      if (!isCrossWorkspaceCancel(error)) this.reportFailure(error);
       throw error;
     }
   }
@@ -108,38 +108,25 @@ export class ShareAttempt {
     this.listener.onSeen(false);
   }
 
-  private async lockSeat(): Promise<PublisherSeat> {
-    const { signal } = this.lifetime;
-    const { held } = this.deps;
-    const request = { ...seatContext(), streamType: STREAM_TYPE, ...this.flags };
-    const presentation = { ...PRESENTATION, close: this.listener.onReplaced };
-    const seat = await held.take(request, presentation, signal).catch((error: unknown) => {
-      if (isCrossWorkspaceCancel(error)) throw error;
-      signal.throwIfAborted();
-      this.reportFailure(error, "lock");
-      throw this.deps.explainRefusal(error);
-    });
-    this.record = held.record();
-    signal.throwIfAborted();
-    if (this.record) showHeldRoom(this.record, this.source);
-    this.deps.onSeat(seat);
-    return seat;
-  }
-
-  private async connect(seat: PublisherSeat, iceServers: RTCIceServer[], startedAt: number): Promise<void> {
+  private async connect(
+    seat: PublisherSeat,
+    givenIceServers: Promise<RTCIceServer[]>,
+    startedAt: number,
+  ): Promise<void> {
     const { capture, deps, flags } = this;
     const { signal } = this.lifetime;
-    signal.throwIfAborted();
-    if (!hasLiveVideo(capture)) throw captureEnded();
     // The media server encrypts only what the seat says it does.
     requireProtection(flags, { ...seat, drm_effective: seat.drm_effective === true }, deps.warn);
+    const iceServers = await givenIceServers;
+    signal.throwIfAborted();
+    if (!hasLiveVideo(capture)) throw captureEnded();
     const ingest = ingestOf(seat, window.location.origin);
     const { ipPublic } = seat.server;
     const serverAddress = ipPublic ?? ingest.serverIp;
     console.info(
       `[WhipScreenshare] media server ${serverAddress}${ipPublic ? " [public]" : " [private-fallback]"}`,
     );
-    const connecting = deps.connect({
+    const connection = await deps.connect({
       capture,
       iceServers,
       ingestUrl: ingest.url,
@@ -148,12 +135,11 @@ export class ShareAttempt {
       onFailed: this.listener.onFailed,
       signal,
     });
-    const connection = await Promise.race([connecting, rejectOnAbort(signal)]);
     signal.throwIfAborted();
     sharedStore.set(screenshareDrmActiveAtom, seat.drm_effective === true);
     this.isSeen = true;
     this.listener.onSeen(true);
-    deps.announceLive();
+    deps.announceReady();
     try {
       deps.startReporting({
         roomId: String(this.roomId),
@@ -171,17 +157,18 @@ export class ShareAttempt {
     }
   }
 
-  private reportFailure(error: unknown, stage: "lock" | "connect"): void {
-    if (isAbort(error)) return;
-    console.error(`[WhipScreenshare] The share failed at "${stage}":`, errorMessage(error));
+  private reportFailure(error: unknown): void {
+    const { stage, roomId } = getPublishFailureTag(error) ?? {};
+    const cause = (error as Error).cause ?? error;
+    console.error(`[WhipScreenshare] The share failed at "${stage}":`, errorMessage(cause));
     trackPublishFailure({
       ...SCREENSHARE_PIPELINE,
       stage,
-      errorMessage: errorMessage(error),
-      roomId: this.roomId,
+      errorMessage: errorMessage(cause),
+      roomId,
       drmRequested: this.flags.drmEnabled,
-      httpStatus: apiErrorStatus(error),
-      code: apiErrorCode(error),
+      httpStatus: apiErrorStatus(cause),
+      code: apiErrorCode(cause),
     });
   }
 }

@@ -208,7 +208,6 @@ export function createPublisherSeat(deps: SeatDeps) {
   return {
     startConnection,
     giveBackSoon,
-    explainRefusal,
     /** The gateway that the last start was given. */
     publisherServerInfo: () => serverInfo,
   };
