@@ -45,6 +45,12 @@ export const FORBIDDEN_CAPTURE_TEXT =
 /** Also when something newer took the place of what was picked: nothing to tell. */
 export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPick(error);
 
+/** Something newer took the place of what was picked. */
+export const supersededPick = () => new DOMException("Screen selection was superseded", "AbortError");
+
+export const hasLiveVideo = (capture: MediaStream) =>
+  capture.getVideoTracks().some(({ readyState }) => readyState === "live");
+
 export const captureEnded = () => new Error("Screen capture ended before publishing could start");
 
 /** What nobody has ended goes on with the next press of Start, and nothing else takes its place by then. */

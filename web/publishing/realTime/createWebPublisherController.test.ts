@@ -45,6 +45,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   const service = { isHeard: true };
   const tellConnectionLost = vi.fn();
   const tellCaptureEnded = vi.fn();
+  const failures: Error[] = [];
   let rooms = 0;
   let tokens = 0;
   const client = {
@@ -60,8 +61,9 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   };
   const held = createTestSeat({
     async lockSeat(): Promise<PublisherSeat> {
-      // The service ends what the account has presented.
+      // The service ends what the account has presented, and the gateway its room, before the page hears of the next one.
       seats.clear();
+      handlers.hangup?.({ reason: "Close PC" });
       seats.add(String(++rooms));
       return { video_room_id: rooms, server: { wsUrl: "ws://gateway" }, meetingWithRoles: [] };
     },
@@ -73,33 +75,40 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     warn() {},
     askToSignIn() {},
   });
-  const controller = createWebPublisherController({
+  const publisher = createWebPublisherController({
     async captureScreen() {
       captures.push(capture());
       return captures.at(-1) as unknown as MediaStream;
     },
-    selectedFile: () => undefined,
-    startConnection: seat.startConnection,
-    giveBackSeat: seat.giveBackSoon,
-    holdsSeat: () => held.record() !== null,
-    whenLost: (act) => held.whenLost("browser", act),
-    loseSeat: held.lose,
+    seat,
+    held,
     fetchToken: async () => `token ${++tokens}`,
     createClient: () => client as unknown as JanusPublisherClient,
     createPlayer: vi.fn(),
     announceReady() {},
     clearRoomPlayback() {},
-    startReporting: () => () => {},
+    startReporting() {},
     hearsService: () => service.isHeard,
+    tellFailure: (error) => void failures.push(error),
     tellConnectionLost,
     tellCaptureEnded,
     tellFileUnreadable() {},
     ...changes,
   });
+  const controller = {
+    ...publisher,
+    async startScreenShare() {
+      if (await publisher.prepareScreen()) await publisher.startPresenting();
+    },
+    startFilePresentation(file: File) {
+      publisher.prepareFile(file);
+      return publisher.startPresenting();
+    },
+  };
   const unregister = controller.registerConsumer();
   const state = () => ({
     status: controller.getSnapshot().lifecycle.status,
-    error: controller.getSnapshot().error?.message,
+    error: failures.at(-1)?.message,
     seats: [...seats],
     room: sharedStore.get(publisherRoomIdAtom),
     captures: captures.filter(({ track }) => track.readyState === "live").length,
@@ -134,8 +143,6 @@ test.each<[cause: string, notices: number, left: object, end: (world: ReturnType
   const world = setUp();
   await world.controller.startScreenShare();
   expect(world.state()).toEqual(liveIn("1"));
-  const errors = new Set<unknown>();
-  world.controller.subscribe(() => errors.add(world.controller.getSnapshot().error));
   end(world);
   await vi.advanceTimersByTimeAsync(0);
   expect(world.state()).toEqual({ ...left, seats: expect.anything() });
@@ -143,7 +150,6 @@ test.each<[cause: string, notices: number, left: object, end: (world: ReturnType
   expect(world.state()).toEqual(left);
   expect(world.client.unpublish).toHaveBeenCalledOnce();
   expect(world.tellConnectionLost).toHaveBeenCalledTimes(notices);
-  expect([...errors]).toEqual([null]);
 });
 
 test("a capture whose connection was lost starts again, and ends with the next stop", async () => {
@@ -197,14 +203,11 @@ test("a cancelled pick shows no error", async () => {
 });
 
 test("a pick while live replaces the publish and its capture, once it has its seat", async () => {
-  const { controller, state, client, handlers } = setUp();
+  const { controller, state, client } = setUp();
   await controller.startScreenShare();
   expect(await controller.prepareScreen()).toBe(true);
   expect(state()).toEqual({ ...liveIn("1"), captures: 2 });
-  const started = controller.startPresenting();
-  // As of the former room, which the service has ended by then.
-  handlers.hangup?.({ reason: "Close PC" });
-  await started;
+  await controller.startPresenting();
   expect(state()).toEqual(liveIn("2"));
   expect(client.disconnect).toHaveBeenCalledOnce();
 });

@@ -2,13 +2,10 @@ import { compactProps } from "../../analytics/compactProps";
 import { MixpanelEvent } from "../../analytics/events";
 import { fileExtensionOf } from "../../analytics/fileExtension";
 import {
-  type EndOptions,
-  endLivePublish,
   isCurrentLivePublish,
   type LivePublish,
   mergeIntoLivePublish,
   startLivePublish,
-  takeLivePublish,
 } from "../../analytics/livePublishes";
 import { sampleStatsAfterDelays, senderCodecProps } from "../../analytics/outboundStats";
 import { startPublisherStatsSampler } from "../../analytics/publisherStats";
@@ -35,6 +32,8 @@ export interface ReportedPublish {
   connection: RTCPeerConnection;
   /** Null for a screen. */
   player: WebFilePlayer | null;
+  /** Ends the reports. */
+  signal: AbortSignal;
 }
 
 export const webSourceKind = (isFile: boolean) => (isFile ? "web-file" : "web-screen");
@@ -60,9 +59,9 @@ function webPublishProps({ stream, connection, player }: ReportedPublish) {
   });
 }
 
-/** Reports a live publish to analytics and describes its media to the viewers. Returns the function that ends it. */
-export function startPublishReporting(publish: ReportedPublish): (end: EndOptions) => void {
-  const { roomId, forensicWatermarkEnabled, connection, player } = publish;
+/** Reports a live publish to analytics and describes its media to the viewers. */
+export function startPublishReporting(publish: ReportedPublish): void {
+  const { roomId, forensicWatermarkEnabled, connection, player, signal } = publish;
   const props = webPublishProps(publish);
   const record: LivePublish = { ...props, roomId, forensicWatermarkEnabled };
   let statsFields: PublisherMediaFields = {};
@@ -101,12 +100,7 @@ export function startPublishReporting(publish: ReportedPublish): (end: EndOption
     outputFps = stabiliseSentFps(outputFps, sample.sentFps ?? sample.fps ?? 0);
     describeMedia();
   });
-
-  return (end) => {
-    stopSampler();
-    const live = takeLivePublish("webrtc", roomId);
-    if (live) endLivePublish(live, end);
-  };
+  signal.addEventListener("abort", stopSampler);
 }
 
 const warnedFiles = new Set<string>();

@@ -6,29 +6,39 @@ import { browserFileList, localFileListAtom, selectedBrowserFileAtom } from "../
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import {
+  INTERRUPTION,
+  START_AGAIN_TEXT,
   showPresentedCaptureEnded,
   showPresentedFileUnreadable,
   showStreamDisconnected,
 } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
+import { StreamingError } from "../../streaming/streamingErrors";
+import { toast } from "../../ui/toast";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
-import { captureDisplay } from "../screenPicker";
+import { CAPTURED_SOUND, captureDisplay } from "../screenPicker";
 import { createWebPublisherController, webPublisherLifecycleView } from "./createWebPublisherController";
 import { JanusPublisherClient } from "./janusPublisherClient";
 import { startPublishReporting } from "./publishReporting";
 
+/** H.264 encoders refuse the full size of a 5K screen. */
+const SCREEN_CAPTURE: DisplayMediaStreamOptions = {
+  video: { frameRate: 30, width: { max: 3840 }, height: { max: 2160 } },
+  audio: CAPTURED_SOUND,
+};
+
+function tellFailure(error: Error): void {
+  const isWorthAnother =
+    error instanceof StreamingError && webPublisherController.getSnapshot().lifecycle.status === "preview";
+  const body = isWorthAnother ? `${error.message}. ${START_AGAIN_TEXT}` : error.message;
+  toast.warning("Could not present", body, INTERRUPTION);
+}
+
 /** The page's one browser publisher. */
 export const webPublisherController = createWebPublisherController({
-  captureScreen: captureDisplay,
-  selectedFile: () => sharedStore.get(selectedBrowserFileAtom),
-  startConnection: streaming.seat.startConnection,
-  async giveBackSeat(roomId) {
-    // By now the room can show what the presenter started on another device.
-    if (ownSeat.record()?.roomId === roomId) await streaming.seat.giveBackSoon(roomId);
-  },
-  holdsSeat: () => ownSeat.record() !== null,
-  whenLost: (act) => ownSeat.whenLost("browser", act),
-  loseSeat: ownSeat.lose,
+  seat: streaming.seat,
+  held: ownSeat,
+  captureScreen: () => captureDisplay(SCREEN_CAPTURE),
   fetchToken: async () => (await authApi.getJanusToken()).token,
   createClient: () => new JanusPublisherClient(),
   createPlayer: (file) => new WebFilePlayer(file),
@@ -36,6 +46,7 @@ export const webPublisherController = createWebPublisherController({
   clearRoomPlayback: (roomId) => clearPlaybackState(getSocket(), roomId),
   startReporting: startPublishReporting,
   hearsService: () => connectedSocket() !== null,
+  tellFailure,
   tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),
   tellCaptureEnded: showPresentedCaptureEnded,
   tellFileUnreadable: showPresentedFileUnreadable,
@@ -62,8 +73,7 @@ streaming.addPipeline({
   },
   async start(_source, { signal, film }) {
     const file = sharedStore.get(selectedBrowserFileAtom);
-    if (file) await webPublisherController.prepareFile(file);
-    if (signal.aborted) return;
+    if (file) webPublisherController.prepareFile(file);
     await webPublisherController.startPresenting(film, signal);
     const { file: shown } = webPublisherLifecycleView(webPublisherController.getSnapshot().lifecycle);
     // Refused, it neither goes live nor waits: the room stays on its video.
@@ -71,8 +81,4 @@ streaming.addPipeline({
     if (isDropped) browserFileList.select(sharedStore.get(localFileListAtom).presentingId);
   },
   stop: webPublisherController.stop,
-});
-
-window.addEventListener("pagehide", ({ persisted }) => {
-  if (!persisted) webPublisherController.reportUnload();
 });

@@ -59,9 +59,9 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
   const warn = (title: string) => void log.push(title);
   const seat = createPublisherSeat({ held, sendWatermark() {}, warn, askToSignIn() {} });
   const publisher = createScreensharePublisher({
-    pickCapture: () => new Promise((resolve) => picks.push(resolve)),
+    captureScreen: () => new Promise((resolve) => picks.push(resolve)),
+    seat,
     held,
-    startConnection: seat.startConnection,
     fetchIceServers: async () => [],
     authorize: async () => {},
     async connect({ signal }) {
@@ -72,7 +72,7 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
     startReporting() {},
     warn,
     tellCaptureEnded: () => void log.push("capture ended"),
-    tellLost: () => void log.push("lost"),
+    tellConnectionLost: () => void log.push("lost"),
     ...changes,
   });
   return {
@@ -130,7 +130,7 @@ it("leaves a live share on air when the next one gets no seat", async () => {
 
 it("drops what is picked after a newer pick or a stop", async () => {
   const late: ((capture: MediaStream) => void)[] = [];
-  const { prepare, stop } = setUp({ pickCapture: () => new Promise((resolve) => late.push(resolve)) });
+  const { prepare, stop } = setUp({ captureScreen: () => new Promise((resolve) => late.push(resolve)) });
   const picked = [prepare(), prepare()].map((pick) => pick.catch((error: Error) => error.name));
   await stop();
   const captures = late.map((answer) => {
@@ -267,6 +267,18 @@ it("frees the seat when the media server refuses the offer, and keeps the captur
   await vi.advanceTimersByTimeAsync(10_000);
   expect(log).toEqual(["lock 1", "release 1"]);
   expect(capture.readyState).toBe("live");
+});
+
+it("ends a capture that can't be sent once another one was picked", async () => {
+  let refuse = (_error: Error) => {};
+  const { pick, publish, finish } = setUp({ connect: () => new Promise((_, reject) => (refuse = reject)) });
+  const first = await pick();
+  const published = finish(publish());
+  await vi.advanceTimersByTimeAsync(0);
+  const second = await pick();
+  refuse(new Error("WHIP POST failed: 403"));
+  await published;
+  expect([first.capture.readyState, second.capture.readyState]).toEqual(["ended", "live"]);
 });
 
 it.each<[protection: string, defaults: FeatureDefaults, answer: Partial<PublisherSeat>]>([

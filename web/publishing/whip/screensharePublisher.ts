@@ -15,19 +15,28 @@ import { CAPTURED_SOUND, captureDisplay } from "../screenPicker";
 import { createScreensharePublisher } from "./createScreensharePublisher";
 import { createScreensharePipeline } from "./screensharePipeline";
 import { startScreenshareReporting } from "./screenshareReporting";
+import { isPickingCaptureAtom } from "./screenshareState";
 import { openWhipConnection } from "./whipConnection";
 import { browserTraits } from "./whipOffer";
 
+let openPickers = 0;
+const countPickers = (change: 1 | -1) => {
+  openPickers += change;
+  sharedStore.set(isPickingCaptureAtom, openPickers > 0);
+};
+
+async function captureScreen(): Promise<MediaStream> {
+  countPickers(1);
+  // Only Chrome captures any.
+  const audio = browserTraits().isChrome && { ...CAPTURED_SOUND, channelCount: { ideal: 2 } };
+  return captureDisplay({ video: true, audio }).finally(() => countPickers(-1));
+}
+
 /** The page's one buffered screenshare. */
 export const screensharePublisher = createScreensharePublisher({
-  pickCapture: () =>
-    captureDisplay({
-      video: true,
-      // Only Chrome captures any.
-      audio: browserTraits().isChrome && { ...CAPTURED_SOUND, channelCount: { ideal: 2 } },
-    }),
+  seat: streaming.seat,
   held: ownSeat,
-  startConnection: streaming.seat.startConnection,
+  captureScreen,
   fetchIceServers: publishIceServers,
   async authorize({ streamId, serverIp, region }) {
     setActivePlaybackScope({ kind: "publisher", roomId: streamId, serverIp, region });
@@ -39,12 +48,12 @@ export const screensharePublisher = createScreensharePublisher({
   warn: (title, body) => toast.warning(title, body),
   // The console knows what it was.
   tellCaptureEnded: () => void (desktopBridge() || showPresentedCaptureEnded()),
-  tellLost: showStreamLapsed,
+  tellConnectionLost: showStreamLapsed,
 });
 
 streaming.addPipeline(createScreensharePipeline(screensharePublisher));
 
-const { noteOwnStart, letGo, leave } = screensharePublisher;
+const { noteOwnStart, letGo } = screensharePublisher;
 
 followSocket((socket) =>
   onEvents(socket, streamEvents.toPage, {
@@ -54,7 +63,3 @@ followSocket((socket) =>
   }),
 );
 onForeignClaim(() => letGo("another window took over publishing"));
-
-window.addEventListener("pagehide", ({ persisted }) => {
-  if (!persisted) leave();
-});

@@ -13,7 +13,7 @@ vi.mock("../../publishing/realTime/webPublisherController", async () => {
   const { atom } = await import("../../stores/sharedStore");
   const lifecycle = { status: "publishing", roomId: "7", kind: "file", fileName: "a.mp4" };
   return {
-    webPublisherAtom: atom({ lifecycle, error: null }),
+    webPublisherAtom: atom({ lifecycle }),
     webPublisherController: {
       registerConsumer: () => () => {},
       getFilePlayer: () => player,

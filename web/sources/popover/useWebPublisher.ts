@@ -26,13 +26,10 @@ import { onEachConnection } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { INTERRUPTION, START_AGAIN_TEXT } from "../../streaming/store/streamNotices";
-import { StreamingError } from "../../streaming/streamingErrors";
-import { toast } from "../../ui/toast";
 
 /** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
 export function useWebPublisher(): void {
-  const { lifecycle, error } = useAtomValue(webPublisherAtom);
+  const { lifecycle } = useAtomValue(webPublisherAtom);
   const isInFlight = isWebPublishInFlight(lifecycle);
   const isFile = webPublisherLifecycleView(lifecycle).kind === "file";
   const presentedFile = isInFlight ? webPublisherLifecycleView(lifecycle).file : null;
@@ -51,13 +48,6 @@ export function useWebPublisher(): void {
     // It was withdrawn, such as by DRM, which no real-time stream can carry.
     if (isFilePreviewed && !isFileSelected) void controller.stop();
   }, [isFilePreviewed, isFileSelected]);
-  useEffect(() => {
-    if (!error) return;
-    const isWorthAnother =
-      error instanceof StreamingError && controller.getSnapshot().lifecycle.status === "preview";
-    const body = isWorthAnother ? `${error.message}. ${START_AGAIN_TEXT}` : error.message;
-    toast.warning("Could not present", body, INTERRUPTION);
-  }, [error]);
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
 }

@@ -1,7 +1,8 @@
-import { untilAborted } from "../../../src/shared/untilAborted";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
-import type { EndOptions } from "../../analytics/livePublishes";
+import type { LivePublishEndReason } from "../../analytics/livePublishes";
+import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import type { PublisherSeat } from "../../api/meetingApi";
+import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
@@ -18,13 +19,15 @@ import {
   subscribeScreenshareBitrate,
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
-import { gatewayUnknown, type Seat, webrtcError } from "../../streaming/seat/publisherSeat";
+import { gatewayUnknown, SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { hangupText, TOKEN_REFRESH_MS } from "../../webrtc/janusSession";
+import { filePositions } from "../filePlayer/filePositions";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
+import type { EndSteps, OpenedSource, OwnSource, Sender, SenderUse } from "../ownPresentation";
 import { attachPtsStamping, type PtsStampingHandle } from "./attachPtsStamping";
 import type { PublishOptions } from "./janusPublisher";
 import type { JanusPublisherClient } from "./janusPublisherClient";
-import { type startPublishReporting, warnOfSilentAudio } from "./publishReporting";
+import { type startPublishReporting, warnOfSilentAudio, webSourceKind } from "./publishReporting";
 
 const WEB_PUBLISH_BITS_PER_PIXEL = 0.1;
 const WEB_PUBLISH_MIN_BITRATE = 2_000_000;
@@ -33,33 +36,26 @@ const WEB_FILE_START_BITRATE_CAP = 8_000_000;
 const SIZE_CHECK_MS = 2_000;
 const WEB_PUBLISH_VIDEO_CODECS = ["H264", "VP9"];
 
+/** A gateway that is silent must not keep the seat: viewers see the last picture as long as that is taken. */
+const UNPUBLISH_WAIT_MS = 1_000;
+
 const UNSUPPORTED_FILE_TEXT =
   "This file's video can't be played in a browser (ProRes, DNxHD, some MKV). Present it from the desktop app.";
 
-export type PreparedSource = { kind: "screen"; stream: MediaStream } | { kind: "file"; file: File };
+/** The reason that the gateway gives for a hangup of its own, as when its room has ended. */
+const CLOSED_BY_GATEWAY = "Close PC";
 
-export interface PublishAttemptDeps {
-  startConnection: Seat["startConnection"];
+export interface GatewaySenderDeps {
   fetchToken: () => Promise<string>;
   createClient: () => JanusPublisherClient;
   createPlayer: (file: File) => WebFilePlayer;
   /** Sends "publisher-ready". */
   announceReady: () => void;
+  clearRoomPlayback: (roomId: string) => void;
   startReporting: typeof startPublishReporting;
-}
-
-/** The reason that the gateway gives for a hangup of its own. */
-const CLOSED_BY_GATEWAY = "Close PC";
-
-export interface PublishAttemptListener {
-  /** The publish goes on. */
-  onError(error: Error): void;
-  /** The gateway doesn't carry it any more; `isClosed` when it ended the connection on purpose, as with its room. */
-  onLost(isClosed?: boolean): void;
-  /** The published file can't be played any further. */
-  onUnreadable(): void;
-  /** Another presentation has its seat. */
-  onReplaced(): void;
+  /** The event channel is connected. */
+  hearsService: () => boolean;
+  tellFailure: (error: Error) => void;
 }
 
 export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"> | undefined): number {
@@ -70,113 +66,100 @@ export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"
   return clamp(bitrate, WEB_PUBLISH_MIN_BITRATE, WEB_PUBLISH_MAX_BITRATE);
 }
 
-/**
- * One start of publishing a source. It owns everything that it creates, so a late step can't affect a newer
- * attempt.
- */
-export class PublishAttempt {
-  roomId: string | null = null;
+/** Sends a capture or a file through the gateway. */
+export class GatewaySender implements Sender {
   player: WebFilePlayer | null = null;
   ptsStamping: PtsStampingHandle | null = null;
   private client: JanusPublisherClient | null = null;
-  private stopReporting: ((end: EndOptions) => void) | null = null;
-  private readonly lifetime = new AbortController();
 
   constructor(
-    private readonly deps: PublishAttemptDeps,
-    readonly source: PreparedSource,
-    private readonly listener: PublishAttemptListener,
+    private readonly deps: GatewaySenderDeps,
+    private readonly source: OwnSource,
+    private readonly use: SenderUse,
+    /** The film that it replaces is looping. */
+    private readonly isAfterLoop = false,
   ) {}
 
-  get isAborted(): boolean {
-    return this.lifetime.signal.aborted;
-  }
-
-  /** Resolves with the room once the gateway has answered. A failed or aborted run leaves no seat taken. */
-  async run(film?: FilmStart, isAfterLoop = false): Promise<string> {
-    const { source } = this;
-    const stream =
-      source.kind === "screen" ? source.stream : await this.openFile(source.file, film, isAfterLoop);
-    const option = source.kind === "screen" ? "screen-webrtc" : "file-webrtc";
+  async open(film?: FilmStart): Promise<OpenedSource> {
+    const { capture, file } = this.source;
+    const stream = capture ?? (await this.openFile(file, film));
+    for (const track of stream.getVideoTracks()) track.contentHint = file ? "motion" : "detail";
+    const option = file ? "file-webrtc" : "screen-webrtc";
     const flags = securityFlagsForOption(option, {
       drm: false,
       forensic: sharedStore.get(forensicActiveAtom),
     });
-    let liveRoomId = "";
-    await this.deps.startConnection(
-      {
-        pipeline: "browser",
-        option,
-        request: { streamType: "webrtc", sourceType: source.kind, ...flags },
-        goLive: async (roomId, seat) => {
-          this.roomId = roomId;
-          liveRoomId = roomId;
-          const published = this.publish(stream, roomId, seat);
-          // A closed peer connection never settles its pending promises, and the next start would wait for this one.
-          await untilAborted(published, this.lifetime.signal).catch((error: unknown) => {
-            throw webrtcError(errorMessage(error), error);
-          });
-          this.deps.announceReady();
-          this.report(stream, roomId, forensicFlagFromSeat(seat, flags.forensicWatermarkEnabled));
-        },
-        close: () => this.listener.onReplaced(),
-        // Whoever aborted it takes it off the air first.
-        undo: async () => (this.isAborted ? undefined : this.client?.disconnect()),
+    return {
+      option,
+      request: { streamType: "webrtc", sourceType: file ? "file" : "screen", ...flags },
+      connect: async (roomId, seat) => {
+        await this.publish(stream, roomId, seat);
+        this.use.signal.throwIfAborted();
+        this.deps.announceReady();
+        this.report(stream, roomId, forensicFlagFromSeat(seat, flags.forensicWatermarkEnabled));
       },
-      this.lifetime.signal,
-    );
-    this.lifetime.signal.throwIfAborted();
-    return liveRoomId;
+    };
   }
 
-  /** Ends the start, the timers and the analytics record. */
-  abort(end: EndOptions, reason?: unknown): void {
-    this.lifetime.abort(reason);
-    this.endReporting(end);
+  leaveRoom(roomId: string, endReason: LivePublishEndReason): void {
+    if (!this.player) return;
+    const { file } = this.player;
+    if (endReason !== "switch")
+      filePositions.set(file, endReason === "stop" ? 0 : this.player.getCurrentTime());
+    this.deps.clearRoomPlayback(roomId);
   }
 
-  endReporting(end: EndOptions): void {
-    this.stopReporting?.(end);
-    this.stopReporting = null;
+  async end({ close, freeSeat }: EndSteps): Promise<boolean> {
+    const unpublished = this.client?.unpublish().catch(warn("unpublish failed during stop:"));
+    await Promise.race([unpublished, delay(UNPUBLISH_WAIT_MS)]);
+    try {
+      close();
+    } catch (error) {
+      console.error("[webPublisherController] stop failed mid-teardown:", error);
+    }
+    return freeSeat();
   }
 
-  async unpublish(): Promise<void> {
-    await this.client?.unpublish();
-  }
-
-  dispose(): void {
-    this.abort({ endReason: "stop" });
+  close(): void {
     this.client?.disconnect();
+    this.client = null;
     this.ptsStamping?.dispose();
     this.player?.dispose();
   }
 
-  private async openFile(
-    file: File,
-    film: FilmStart | undefined,
-    isAfterLoop: boolean,
-  ): Promise<MediaStream> {
+  reportFailure(error: unknown): void {
+    console.error("[webPublisherController] publish failed:", error);
+    if (error instanceof SurfacedStreamingError) return;
+    trackPublishFailure({
+      pipeline: "webrtc",
+      sourceKind: webSourceKind(this.source.file !== undefined),
+      errorMessage: errorMessage(error),
+      stage: "publish",
+      ...getPublishFailureTag(error),
+    });
+  }
+
+  private async openFile(file: File, film?: FilmStart): Promise<MediaStream> {
     const player = this.deps.createPlayer(file);
     this.player = player;
     player.on("audio-silent", (info) => warnOfSilentAudio(file, info));
-    player.on("unreadable", () => this.listener.onUnreadable());
+    player.on("unreadable", this.use.onSourceEnded);
     await player.load().catch(async (error: unknown) => {
       // Elements report a file that was moved as one of an unknown format.
       if (!(await isReadable(file))) throw new Error(UNREADABLE_FILE_TEXT, { cause: error });
       const isUnsupported = error instanceof FileLoadError && error.unsupported;
       throw isUnsupported ? new Error(UNSUPPORTED_FILE_TEXT, { cause: error }) : error;
     });
-    this.lifetime.signal.throwIfAborted();
+    this.use.signal.throwIfAborted();
     const stream = player.buildStream();
-    for (const track of stream.getVideoTracks()) track.contentHint = "motion";
     if (film?.position) player.seek(film.position);
-    const isLooping = film ? film.isLooping : isAfterLoop && keepsLoop(player.getDuration());
+    const isLooping = film ? film.isLooping : this.isAfterLoop && keepsLoop(player.getDuration());
     if (isLooping) player.setLooping(true);
     return stream;
   }
 
   private async publish(stream: MediaStream, roomId: string, seat: PublisherSeat): Promise<void> {
-    const { signal } = this.lifetime;
+    const { signal } = this.use;
     if (!seat.server?.wsUrl) throw gatewayUnknown();
     const token = await retryPress(this.deps.fetchToken, signal);
     signal.throwIfAborted();
@@ -217,18 +200,23 @@ export class PublishAttempt {
   }
 
   private openClient(): JanusPublisherClient {
+    const { signal, onLost } = this.use;
     const client = this.deps.createClient();
     this.client = client;
-    client.on("error", (error) => this.listener.onError(error));
-    client.on("lost", () => this.listener.onLost());
+    client.on("error", (error) => {
+      console.error("[webPublisherController] publisher error:", error);
+      if (!signal.aborted) this.deps.tellFailure(error);
+    });
+    client.on("lost", () => onLost());
     client.on("hangup", ({ reason }) => {
       console.warn(`[webPublisherController] ${hangupText(reason)}`);
-      this.listener.onLost(reason === CLOSED_BY_GATEWAY);
+      // The service ends a room with a reason, which the page hears of by itself if it can.
+      onLost(reason === CLOSED_BY_GATEWAY && this.deps.hearsService());
     });
     const tokenTimer = setInterval(() => {
       this.deps.fetchToken().then(client.updateToken, warn("The token could not be refreshed:"));
     }, TOKEN_REFRESH_MS);
-    this.lifetime.signal.addEventListener("abort", () => clearInterval(tokenTimer));
+    signal.addEventListener("abort", () => clearInterval(tokenTimer));
     return client;
   }
 
@@ -246,15 +234,10 @@ export class PublishAttempt {
   private report(stream: MediaStream, roomId: string, forensicWatermarkEnabled: boolean): void {
     const connection = this.client?.getPeerConnection();
     if (!connection) return;
+    const { player, use } = this;
     try {
-      const { player } = this;
-      this.stopReporting = this.deps.startReporting({
-        roomId,
-        forensicWatermarkEnabled,
-        stream,
-        connection,
-        player,
-      });
+      const { signal } = use;
+      this.deps.startReporting({ roomId, forensicWatermarkEnabled, stream, connection, player, signal });
     } catch (error) {
       warn("publish analytics failed:")(error);
     }

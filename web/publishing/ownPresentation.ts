@@ -1,0 +1,318 @@
+import { untilAborted } from "../../src/shared/untilAborted";
+import { endLivePublishes, type LivePublishEndReason } from "../analytics/livePublishes";
+import type { LivePublishKind } from "../analytics/livePublishStorage";
+import type { PublisherSeat } from "../api/meetingApi";
+import { delay } from "../lib/delay";
+import { errorMessage } from "../lib/errorMessage";
+import type { PipelineState } from "../stores/presentation";
+import type { PipelineName, SelectedSource } from "../stores/selectedSource";
+import type { FilmStart } from "../streaming/pipelines/pipeline";
+import type { HeldSeat } from "../streaming/seat/heldSeat";
+import { isReleaseRefused, type Seat, type SeatStart, webrtcError } from "../streaming/seat/publisherSeat";
+import { isCrossWorkspaceCancel, StreamingError } from "../streaming/streamingErrors";
+import { followCapture } from "./followCapture";
+import { hasLiveVideo, isCaptureKept, ScreenPicker, stopCapture, supersededPick } from "./screenPicker";
+
+/** A capture, or a file that the page plays. */
+export type OwnSource =
+  | { readonly capture: MediaStream; readonly file?: undefined }
+  | { readonly file: File; readonly capture?: undefined };
+
+/** A source that this page holds, from its pick until it has ended. */
+export interface Own {
+  readonly source: OwnSource;
+  /** "ready" waits for its start. */
+  phase: Exclude<PipelineState, "idle">;
+  /** Known from the moment that the seat is its own. */
+  roomId?: string;
+  /** Viewers see it, also while it ends. */
+  isSeen?: boolean;
+}
+
+export interface SenderUse {
+  /** Aborted once nobody wants the start any more, and at the latest with `close`. */
+  signal: AbortSignal;
+  /** Viewers don't get it any more. `isExplained` if the presenter is told of it in another way. */
+  onLost(isExplained?: boolean): void;
+  /** The source can't be sent any further. */
+  onSourceEnded(): void;
+}
+
+export interface OpenedSource extends Pick<SeatStart, "option" | "request"> {
+  /** Resolves once viewers can watch. */
+  connect(roomId: string, seat: PublisherSeat): Promise<void>;
+}
+
+/**
+ * Sends one source, once. It knows only its connection, and owns everything that it creates, so a late step can't affect
+ * the next start.
+ */
+export interface Sender {
+  open(film?: FilmStart): Promise<OpenedSource>;
+  /** The room is about to show it no more. */
+  leaveRoom?(roomId: string, endReason: LivePublishEndReason): void;
+  /** Takes both steps, in the order that suits its viewers. Resolves with what `freeSeat` does. */
+  end(steps: EndSteps): Promise<boolean>;
+  close?(): void;
+  reportFailure(error: unknown): void;
+}
+
+export interface EndSteps {
+  close(): void;
+  /** Resolves `lagMs` after the release, with whether the service has refused that. */
+  freeSeat(lagMs?: number): Promise<boolean>;
+}
+
+export interface OwnPresentationDeps {
+  seat: Pick<Seat, "startConnection" | "giveBackSoon">;
+  /** The page's record of its seat. */
+  held: Pick<HeldSeat, "record" | "lose" | "whenLost">;
+  /** Opens the browser's picker. */
+  captureScreen: () => Promise<MediaStream>;
+  /** The presentation has ended without the presenter's doing. */
+  tellConnectionLost: () => void;
+}
+
+interface Route<OwnSender> {
+  pipeline: PipelineName;
+  /** Of its analytics record. */
+  kind: LivePublishKind;
+  /** `live` sends what this one takes the place of. */
+  send: (source: OwnSource, use: SenderUse, live?: OwnSender) => OwnSender;
+  /** The presentation has ended with what it showed. */
+  tellSourceEnded: (source: OwnSource) => void;
+  /** `first` is what viewers see, or will see first; `latest` was picked last. */
+  onChange: (first?: Own, latest?: Own) => void;
+}
+
+interface StartOptions {
+  /** What was selected for it, in the console. */
+  selected?: SelectedSource;
+  film?: FilmStart;
+}
+
+/**
+ * What this page captures or plays by itself, and sends over one kind of connection. What is live ends once the next one
+ * has its seat. A source that couldn't be sent, or a capture whose connection was lost, waits for the next start.
+ */
+export function createOwnPresentation<OwnSender extends Sender>(
+  deps: OwnPresentationDeps & Route<OwnSender>,
+) {
+  interface Entry extends Own {
+    readonly lifetime: AbortController;
+    sender?: OwnSender;
+    /** While it is taken off the air. */
+    ending?: Promise<boolean>;
+  }
+
+  const { pipeline, kind, seat, held } = deps;
+  const picker = new ScreenPicker(deps.captureScreen);
+  /** In this order: what ends, what is live, what takes its place, what waits for its start. */
+  let queue: readonly Entry[] = [];
+  /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
+  let started: Promise<unknown> = Promise.resolve();
+
+  const waiting = () => queue.find(({ phase }) => phase === "ready");
+  /** Is live, or about to be. */
+  const current = () => queue.find(({ phase }) => phase === "live" || phase === "starting");
+
+  function setQueue(next: readonly Entry[]): void {
+    queue = next;
+    deps.onChange(queue[0], queue.at(-1));
+  }
+
+  function close(own: Entry, reason?: unknown): void {
+    own.lifetime.abort(reason);
+    own.sender?.close?.();
+    const { capture } = own.source;
+    // It may wait for the next start.
+    const isNeeded = queue.some((one) => one !== own && one.source === own.source);
+    if (capture && !isNeeded) stopCapture(capture);
+  }
+
+  function drop(own: Entry, reason?: unknown): void {
+    close(own, reason);
+    setQueue(queue.filter((one) => one !== own));
+  }
+
+  /** Has a source wait for its start, in place of what waited before. */
+  function choose(source?: OwnSource): void {
+    const former = waiting();
+    if (source) setQueue([...queue, { source, phase: "ready", lifetime: new AbortController() }]);
+    if (former) drop(former);
+  }
+
+  function keep(source: OwnSource): void {
+    if (!waiting() && (source.file || hasLiveVideo(source.capture))) choose(source);
+  }
+
+  /** Lets the presenter choose what to capture. What is live, or waits, is left alone until then. */
+  async function pick(onPicked = () => {}): Promise<MediaStream> {
+    const capture = await picker.pick();
+    if (!capture) throw supersededPick();
+    onPicked();
+    if (!hasLiveVideo(capture)) {
+      stopCapture(capture);
+      throw supersededPick();
+    }
+    const source = { capture };
+    followCapture(capture, () => endWith(source));
+    choose(source);
+    return capture;
+  }
+
+  /** Once it has a seat, whoever takes or frees one ends it. */
+  function callOff(own: Entry, reason?: unknown): void {
+    if (!own.roomId && queue.includes(own)) drop(own, reason);
+  }
+
+  function leaveRoom({ sender, roomId }: Entry, endReason: LivePublishEndReason): void {
+    endLivePublishes({ kinds: [kind], endReason });
+    if (roomId) sender?.leaveRoom?.(roomId, endReason);
+  }
+
+  function endWith(source: OwnSource): void {
+    const own = queue.find((one) => one.source === source && one.phase !== "stopping");
+    if (own && own === current()) {
+      if (source.file || own.isSeen) deps.tellSourceEnded(source);
+      void takeOffAir(source.file ? "error" : "stop");
+    } else if (own) drop(own);
+  }
+
+  function endWithConnection(own: Entry, isExplained: boolean): void {
+    // The service ends the former room before this page knows that it has the next one.
+    held.whenLost(pipeline, () => {
+      if (own !== current()) return;
+      const isKnown = held.lose() || isExplained;
+      if (!isKnown) deps.tellConnectionLost();
+      // What the service has ended on purpose may go on elsewhere.
+      void takeOffAir("connection-lost", !isKnown);
+    });
+  }
+
+  async function freeSeat({ roomId }: Entry, lagMs: number): Promise<boolean> {
+    // By now the room can show what the presenter started on another device.
+    if (!roomId || held.record()?.roomId !== roomId) return false;
+    const { released } = await seat.giveBackSoon(roomId);
+    const failure = await Promise.race([released, null]);
+    if (lagMs > 0) await delay(lagMs);
+    return isReleaseRefused(failure);
+  }
+
+  async function end(own: Entry, endReason: LivePublishEndReason): Promise<boolean> {
+    own.phase = "stopping";
+    leaveRoom(own, endReason);
+    // What viewers don't see yet must not go live while its seat is being released.
+    if (!own.isSeen) own.lifetime.abort();
+    setQueue(queue);
+    const steps = { close: () => close(own), freeSeat: (lagMs = 0) => freeSeat(own, lagMs) };
+    try {
+      return (await own.sender?.end(steps)) === true;
+    } finally {
+      setQueue(queue.filter((one) => one !== own));
+    }
+  }
+
+  /** Resolves when all is torn down, with whether a seat may still be taken. */
+  async function takeOffAir(
+    endReason: LivePublishEndReason,
+    keepsCapture = isCaptureKept(endReason),
+  ): Promise<boolean> {
+    for (const own of queue.filter(({ phase }) => phase === "live" || phase === "starting")) {
+      if (keepsCapture && own.source.capture) keep(own.source);
+      if (own.roomId) own.ending = end(own, endReason);
+      else drop(own);
+    }
+    return (await Promise.all(queue.map(({ ending }) => ending))).includes(true);
+  }
+
+  async function run(own: Entry, { selected, film }: StartOptions, former: Promise<unknown>): Promise<void> {
+    const { source, lifetime } = own;
+    const { signal } = lifetime;
+    const use: SenderUse = {
+      signal,
+      onLost: (isExplained = false) => endWithConnection(own, isExplained),
+      onSourceEnded: () => endWith(source),
+    };
+    try {
+      await former;
+      signal.throwIfAborted();
+      own.sender = deps.send(source, use, current()?.sender);
+      const { option, request, connect } = await own.sender.open(film);
+      signal.throwIfAborted();
+      const goLive = async (roomId: string, granted: PublisherSeat) => {
+        own.roomId = roomId;
+        // A closed peer connection never settles its pending promises, and the next start would wait for this one.
+        await untilAborted(connect(roomId, granted), signal).catch((error: unknown) => {
+          throw error instanceof StreamingError ? error : webrtcError(errorMessage(error), error);
+        });
+        own.phase = "live";
+        own.isSeen = true;
+        setQueue(queue);
+      };
+      const makeWay = () => {
+        leaveRoom(own, "switch");
+        drop(own);
+      };
+      await seat.startConnection(
+        { pipeline, source: selected, option, request, goLive, close: makeWay },
+        signal,
+      );
+    } catch (error) {
+      // Whoever called it off has cleaned up.
+      signal.throwIfAborted();
+      // Without a seat of its own, what is live goes on, here or in another pipeline.
+      if (own.roomId || !held.record()) keep(source);
+      drop(own);
+      if (!isCrossWorkspaceCancel(error)) own.sender?.reportFailure(error);
+      throw error;
+    }
+  }
+
+  /** Goes live with what waits. Without anything new, it waits for the start that is under way. */
+  async function start(options: StartOptions = {}, signal?: AbortSignal): Promise<void> {
+    const own = waiting();
+    if (!own) return void (await started);
+    const former = Promise.all([started, ...queue.map(({ ending }) => ending)]);
+    signal?.addEventListener("abort", () => callOff(own, signal.reason));
+    own.phase = "starting";
+    setQueue(queue);
+    const running = run(own, options, former);
+    started = running.catch(() => {});
+    await running;
+  }
+
+  window.addEventListener("pagehide", ({ persisted }) => {
+    if (!persisted && current()?.roomId)
+      endLivePublishes({ kinds: [kind], endReason: "unload", unloading: true });
+  });
+
+  return {
+    /** Sends what is live, or about to be. */
+    sender: () => current()?.sender ?? null,
+    pick,
+    play(file: File): void {
+      picker.supersede();
+      if (waiting()?.source.file !== file) choose({ file });
+    },
+    /** Drops what waits for its start. What is live goes on. */
+    forget: () => choose(),
+    start,
+    /** The presenter's own stop also takes back what waits. */
+    stop(endReason: LivePublishEndReason = "stop"): Promise<boolean> {
+      if (endReason === "stop") {
+        picker.supersede();
+        choose();
+      }
+      return takeOffAir(endReason);
+    },
+    /** The view goes, and nothing can be waited for. */
+    leave(): void {
+      const isPresenting = current()?.roomId !== undefined;
+      picker.supersede();
+      if (isPresenting) endLivePublishes({ kinds: [kind], endReason: "stop" });
+      for (const own of queue) if (own.phase !== "stopping") drop(own);
+      if (isPresenting) held.lose();
+    },
+  };
+}
