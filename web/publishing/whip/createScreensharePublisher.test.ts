@@ -250,6 +250,13 @@ it("does not go live when its connection comes up after the stop", async () => {
   expect(log).toEqual(["lock 1", "release 1"]);
 });
 
+it("takes one seat for a capture, however often it is asked to start", async () => {
+  const { pick, publish, finish, log } = setUp();
+  await pick();
+  await finish(Promise.all([publish(), publish()]));
+  expect(log).toEqual(["lock 1", "live"]);
+});
+
 it("takes no seat when it is stopped before its turn", async () => {
   const { pick, publish, stop, finish, log } = setUp();
   await pick();

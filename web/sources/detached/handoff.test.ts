@@ -54,16 +54,14 @@ function openGate(changes: Partial<PublishGateDeps> = {}) {
   return { ...gate, publish, refuse };
 }
 
-it("publishes a capture once, and only when its protection is known", () => {
-  const { request, setSecurity, captureChanged, publish } = openGate();
+it("publishes a capture only when its protection is known, and again after its connection was lost", () => {
+  const { request, setSecurity, publish } = openGate();
   setSecurity("syncing");
   request();
   request();
   expect(publish).not.toHaveBeenCalled();
   setSecurity("synced");
-  request();
   expect(publish).toHaveBeenCalledOnce();
-  captureChanged();
   request();
   expect(publish).toHaveBeenCalledTimes(2);
 });
@@ -78,7 +76,6 @@ it.each([
   gate.setSecurity("syncing");
   gate.request();
   end(gate);
-  gate.captureChanged();
   gate.setSecurity("synced");
   expect(gate.publish).not.toHaveBeenCalled();
 });

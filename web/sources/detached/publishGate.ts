@@ -5,17 +5,17 @@ export const DETACHED_PUBLISH_TIMEOUT_MS = 20_000;
 
 export interface PublishGateDeps {
   hasCapture: () => boolean;
+  /** Does nothing for a capture that is already on its way. */
   publish: () => Promise<void>;
   onFailure: (error: unknown) => void;
   /** Tells the meeting that the share cannot start, as its protection is unknown. */
   refuse: () => void;
 }
 
-/** Publishes a capture once, and only when it is known how the share must be protected. */
+/** Publishes a capture only when it is known how the share must be protected. */
 export function createPublishGate(deps: PublishGateDeps) {
   let security: SecuritySyncState = "idle";
   let isWanted = false;
-  let hasStarted = false;
   let hasRefused = false;
   let lapse: ReturnType<typeof setTimeout> | undefined;
 
@@ -27,12 +27,7 @@ export function createPublishGate(deps: PublishGateDeps) {
     if (!isWanted) return;
     if (security === "synced" || security === "unscoped") {
       isWanted = false;
-      if (!deps.hasCapture() || hasStarted) return;
-      hasStarted = true;
-      deps.publish().catch((error: unknown) => {
-        hasStarted = false;
-        deps.onFailure(error);
-      });
+      if (deps.hasCapture()) deps.publish().catch(deps.onFailure);
     } else if (security === "failed") {
       isWanted = false;
       if (!hasRefused) deps.refuse();
@@ -42,7 +37,7 @@ export function createPublishGate(deps: PublishGateDeps) {
 
   return {
     request(): void {
-      if (!deps.hasCapture() || hasStarted) return;
+      if (!deps.hasCapture()) return;
       isWanted = true;
       clearTimeout(lapse);
       lapse = setTimeout(cancel, DETACHED_PUBLISH_TIMEOUT_MS);
@@ -54,9 +49,5 @@ export function createPublishGate(deps: PublishGateDeps) {
     },
     /** A request that still waits for the protection settings must not publish what is picked after it. */
     cancel,
-    /** The next request publishes again. */
-    captureChanged(): void {
-      hasStarted = false;
-    },
   };
 }

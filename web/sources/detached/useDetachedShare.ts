@@ -144,7 +144,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
     isProtectionUnknown: security === "failed",
     pick() {
       gate.cancel();
-      void prepare().then(gate.captureChanged, reportScreenshareError);
+      void prepare().catch(reportScreenshareError);
     },
   };
 }
