@@ -19,7 +19,7 @@ import { openStreamsConnection } from "./streams/streamsConnection";
  * stage. It needs no interface: a meeting link opens it while the application still loads.
  */
 export function openMeetingVisit(meetingId: string) {
-  const streams = openStreamsConnection(meetingId);
+  const streams = openStreamsConnection();
   const live = openLiveView(streams);
   const buffered = openBufferedRooms({ meetingId, streams });
   const ends = [followPin(), buffered.close, live.close, streams.close];

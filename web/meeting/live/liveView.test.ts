@@ -36,11 +36,7 @@ async function watchSecond() {
   vi.spyOn(JanusViewerClient.prototype, "connect").mockResolvedValue();
   vi.spyOn(JanusViewerClient.prototype, "joinRoom").mockResolvedValue();
   sharedStore.set(userCell, { id: "me", name: "Me", email: "" });
-  const streams = openMeetingStreams({
-    mayPresentHere: async () => true,
-    endOwnPresentation: () => {},
-    requestList() {},
-  });
+  const streams = openMeetingStreams({ endOwnPresentation() {}, requestList() {} });
   const live = openLiveView({
     watchStream: async (roomId) => ({
       roomId,
@@ -56,7 +52,7 @@ async function watchSecond() {
     meetingRoomStreams.clearMeetingRoomStreams();
     vi.unstubAllGlobals();
   });
-  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
   meetingRoomStreams.setActiveRoomId("2");
   await vi.waitFor(() => expect(sharedStore.get(liveRoomAtom)?.roomId).toBe("2"));
   return { streams, live };
@@ -93,6 +89,6 @@ test("who was refused a presentation can watch another presenter's in the same r
   const { streams } = await watchSecond();
   tellRoomEvent("watch-refused", { roomId: "2" });
   expect(sharedStore.get(liveRoomAtom)).toBeNull();
-  await streams.takeFullList([entry("cat", "2")]);
+  streams.takeFullList([entry("cat", "2")]);
   await vi.waitFor(() => expect(sharedStore.get(liveRoomAtom)?.roomId).toBe("2"));
 });

@@ -10,12 +10,7 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
-import {
-  activeRoomIdAtom,
-  meetingRoleAtom,
-  roomThumbnailsAtom,
-  watchBlockAtom,
-} from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, roomThumbnailsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -49,10 +44,10 @@ const film: StreamEntry = { ...entry("me", "5"), streamType: "dam", damMetadata:
 const shown = () => sharedStore.get(streamsAtom).map(({ userId, roomId }) => `${userId}:${roomId}`);
 const active = () => sharedStore.get(activeRoomIdAtom);
 
-function openStreams(mayPresentHere = async () => true) {
+function openStreams() {
   const requestList = vi.fn();
   const endOwnPresentation = vi.fn();
-  const streams = openMeetingStreams({ mayPresentHere, endOwnPresentation, requestList });
+  const streams = openMeetingStreams({ endOwnPresentation, requestList });
   return { ...streams, requestList, endOwnPresentation };
 }
 
@@ -69,7 +64,6 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   sharedStore.set(userCell, { id: "me", name: "Me", email: "" });
-  sharedStore.set(meetingRoleAtom, "viewer");
 });
 afterEach(() => {
   close();
@@ -80,41 +74,21 @@ afterEach(() => {
 test("the stage follows a presenter to another room, and falls back when the presentation ends", async () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
   expect(active()).toBe("1");
   meetingRoomStreams.setActiveRoomId("2");
-  await streams.takeStarted(entry("ben", "3"));
+  streams.takeStarted(entry("ben", "3"));
   expect(active()).toBe("3");
   await vi.advanceTimersByTimeAsync(5000);
   streams.takeStopped("3", "ben");
   expect([active(), [...sharedStore.get(publishersAtom).keys()]]).toEqual(["1", ["ann"]]);
   meetingRoomStreams.setPinnedRoom({ roomId: "4" });
-  await streams.takeStarted(entry("cat", "4"));
+  streams.takeStarted(entry("cat", "4"));
   meetingRoomStreams.resetActiveRoomId();
   expect(active()).toBe("4");
 });
 
 type Streams = ReturnType<typeof openStreams>;
-
-test.each<[string, (streams: Streams) => void]>([
-  ["an end", (streams) => streams.takeStopped("2", "ben")],
-  ["a sharing switch", (streams) => streams.takeSharedOrientation("2", true)],
-  ["stream info", (streams) => streams.takeInfo({ roomId: "2", colorTransfer: "pq" })],
-])("a list that %s overtook during the own permission check is asked for again", async (_, overtake) => {
-  let answer = (_may: boolean) => {};
-  const permission = new Promise<boolean>((resolve) => {
-    answer = resolve;
-  });
-  const streams = openStreams(() => permission);
-  close = streams.close;
-  const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
-  overtake(streams);
-  answer(true);
-  expect(await taking, "no room is joined by it").toBe(false);
-  expect(shown()).toEqual([]);
-  vi.advanceTimersByTime(500);
-  expect(streams.requestList).toHaveBeenCalledTimes(1);
-});
 
 const ann = entry("ann", "1");
 const ben = entry("ben", "2");
@@ -123,8 +97,8 @@ const benAgain = entry("ben", "3");
 test.each<[notice: string, tell: (streams: Streams) => unknown, left: string[]]>([
   [
     "the end of a room that its presenter has left",
-    async ({ takeStarted, takeStopped }) => {
-      await takeStarted(benAgain);
+    ({ takeStarted, takeStopped }) => {
+      takeStarted(benAgain);
       takeStopped("2", "ben");
       takeStopped("2", "ben");
     },
@@ -132,38 +106,38 @@ test.each<[notice: string, tell: (streams: Streams) => unknown, left: string[]]>
   ],
   [
     "the start in a room that its presenter has left",
-    async ({ takeStarted }) => {
-      await takeStarted(benAgain);
-      await takeStarted(ben);
+    ({ takeStarted }) => {
+      takeStarted(benAgain);
+      takeStarted(ben);
     },
     ["ann:1", "ben:3"],
   ],
   [
     "a list from before a start",
-    async ({ takeStarted, takeFullList }) => {
-      await takeStarted(benAgain);
-      await takeStarted(entry("cat", "4"));
-      await takeFullList([ann, ben]);
+    ({ takeStarted, takeFullList }) => {
+      takeStarted(benAgain);
+      takeStarted(entry("cat", "4"));
+      takeFullList([ann, ben]);
     },
     ["ann:1", "ben:3", "cat:4"],
   ],
   [
     "a list from before an end",
-    async ({ takeStopped, takeFullList }) => {
+    ({ takeStopped, takeFullList }) => {
       takeStopped("2", "ben");
-      await takeFullList([ann, ben]);
+      takeFullList([ann, ben]);
     },
     ["ann:1"],
   ],
 ])("what is outdated changes nothing, and the list is asked for: %s", async (_notice, tell, left) => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ann, ben]);
+  streams.takeFullList([ann, ben]);
   await tell(streams);
   expect(shown()).toEqual(left);
   await vi.advanceTimersByTimeAsync(5000);
   expect(streams.requestList).toHaveBeenCalledOnce();
-  await streams.takeFullList([ann]);
+  streams.takeFullList([ann]);
   expect(shown(), "by then the list is right").toEqual(["ann:1"]);
 });
 
@@ -173,9 +147,9 @@ test.each<[what: string, next: Partial<StreamEntry>]>([
 ])("%s isn't taken for the stream before in its room when a list comes late", async (_what, next) => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ben]);
-  await streams.takeStarted({ ...ben, ...next });
-  await streams.takeFullList([ben]);
+  streams.takeFullList([ben]);
+  streams.takeStarted({ ...ben, ...next });
+  streams.takeFullList([ben]);
   expect(sharedStore.get(streamsAtom)).toMatchObject([next]);
   await vi.advanceTimersByTimeAsync(5000);
   expect(streams.requestList).toHaveBeenCalledOnce();
@@ -184,10 +158,10 @@ test.each<[what: string, next: Partial<StreamEntry>]>([
 test("a late end of the stream before, in the same room, leaves the next one alone, and lists decide", async () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ann, ben]);
+  streams.takeFullList([ann, ben]);
   meetingRoomStreams.setActiveRoomId("2");
   streams.takeStopped("2", "ben");
-  await streams.takeStarted(ben);
+  streams.takeStarted(ben);
   const seen: unknown[] = [];
   onTestFinished(sharedStore.sub(activeRoomIdAtom, () => seen.push(active())));
   // Notices can come twice.
@@ -196,7 +170,7 @@ test("a late end of the stream before, in the same room, leaves the next one alo
   expect([shown(), active(), seen]).toEqual([["ann:1", "ben:2"], "2", []]);
   await vi.advanceTimersByTimeAsync(500);
   expect(streams.requestList).toHaveBeenCalledOnce();
-  await streams.takeFullList([ann]);
+  streams.takeFullList([ann]);
   expect(shown(), "it had really ended").toEqual(["ann:1"]);
   await vi.advanceTimersByTimeAsync(4500);
   expect(streams.requestList, "the first list may have been as old as the notice").toHaveBeenCalledTimes(2);
@@ -206,21 +180,21 @@ test("viewers are told that a short presentation has stopped, once a list has sh
   const info = vi.spyOn(toast, "info").mockReturnValue();
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ann]);
-  await streams.takeStarted(ben);
+  streams.takeFullList([ann]);
+  streams.takeStarted(ben);
   await vi.advanceTimersByTimeAsync(4900);
   info.mockClear();
   streams.takeStopped("2", "ben");
   await vi.advanceTimersByTimeAsync(500);
-  await streams.takeFullList([ann]);
+  streams.takeFullList([ann]);
   expect(info.mock.calls.flat().join()).toContain("stopped");
 });
 
-test("viewers wait for a presenter whose connection was lost, and don't take the review for finished", async () => {
+test("viewers wait for a presenter whose connection was lost, and don't take the review for finished", () => {
   const info = vi.spyOn(toast, "info").mockReturnValue();
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ben]);
+  streams.takeFullList([ben]);
   streams.takeStopped("2", "ben", undefined, "seat-lost");
   expect(info.mock.calls.flat().join()).toContain("connection was lost. Please wait.");
 });
@@ -228,36 +202,36 @@ test("viewers wait for a presenter whose connection was lost, and don't take the
 test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>([
   [
     "the end comes first",
-    async ({ takeStarted, takeStopped }) => {
+    ({ takeStarted, takeStopped }) => {
       takeStopped("2", "ben", undefined, "superseded");
-      await takeStarted(benAgain);
+      takeStarted(benAgain);
     },
     true,
   ],
   [
     "the next start comes first",
-    async ({ takeStarted, takeStopped }) => {
-      await takeStarted(benAgain);
+    ({ takeStarted, takeStopped }) => {
+      takeStarted(benAgain);
       takeStopped("2", "ben", undefined, "superseded");
     },
     true,
   ],
   [
     "the last change was seconds ago",
-    async ({ takeStarted, takeStopped, takeFullList }) => {
-      await takeStarted(ben);
+    ({ takeStarted, takeStopped, takeFullList }) => {
+      takeStarted(ben);
       vi.mocked(toast.info).mockClear();
       takeStopped("2", "ben", undefined, "superseded");
-      await takeFullList([]);
-      await takeStarted(benAgain);
+      takeFullList([]);
+      takeStarted(benAgain);
     },
     true,
   ],
   [
     "it was stopped",
-    async ({ takeStarted, takeStopped }) => {
+    ({ takeStarted, takeStopped }) => {
       takeStopped("2", "ben");
-      await takeStarted(benAgain);
+      takeStarted(benAgain);
     },
     false,
   ],
@@ -271,7 +245,7 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
     onRoomEvent("presentation-over", listening.signal, (end) => heard(end.presenterId, end.goesOn, active()));
     const streams = openStreams();
     close = streams.close;
-    await streams.takeFullList([ben]);
+    streams.takeFullList([ben]);
     info.mockClear();
     await tell(streams);
     expect(heard.mock.calls, "while the stage still has the video").toEqual([["ben", goesOn, "2"]]);
@@ -283,9 +257,9 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
 test.each<[what: string, tell: (streams: Streams) => unknown, seen: (string | null)[]]>([
   [
     "until her next video is there",
-    async ({ takeFullList, takeStarted }) => {
-      await takeFullList([ben]);
-      await takeStarted(entry("ann", "3"));
+    ({ takeFullList, takeStarted }) => {
+      takeFullList([ben]);
+      takeStarted(entry("ann", "3"));
     },
     [null, "3"],
   ],
@@ -296,12 +270,12 @@ test.each<[what: string, tell: (streams: Streams) => unknown, seen: (string | nu
     "but not for good",
     async ({ takeFullList, requestList }) => {
       await vi.advanceTimersByTimeAsync(9_900);
-      await takeFullList([ben]);
+      takeFullList([ben]);
       expect(active()).toBeNull();
       requestList.mockClear();
       await vi.advanceTimersByTimeAsync(100);
       expect(requestList).toHaveBeenCalledOnce();
-      await takeFullList([ben]);
+      takeFullList([ben]);
     },
     [null, "2"],
   ],
@@ -311,15 +285,15 @@ test.each<[what: string, tell: (streams: Streams) => unknown, seen: (string | nu
     for (const isYoung of [false, true]) {
       const streams = openStreams();
       close = streams.close;
-      await streams.takeFullList(isYoung ? [ben] : [ann, ben]);
-      if (isYoung) await streams.takeStarted(ann);
+      streams.takeFullList(isYoung ? [ben] : [ann, ben]);
+      if (isYoung) streams.takeStarted(ann);
       meetingRoomStreams.setPinnedRoom({ roomId: "1" });
       const seen: unknown[] = [];
       const unsubscribe = sharedStore.sub(activeRoomIdAtom, () => seen.push(active()));
       streams.takeStopped("1", "ann", undefined, "superseded");
       meetingRoomStreams.setPinnedRoom(null);
       // A notice so soon after the start can mean the presentation before: a list decides.
-      if (isYoung) await streams.takeFullList([ben]);
+      if (isYoung) streams.takeFullList([ben]);
       await tell(streams);
       unsubscribe();
       expect(seen, isYoung ? "she had just started" : "").toEqual(expected);
@@ -344,7 +318,7 @@ test.each<[when: string, change: (streams: Streams) => unknown]>([
   );
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ben]);
+  streams.takeFullList([ben]);
   await change(streams);
   streams.takeStopped("3", "ben", undefined, "seat-released");
   expect(heard).toEqual([
@@ -363,19 +337,19 @@ test.each<[who: string, endChange: (streams: Streams) => unknown]>([
   const info = vi.spyOn(toast, "info").mockReturnValue();
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ben]);
+  streams.takeFullList([ben]);
   streams.takeStopped("2", "ben", undefined, "superseded");
   await endChange(streams);
   info.mockClear();
-  await streams.takeStarted(benAgain);
+  streams.takeStarted(benAgain);
   expect(info.mock.calls.flat().join()).toContain("started presenting");
 });
 
 test("a room that is given to another presenter stays theirs when its former end is told late", async () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ann, ben]);
-  await streams.takeStarted(entry("cat", "2"));
+  streams.takeFullList([ann, ben]);
+  streams.takeStarted(entry("cat", "2"));
   expect(shown()).toEqual(["ann:1", "cat:2"]);
   await vi.advanceTimersByTimeAsync(6000);
   streams.takeStopped("2", "ben");
@@ -386,7 +360,7 @@ test("a file of another device ends with its notice, but not the one that this p
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([film]);
+  streams.takeFullList([film]);
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
   streams.takeStopped("5", "me");
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
@@ -394,7 +368,7 @@ test("a file of another device ends with its notice, but not the one that this p
   await present("5");
   streams.takeStopped("5", "me");
   expect(sharedStore.get(publisherRoomIdAtom), "the record of its seat decides").toBe("5");
-  await streams.takeFullList([{ ...film, roomId: "6" }]);
+  streams.takeFullList([{ ...film, roomId: "6" }]);
   expect(sharedStore.get(publisherRoomIdAtom), "also while another device may have taken it").toBe("5");
   await ownSeat.release();
   // There is no connection here, for which the release would wait and hide what is listed in the room.
@@ -408,60 +382,61 @@ test("a presenter who starts again within seconds in the same room is joined ane
   const listening = new AbortController();
   onTestFinished(() => listening.abort());
   onRoomEvent("janus-room-liveness", listening.signal, ({ closedRoomId }) => closed.push(closedRoomId));
-  await streams.takeFullList([]);
-  await streams.takeStarted(entry("ann", "1"));
+  streams.takeFullList([]);
+  streams.takeStarted(entry("ann", "1"));
   streams.takeStopped("1", "ann");
   expect(closed.filter(Boolean), "it may be the late end of the stream before").toEqual([]);
-  await streams.takeStarted(entry("ann", "1"));
+  streams.takeStarted(entry("ann", "1"));
   expect([closed.filter(Boolean), shown()]).toEqual([["1"], ["ann:1"]]);
 
   streams.takeStopped("1", "ann");
   await vi.advanceTimersByTimeAsync(5500);
-  await streams.takeFullList([entry("ann", "1")]);
+  streams.takeFullList([entry("ann", "1")]);
   await vi.advanceTimersByTimeAsync(5000);
-  await streams.takeStarted(entry("ann", "1"));
+  streams.takeStarted(entry("ann", "1"));
   expect(closed.filter(Boolean), "a start that is told again later interrupts nobody").toEqual(["1"]);
 });
 
-test("a viewer who may not present here is not shown, and their presentation ends", async () => {
-  const streams = openStreams(async () => false);
+test("a viewer who may not present here is not shown, and their presentation ends", () => {
+  const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
+  const refused = { ...entry("me", "1"), permissionRole: "viewer", canPresent: false } as const;
+  streams.takeFullList([refused, ben]);
   expect(shown()).toEqual(["ben:2"]);
-  await streams.takeStarted(entry("me", "1"));
+  streams.takeStarted(refused);
   expect(shown()).toEqual(["ben:2"]);
   expect(streams.endOwnPresentation).toHaveBeenCalledTimes(2);
 });
 
-test("the end of a refused stream lifts its block, also while others present", async () => {
+test("the end of a refused stream lifts its block, also while others present", () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
   sharedStore.set(watchBlockAtom, { roomId: "2", reason: "guest_access" });
   streams.takeStopped("2", "ben");
   expect(sharedStore.get(watchBlockAtom)).toBeNull();
 });
 
-test("what was known of a presentation ends with it: the next one in its room is another", async () => {
+test("what was known of a presentation ends with it: the next one in its room is another", () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
   storeRoomThumbnail("1", "ann's picture");
   storeRoomThumbnail("2", "ben's picture");
   publishPlaybackState({ roomId: "2", sourceType: "file", duration: 60 });
   streams.takeStopped("2", "ben");
   storeRoomThumbnail("2", "ben's last frame");
-  await streams.takeStarted(entry("ben", "2"));
+  streams.takeStarted(entry("ben", "2"));
   expect(sharedStore.get(roomThumbnailsAtom)).toEqual({ 1: "ann's picture" });
   expect(sharedStore.get(roomPlaybackStatesAtom).size).toBe(0);
-  await streams.takeFullList([entry("eve", "1")]);
+  streams.takeFullList([entry("eve", "1")]);
   expect(sharedStore.get(roomThumbnailsAtom)).toEqual({});
 });
 
 test("a presentation that was given up returns if the service still lists it later", async () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([entry("ann", "1")]);
+  streams.takeFullList([entry("ann", "1")]);
   streams.removeStream("1", { skipSync: true });
   await vi.advanceTimersByTimeAsync(29_000);
   expect([shown(), streams.requestList.mock.calls.length]).toEqual([[], 0]);
@@ -475,14 +450,14 @@ test.each([
 ])("a presentation whose room %s comes back to the stage with the next list", async (_why, tell) => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ann, ben]);
+  streams.takeFullList([ann, ben]);
   streams.removeGoneRoom("1");
   tell(streams);
-  await streams.takeStarted(ann);
+  streams.takeStarted(ann);
   expect([shown(), active()]).toEqual([["ben:2"], "2"]);
   await vi.advanceTimersByTimeAsync(4000);
   expect(streams.requestList).toHaveBeenCalled();
-  await streams.takeFullList([ann, ben]);
+  streams.takeFullList([ann, ben]);
   expect([shown(), active()]).toEqual([["ann:1", "ben:2"], "1"]);
 });
 
@@ -492,45 +467,45 @@ test("a share that gets its room again while the event channel is down is live w
   const streams = openStreams();
   close = streams.close;
   const share = { ...entry("me", "5"), streamType: "buffered-screenshare" } as const;
-  await streams.takeFullList([share]);
+  streams.takeFullList([share]);
   expect(isLive()).toBe(true);
   const stopped = streaming.stopStreaming();
   await vi.advanceTimersByTimeAsync(1_500);
   await stopped;
   expect(isLive()).toBe(false);
-  await streams.takeFullList([share]);
+  streams.takeFullList([share]);
   expect(isLive()).toBe(true);
 });
 
-test("what was stopped here is not shown while the service still lists it", async () => {
+test("what was stopped here is not shown while the service still lists it", () => {
   const isStopped = vi.spyOn(ownSeat, "isStopped").mockReturnValue(true);
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([film, ben]);
+  streams.takeFullList([film, ben]);
   expect([shown(), sharedStore.get(publisherRoomIdAtom)]).toEqual([["ben:2"], null]);
   isStopped.mockReturnValue(false);
-  await streams.takeFullList([film, ben]);
+  streams.takeFullList([film, ben]);
   expect(shown()).toEqual(["me:5", "ben:2"]);
 });
 
 test.each([
   ["nothing", []],
   ["the screen that got its room", [entry("me", "5")]],
-])("a file of another device that gave way to %s during an outage is left", async (_what, list) => {
+])("a file of another device that gave way to %s during an outage is left", (_what, list) => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([film]);
+  streams.takeFullList([film]);
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
-  await streams.takeFullList(list);
+  streams.takeFullList(list);
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });
 
-test("the panels follow a film that another page of the presenter has chosen, but not while they choose here", async () => {
+test("the panels follow a film that another page of the presenter has chosen, but not while they choose here", () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([film]);
+  streams.takeFullList([film]);
   const next = { ...file, assetId: "next" };
   const requestsAfter = (assetId: string) => {
     streams.requestList.mockClear();
@@ -539,7 +514,7 @@ test("the panels follow a film that another page of the presenter has chosen, bu
     return streams.requestList.mock.calls.length;
   };
   expect(requestsAfter("next")).toBe(1);
-  await streams.takeFullList([{ ...film, damMetadata: next }]);
+  streams.takeFullList([{ ...film, damMetadata: next }]);
   expect(sharedStore.get(presentedSourceAtom)?.damFile?.assetId).toBe("next");
   expect(requestsAfter("next"), "told twice").toBe(0);
   const { refuse } = switchInRoom(sourceOf({ ...file, assetId: "own choice" }));
@@ -550,24 +525,21 @@ test("the panels follow a film that another page of the presenter has chosen, bu
 test.each([
   ["when that is lost", "seat-lost", 1],
   ["but not when they stop it there", "seat-released", 0],
-])(
-  "the presenter is told of the end of a file that another tab presents, %s",
-  async (_how, reason, notices) => {
-    vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
-    const warning = vi.spyOn(toast, "warning").mockReturnValue();
-    const streams = openStreams();
-    close = streams.close;
-    await streams.takeFullList([film]);
-    streams.takeStopped("5", "me", undefined, reason);
-    expect(warning).toHaveBeenCalledTimes(notices);
-    expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
-  },
-);
+])("the presenter is told of the end of a file that another tab presents, %s", (_how, reason, notices) => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  const warning = vi.spyOn(toast, "warning").mockReturnValue();
+  const streams = openStreams();
+  close = streams.close;
+  streams.takeFullList([film]);
+  streams.takeStopped("5", "me", undefined, reason);
+  expect(warning).toHaveBeenCalledTimes(notices);
+  expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+});
 
 test.each([
   ["the loss of what another page of theirs presented", 0, () => showStreamLapsed()],
   ["why this page's own presentation gave way to it", 1, () => showStreamSuperseded(undefined)],
-])("once another page presents, the presenter isn't told any more of %s: %i", async (_what, left, tell) => {
+])("once another page presents, the presenter isn't told any more of %s: %i", (_what, left, tell) => {
   const open = new Set<string | undefined>();
   const show = (_title: string, ...[, options]: unknown[]) => {
     open.add((options as { group: string }).group);
@@ -577,7 +549,7 @@ test.each([
   tell();
   const streams = openStreams();
   close = streams.close;
-  await streams.takeStarted({ ...film, roomId: "6" });
+  streams.takeStarted({ ...film, roomId: "6" });
   expect(open.size).toBe(left);
 });
 
@@ -587,10 +559,10 @@ test("a presented file keeps its name and origin over a reload, and all that is 
   setPublisherRoomId("5", sourceOf(named));
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(selectedSourceAtom, null);
-  const listAgain = async () => {
+  const listAgain = () => {
     const streams = openStreams();
     close = streams.close;
-    await streams.takeFullList([film]);
+    streams.takeFullList([film]);
     close();
   };
   await listAgain();
@@ -602,7 +574,7 @@ test("a presented file keeps its name and origin over a reload, and all that is 
   expect(sharedStore.get(selectedSourceAtom)).toEqual(known);
 });
 
-test.each([false, true])("the room of another device takes a file with DRM: %s", async (drmEnabled) => {
+test.each([false, true])("the room of another device takes a file with DRM: %s", (drmEnabled) => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   setPublisherRoomId(null);
   startProtectionRecord.write(drmEnabled ? null : "drm");
@@ -610,7 +582,7 @@ test.each([false, true])("the room of another device takes a file with DRM: %s",
   sharedStore.set(drmChoiceAtom, true);
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([{ ...film, drmEnabled }]);
+  streams.takeFullList([{ ...film, drmEnabled }]);
   const next = { type: "dam", damFile: { ...file, assetId: "next", name: "", drmProtected: true } } as const;
   expect(needsOwnPresentation(next)).toBe(!drmEnabled);
   sharedStore.set(drmEntitledAtom, false);

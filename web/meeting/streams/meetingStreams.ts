@@ -26,7 +26,7 @@ import { dismissLapse } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
-import { hasEndedHere, isViewerHere, trackOwnStart } from "./ownPresentation";
+import { hasEndedHere, trackOwnStart } from "./ownPresentation";
 import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { NEXT_VIDEO_MS, tellRoomEvent } from "./roomEvents";
@@ -54,8 +54,6 @@ const NOT_FOUND_DELAY_MS = 4_000;
 const RETURN_DELAY_MS = 30_000;
 
 interface MeetingStreamsDeps {
-  /** Whether the meeting lets this viewer present; rejects when the service cannot say. */
-  mayPresentHere: () => Promise<boolean>;
   /** Unless another meeting may see it. */
   endOwnPresentation: () => void;
   /** Asks the service for the full list; dropped while there is no connection. */
@@ -84,16 +82,10 @@ const publisherRecord = (entry: StreamEntry): ParticipantRecord => ({
 
 /** Keeps the page's stream list, and its dependants, in sync with the service. */
 export function openMeetingStreams(deps: MeetingStreamsDeps) {
-  const { requestList } = deps;
+  const { requestList, endOwnPresentation } = deps;
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
   const recent = createRecentNotices();
-  // A decision made before an await is void when a newer event has arrived meanwhile.
-  let listsTaken = 0;
-  let notices = 0;
-  /** Changes within a stream: they outdate a full list, but not the start of another stream. */
-  let details = 0;
-  let isClosed = false;
   /** By delay: a request that is due soon doesn't replace a later one, as its list may be outdated too. */
   const requests = new Map<number, ReturnType<typeof setTimeout>>();
   let poll: ReturnType<typeof setInterval> | undefined;
@@ -166,35 +158,20 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const warnOfUnauthorized = ({ userId, permissionRole }: StreamEntry) =>
     console.warn("[useStreams] Skipping unauthorized streamer:", userId, "role:", permissionRole);
 
-  const dropOwnUnlessAllowed = async (entries: StreamEntry[]): Promise<StreamEntry[]> => {
-    const own = entries.find(isOwn);
-    if (!own || !isViewerHere()) return entries;
-    try {
-      if (await deps.mayPresentHere()) return entries;
-      console.warn("[useStreams] Filtering out viewer stream from sync");
-      deps.endOwnPresentation();
-    } catch (error) {
-      console.error("[useStreams] Failed to check permissions:", error);
-    }
-    return entries.filter((entry) => !isOwn(entry));
-  };
+  /** The participant's own presentation, which this meeting doesn't allow. */
+  const isRefused = (entry: StreamEntry) => isOwn(entry) && isUnauthorized(entry);
 
-  /** Resolves with whether it is the first that holds over this connection; newer events can have outdated it. */
-  const takeFullList = async (given: readonly StreamEntry[]): Promise<boolean> => {
-    const turn = ++listsTaken;
-    const newsBefore = notices + details;
+  /** Returns whether it is the first that holds over this connection. */
+  const takeFullList = (given: readonly StreamEntry[]): boolean => {
     const listed = given.map(withReadableHdr);
     const corrected = recent.correct(listed);
-    let entries = await dropOwnUnlessAllowed(corrected);
-    if (isClosed || turn !== listsTaken) return false;
-    if (newsBefore !== notices + details) {
-      requestListSoon();
-      return false;
-    }
     if (corrected !== listed) requestListSoon(NOTICE_LAG_MS);
     const wasCurrent = sharedStore.get(stageRoomAtom).isCurrent;
-    const own = entries.find(isOwn);
-    if (own && hasEndedHere(own)) entries = entries.filter((entry) => entry !== own);
+    if (corrected.some(isRefused)) {
+      console.warn("[useStreams] Filtering out viewer stream from sync");
+      endOwnPresentation();
+    }
+    const entries = corrected.filter((one) => !isRefused(one) && !(isOwn(one) && hasEndedHere(one)));
 
     const infos = entries.filter((entry) => isMediaInfoKnown(mediaInfoOf(entry)));
     const byRoom = Object.fromEntries(
@@ -222,25 +199,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     return !wasCurrent;
   };
 
-  /** False when the viewer presents here without being allowed to. */
-  const admitOwn = async (): Promise<boolean> => {
-    try {
-      if (await deps.mayPresentHere()) return true;
-      console.warn("[useStreams] Viewer attempted to stream");
-      deps.endOwnPresentation();
-    } catch (error) {
-      console.error("[useStreams] Failed to check permissions:", error);
-      return true;
-    }
-    toast.error(
-      "Not Allowed",
-      "You do not have permission to present. Please contact an admin to grant you presenting permission.",
-    );
-    return false;
-  };
-
-  const takeStarted = async (given: StreamEntry) => {
-    const notice = ++notices;
+  const takeStarted = (given: StreamEntry) => {
     const entry = withReadableHdr(given);
     const { roomId, userId } = entry;
     if (list().staleRooms.includes(roomId)) {
@@ -251,12 +210,14 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       requestListSoon();
       return;
     }
-    if (isOwn(entry) && isViewerHere()) {
-      if (!(await admitOwn()) || isClosed) return;
-      if (notice !== notices) {
-        requestListSoon();
-        return;
-      }
+    if (isRefused(entry)) {
+      console.warn("[useStreams] Viewer attempted to stream");
+      endOwnPresentation();
+      toast.error(
+        "Not Allowed",
+        "You do not have permission to present. Please contact an admin to grant you presenting permission.",
+      );
+      return;
     }
 
     // The end that was told meanwhile was that of the stream before this one: its media and its PIN are gone.
@@ -298,7 +259,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
 
   const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string, reason?: string) => {
-    notices += 1;
     /** The presenter shows something else in its place. */
     const goesOn = reason === "superseded" && !cause;
     if (recent.latest(stoppedRoomId) === "start" && !cause) {
@@ -335,11 +295,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
 
   return {
-    /** A list that still waits for a permission is of the former connection. */
-    noteChannelLost() {
-      listsTaken += 1;
-      tellStage({ type: "channelLost" });
-    },
+    noteChannelLost: () => tellStage({ type: "channelLost" }),
 
     takeFullList,
     takeStarted,
@@ -352,7 +308,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     },
 
     takeInfo(info: Pick<StreamEntry, "roomId" | "colorTransfer" | "hdrPeakNits" | "mediaInfo">) {
-      details += 1;
       const { roomId, colorTransfer, hdrPeakNits } = info;
       if ("mediaInfo" in info) {
         sharedStore.set(publisherMediaInfoAtom, (map) =>
@@ -370,7 +325,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
     /** The room shows another film. */
     takeFilm(roomId: string, damMetadata: DamMetadata) {
-      details += 1;
       changeStreamList((held) => withEntryChange(held, roomId, { damMetadata }));
       const shown = sharedStore.get(heldRoomAtom);
       if (shown?.roomId !== roomId || shown.former) return;
@@ -381,7 +335,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     },
 
     takeSharedOrientation(roomId: string, sharedOrientationControl: boolean) {
-      details += 1;
       changeStreamList((held) => {
         const scene = held.streams.find((entry) => entry.roomId === roomId)?.mirisMetadata;
         if (!scene || scene.sharedOrientationControl === sharedOrientationControl) return held;
@@ -411,7 +364,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     },
 
     close() {
-      isClosed = true;
       stopPolling();
       stopFollowingOwn();
       clearInterval(poll);

@@ -1,12 +1,9 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { viewerTotalAtom } from "../participants/participantsState";
-
-export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
 
 /** A presentation that has ended on this page can be listed for a moment, and after an outage. */
 export const hasEndedHere = (entry: StreamEntry) => ownSeat.isStopped(listedPresentation(entry));

@@ -13,7 +13,7 @@ vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 test.each([5, 11])("what a new node lists only after %i seconds is soon on the stage", async (seconds) => {
   vi.useFakeTimers();
   vi.spyOn(console, "info").mockReturnValue();
-  const { close } = openStreamsConnection("m");
+  const { close } = openStreamsConnection();
   onTestFinished(() => {
     close();
     vi.useRealTimers();
@@ -36,7 +36,7 @@ test.each([5, 11])("what a new node lists only after %i seconds is soon on the s
 });
 
 test("a film that follows a live presentation in its room waits for its own response", async () => {
-  const connection = openStreamsConnection("m");
+  const connection = openStreamsConnection();
   onTestFinished(connection.close);
   connectWebSocket("iris");
   testSocket().open("a");
@@ -56,7 +56,7 @@ test("a film that follows a live presentation in its room waits for its own resp
 });
 
 test("nobody waits for a response that was lost with its connection", async () => {
-  const connection = openStreamsConnection("m");
+  const connection = openStreamsConnection();
   onTestFinished(connection.close);
   connectWebSocket("iris");
   testSocket().open("a");
@@ -71,7 +71,7 @@ test("nobody waits for a response that was lost with its connection", async () =
 test("the participant's film on air is the latest one, also when its change was missed", async () => {
   sharedStore.set(userCell, { id: "iris", email: "" });
   sharedStore.set(meetingRoleAtom, "admin");
-  const connection = openStreamsConnection("m");
+  const connection = openStreamsConnection();
   onTestFinished(() => {
     connection.close();
     sharedStore.set(userCell, null);

@@ -1,4 +1,3 @@
-import { meetingApi } from "../../api/meetingApi";
 import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
 import { playbackEvents } from "../../realtime/events/playback";
 import { publisherEvents } from "../../realtime/events/publisher";
@@ -32,7 +31,7 @@ const getVideoRoom = (roomId: string) =>
   sharedStore.get(streamListAtom).videoRooms.find(({ id }) => id === roomId) ?? null;
 
 /** Keeps the meeting's list of presentations current over the event channel, and asks to watch them. */
-export function openStreamsConnection(meetingId: string) {
+export function openStreamsConnection() {
   let requestTimer: ReturnType<typeof setTimeout> | undefined;
 
   const requestList = () => void connectedSocket()?.emit("request-streams-sync", {});
@@ -52,14 +51,7 @@ export function openStreamsConnection(meetingId: string) {
       return listed?.streamType === StreamMode.WebRTC ? getVideoRoom(roomId) : null;
     },
   });
-  const streams = openMeetingStreams({
-    requestList,
-    mayPresentHere: async () => {
-      const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
-      return permissionRole !== "viewer" || canPresent;
-    },
-    endOwnPresentation: endUnlessSeen,
-  });
+  const streams = openMeetingStreams({ requestList, endOwnPresentation: endUnlessSeen });
   sharedStore.set(watchBlockAtom, null);
   setGuestAccessRefusedHandler(blockRefusedGuest);
 
@@ -73,13 +65,11 @@ export function openStreamsConnection(meetingId: string) {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
         const isFirst = isWaitingForList();
-        void streams.takeFullList(list).then((isRestored) => {
-          if (!isRestored) return;
-          if (isFirst) requestListLater(SECOND_REQUEST_MS);
-          else tellRoomEvent("channel-restored", null);
-        });
+        if (!streams.takeFullList(list)) return;
+        if (isFirst) requestListLater(SECOND_REQUEST_MS);
+        else tellRoomEvent("channel-restored", null);
       },
-      "stream-started": (entry) => void streams.takeStarted(entry),
+      "stream-started": streams.takeStarted,
       "stream-stopped": ({ roomId, publisherId, cause, reason }) =>
         streams.takeStopped(roomId, publisherId, cause, reason),
       "stream-info-updated": streams.takeInfo,

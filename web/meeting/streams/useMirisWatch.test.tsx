@@ -17,11 +17,7 @@ function Page() {
 
 it("watches a scene once more that is presented anew in the same room", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const streams = openMeetingStreams({
-    mayPresentHere: async () => true,
-    endOwnPresentation() {},
-    requestList() {},
-  });
+  const streams = openMeetingStreams({ endOwnPresentation() {}, requestList() {} });
   const root = createRoot(document.createElement("div"));
   await act(async () => root.render(<Page />));
   onTestFinished(async () => {
@@ -29,9 +25,9 @@ it("watches a scene once more that is presented anew in the same room", async ()
     streams.close();
   });
   const scene = { roomId: "7", userId: "ann", userName: "Ann", streamType: "miris" } as StreamEntry;
-  await act(() => streams.takeStarted(scene));
+  await act(async () => streams.takeStarted(scene));
   await act(async () => streams.takeStopped("7", "ann", undefined, "superseded"));
   expect(watchStream).toHaveBeenCalledTimes(1);
-  await act(() => streams.takeStarted(scene));
+  await act(async () => streams.takeStarted(scene));
   expect(watchStream).toHaveBeenCalledTimes(2);
 });
