@@ -8,7 +8,7 @@ import { detectHardwareDrm } from "../platform/hardwareDrm";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useMissedRules } from "../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
-import { useMeetingConnection } from "../realtime/meetingEvents";
+import { useMeetingConnection } from "../realtime/meetingConnection";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { useOnDemand } from "../ui/onDemand";

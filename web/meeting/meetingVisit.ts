@@ -4,7 +4,7 @@ import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
 import { mixpanelService } from "../analytics/service";
 import { meetingApi } from "../api/meetingApi";
 import { detectPlatform } from "../platform/platform";
-import { connectToMeeting, holdEarlyEvents } from "../realtime/meetingEvents";
+import { connectToMeeting } from "../realtime/meetingConnection";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { openBufferedRooms } from "./bufferedRooms";
@@ -41,7 +41,6 @@ export type MeetingVisit = ReturnType<typeof openMeetingVisit>;
  * application runs. Settles with the first frame, or when there is none to wait for.
  */
 export async function joinAhead(meetingId: string): Promise<void> {
-  holdEarlyEvents();
   mixpanelService.setMeetingId(meetingId);
   const visitor = identifyVisitor(new AbortController().signal);
   meetingAhead.visitor = visitor.catch(() => undefined);

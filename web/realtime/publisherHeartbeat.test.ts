@@ -2,19 +2,9 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { sendPublisherHeartbeats } from "./publisherHeartbeat";
 import { connectWebSocket } from "./socket";
+import { testSocket } from "./testSocket";
 
-const { socket, handlers } = vi.hoisted(() => {
-  const handlers: Record<string, (value?: unknown) => void> = {};
-  const socket = {
-    connected: false,
-    id: "",
-    on: (name: string, handler: () => void) => Object.assign(handlers, { [name]: handler }),
-    emit: vi.fn(),
-    connect() {},
-  };
-  return { socket, handlers };
-});
-vi.mock("socket.io-client", () => ({ io: () => socket }));
+vi.mock("socket.io-client", () => import("./testSocket"));
 
 afterEach(() => {
   vi.useRealTimers();
@@ -23,24 +13,22 @@ afterEach(() => {
 
 test("who comes back from an outage is heard at once: the service waits for three beats only", () => {
   vi.useFakeTimers();
-  const setConnected = (isConnected: boolean) => {
-    Object.assign(socket, { connected: isConnected, id: `${socket.id}+` });
-    handlers[isConnected ? "connect" : "disconnect"]?.();
-  };
-  const beats = () => socket.emit.mock.calls.filter(([name]) => name === "publisher-heartbeat").length;
   connectWebSocket("user_iris");
-  setConnected(true);
+  let beats = 0;
+  testSocket().on("publisher-heartbeat", () => {
+    beats += 1;
+  });
+  testSocket().open("a");
   const release = sendPublisherHeartbeats(() => {});
-  expect(beats()).toBe(1);
-  setConnected(false);
+  expect(beats).toBe(1);
+  testSocket().lose();
   vi.advanceTimersByTime(15_000);
-  expect(beats()).toBe(1);
-  setConnected(true);
-  expect(beats()).toBe(2);
+  expect(beats).toBe(1);
+  testSocket().open("b");
+  expect(beats).toBe(2);
   release();
-  setConnected(false);
-  setConnected(true);
-  expect(beats()).toBe(2);
+  testSocket().open("c");
+  expect(beats).toBe(2);
 });
 
 test("a lock keeps the browser from freezing the page, for as long as it presents", async () => {

@@ -15,5 +15,5 @@ export interface EventSender {
   ): unknown;
 }
 
-/** The page's connection to the service. `onEvents` receives. */
+/** The page's connection to the service. `hear` receives. */
 export type ServiceSocket = Omit<Socket, "emit"> & EventSender;

@@ -14,6 +14,7 @@ import {
   createEventChannel,
 } from "./eventChannel";
 import type { ServiceEvents } from "./events/eventTables";
+import { deliver, forgetUnheard } from "./hear";
 import { backgroundHeartbeat } from "./heartbeat";
 import { watchPageUnload } from "./pageUnload";
 import type { ServiceSocket } from "./serviceSocket";
@@ -32,7 +33,7 @@ function handshakeIdentity(): Record<string, string> {
 
 function createSocket(query?: ChannelQuery): ServiceSocket {
   const inShell = desktopBridge() !== undefined;
-  return io(window.location.origin, {
+  const socket = io(window.location.origin, {
     path: "/api/socket.io/",
     transports: ["websocket"],
     autoConnect: false,
@@ -45,6 +46,9 @@ function createSocket(query?: ChannelQuery): ServiceSocket {
     auth: (answer) => answer(handshakeIdentity()),
     ...((query || inShell) && { query: { ...query, ...(inShell && { clientKind: "desktop" }) } }),
   }) as ServiceSocket;
+  socket.onAny(deliver);
+  socket.on("disconnect", forgetUnheard);
+  return socket;
 }
 
 const channel = createEventChannel({
@@ -147,7 +151,10 @@ export function onMissedEvents(catchUp: (signal: AbortSignal) => void): () => vo
   });
 }
 
-/** Subscribes to the page's socket, and to each one that takes its place. Returns the function that ends it. */
+/**
+ * For what concerns the connection itself; `hear` is for events of the service. Subscribes to the page's socket, and to
+ * each one that takes its place. Returns the function that ends it.
+ */
 export function followSocket(subscribe: (socket: ServiceSocket) => () => void): () => void {
   let followed: ServiceSocket | null = null;
   let unsubscribe = () => {};

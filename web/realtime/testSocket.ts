@@ -5,7 +5,15 @@ export class TestSocket extends EventEmitter {
   connected = false;
   id: string | undefined;
   readonly io = { reconnection() {}, engine: { close: () => this.lose("forced close") } };
+  private readonly catchAll: ((event: string, payload: unknown) => void)[] = [];
   connect(): void {}
+  onAny(listener: (event: string, payload: unknown) => void): void {
+    this.catchAll.push(listener);
+  }
+  override emit(event: string, ...values: unknown[]): boolean {
+    for (const listener of this.catchAll) listener(event, values[0]);
+    return super.emit(event, ...values);
+  }
   disconnect(): void {
     if (this.connected) this.lose("io client disconnect");
   }

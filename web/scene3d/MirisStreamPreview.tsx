@@ -1,8 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { sceneEvents } from "../realtime/events/scenes";
-import { onEvents } from "../realtime/onEvents";
+import { hear } from "../realtime/hear";
 import { getSocket } from "../realtime/socket";
-import { useCurrentSocket } from "../realtime/useCurrentSocket";
 import { presentedSourceAtom } from "../stores/presentation";
 import { useAtomValue } from "../stores/sharedStore";
 import { SourceType } from "../stores/vocabulary";
@@ -82,17 +81,17 @@ export function MirisStreamPreview({
     return () => onControlsChange(null);
   }, [isLoaded, resetPerspective, zoomBy, onControlsChange]);
 
-  const socket = useCurrentSocket();
   // biome-ignore lint/correctness/useExhaustiveDependencies: `settle` only uses a ref
-  useEffect(() => {
-    if (!socket) return;
-    return onEvents(socket, sceneEvents.toPage, {
-      "miris-shared-orientation-control": (change) => {
-        const isAwaited = change.sharedOrientationControl === pending.current?.isShared;
-        if (change.roomId === roomId && isAwaited) settle();
-      },
-    });
-  }, [socket, roomId]);
+  useEffect(
+    () =>
+      hear(sceneEvents, {
+        "miris-shared-orientation-control": (change) => {
+          const isAwaited = change.sharedOrientationControl === pending.current?.isShared;
+          if (change.roomId === roomId && isAwaited) settle();
+        },
+      }),
+    [roomId],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => settle, []);
 

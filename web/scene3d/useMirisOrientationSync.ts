@@ -3,9 +3,8 @@ import { serverNow } from "../playback/sync/serverClock";
 import { participantEvents } from "../realtime/events/participants";
 import { sceneEvents } from "../realtime/events/scenes";
 import type { MirisMetadata } from "../realtime/events/streams";
-import { onEvents } from "../realtime/onEvents";
-import { getSocket, onEachConnection } from "../realtime/socket";
-import { useCurrentSocket } from "../realtime/useCurrentSocket";
+import { hear } from "../realtime/hear";
+import { connectedSocket, getSocket, onEachConnection } from "../realtime/socket";
 import { meetingPermissionsAtom, meetingRoleAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
@@ -50,15 +49,14 @@ export function useMirisOrientationSync(
   useEffect(() => sync.configure({ hostShared, canControl }), [sync, hostShared, canControl]);
 
   // Subscribed anew when the perspective is shared: the service answers with the room's latest one.
-  const socket = useCurrentSocket();
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
-    if (!socket || !roomId) return;
-    const subscribe = () => void socket.emit("miris-orientation-subscribe", { roomId });
+    if (!roomId) return;
+    const subscribe = () => void connectedSocket()?.emit("miris-orientation-subscribe", { roomId });
     const ends = [
       onEachConnection(subscribe),
-      onEvents(socket, participantEvents.toPage, { "meeting-joined": subscribe }),
-      onEvents(socket, sceneEvents.toPage, {
+      hear(participantEvents, { "meeting-joined": subscribe }),
+      hear(sceneEvents, {
         "miris-orientation-update": (update) => sync.receive(update),
         "miris-orientation-error": ({ error, context }) => {
           if (error === RATE_LIMITED) {
@@ -73,9 +71,9 @@ export function useMirisOrientationSync(
     ];
     return () => {
       for (const end of ends) end();
-      if (socket.connected) socket.emit("miris-orientation-unsubscribe", { roomId });
+      connectedSocket()?.emit("miris-orientation-unsubscribe", { roomId });
     };
-  }, [socket, roomId, sync, hostShared]);
+  }, [roomId, sync, hostShared]);
 
   const isActive = hostShared && sync.followShared;
   const { orientation, orientationUpdatedAt, cameraDistance } = metadata ?? {};

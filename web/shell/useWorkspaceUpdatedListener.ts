@@ -31,16 +31,14 @@ export function useWorkspaceUpdatedListener(): void {
     const end = new AbortController();
     // The event channel's client is no part of the first load; pages that need it load it themselves.
     const follow = async () => {
-      const [{ followSocket, onEachConnection }, { onEvents }, { workspaceEvents }] = await Promise.all([
+      const [{ hear }, { onEachConnection }, { workspaceEvents }] = await Promise.all([
+        import("../realtime/hear"),
         import("../realtime/socket"),
-        import("../realtime/onEvents"),
         import("../realtime/events/workspace"),
       ]);
       if (end.signal.aborted) return;
       const stops = [
-        followSocket((socket) =>
-          onEvents(socket, workspaceEvents.toPage, { "workspace-updated": refreshWorkspacesSoon }),
-        ),
+        hear(workspaceEvents, { "workspace-updated": refreshWorkspacesSoon }),
         onEachConnection(({ missed }) => {
           if (missed) refreshWorkspacesSoon();
         }),

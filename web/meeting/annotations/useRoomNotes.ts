@@ -1,10 +1,9 @@
 import { useEffect, useState } from "react";
 import type * as z from "zod/mini";
 import { annotationAcks, annotationEvents } from "../../realtime/events/annotations";
-import { onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { requestReply } from "../../realtime/requestReply";
-import { onEachConnection } from "../../realtime/socket";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { connectedSocket, onEachConnection } from "../../realtime/socket";
 import { QUERY_REPLY_MS } from "./writeback/annotationCollector";
 
 type StateEvent = "annotation-writeback-state" | "source-annotations-state";
@@ -24,12 +23,13 @@ export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>
   { query, state }: RoomNotes<State, Query>,
 ) {
   type Reply = z.output<(typeof annotationAcks)[Query]>;
-  const socket = useCurrentSocket();
   const [known, setKnown] = useState<{ streamId: string; notes: Reply } | null>(null);
 
   useEffect(() => {
-    if (!socket || !streamId) return;
+    if (!streamId) return;
     const ask = async (signal: AbortSignal) => {
+      const socket = connectedSocket();
+      if (!socket) return;
       const notes = await requestReply(
         socket,
         query,
@@ -38,7 +38,7 @@ export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>
       );
       if (!signal.aborted && notes) setKnown({ streamId, notes: notes as Reply });
     };
-    const stopListening = onEvents(socket, annotationEvents.toPage, {
+    const stopListening = hear(annotationEvents, {
       [state]: (pushed: { streamId: string }) => {
         if (pushed.streamId === streamId) setKnown({ streamId, notes: pushed as unknown as Reply });
       },
@@ -48,7 +48,7 @@ export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>
       stopListening();
       stopAsking();
     };
-  }, [socket, streamId, query, state]);
+  }, [streamId, query, state]);
 
   return known?.streamId === streamId ? known.notes : null;
 }

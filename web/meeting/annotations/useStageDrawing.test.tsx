@@ -1,15 +1,13 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { StrokeRecord } from "../../realtime/events/drawing";
+import { deliver } from "../../realtime/hear";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { useStageDrawing } from "./useStageDrawing";
 
-const socket = new EventEmitter();
-vi.mock("../../realtime/socket", () => ({ getSocket: () => socket, onSocketChange: () => () => {} }));
 vi.mock("../../playback/sync/serverClock", () => ({ serverNow: () => 1000, useServerTimeSync() {} }));
 
 let stage: ReturnType<typeof useStageDrawing>;
@@ -33,10 +31,10 @@ it("shows what the same person draws and clears on another device, and an echo o
   openStage();
   const own = stage.handleStrokeComplete({ points });
   for (const id of ["elsewhere", own.id]) {
-    socket.emit("draw-stroke", { streamId: "7", userId: "iris", stroke: { ...own, id } });
+    deliver("draw-stroke", { streamId: "7", userId: "iris", stroke: { ...own, id } });
   }
   expect(marks()).toEqual([own.id, "elsewhere"]);
-  socket.emit("clear-all", { streamId: "7", initiatorId: "iris" });
+  deliver("clear-all", { streamId: "7", initiatorId: "iris" });
   expect(marks()).toEqual([]);
 });
 
@@ -44,13 +42,13 @@ it.each(["switch-source", "dam-source-changed"])("%s takes the marks on the form
   openStage();
   const former = StrokeRecord.parse({ id: "former", ttl: 0, createdAt: 999, points });
 
-  socket.emit("draw-stroke", { streamId: "7", stroke: former });
-  socket.emit(change, { roomId: "8" });
+  deliver("draw-stroke", { streamId: "7", stroke: former });
+  deliver(change, { roomId: "8" });
   expect(marks()).toEqual(["former"]);
-  socket.emit(change, { roomId: "7" });
+  deliver(change, { roomId: "7" });
   expect(marks()).toEqual([]);
   // Each video that starts makes the service send the living marks again.
-  socket.emit("sync-strokes", {
+  deliver("sync-strokes", {
     streamId: "7",
     strokes: [former, { ...former, id: "new", createdAt: 1001 }],
   });

@@ -4,8 +4,8 @@ import { serverNow, useServerTimeSync } from "../../playback/sync/serverClock";
 import { DrawingEvent, drawingEvents, type StrokeRecord } from "../../realtime/events/drawing";
 import { playbackEvents } from "../../realtime/events/playback";
 import { publisherEvents } from "../../realtime/events/publisher";
-import { onEvents } from "../../realtime/onEvents";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { hear } from "../../realtime/hear";
+import { connectedSocket } from "../../realtime/socket";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import { StrokeManager } from "./strokeManager";
 
@@ -18,7 +18,6 @@ export type StrokeDraft = Pick<StrokeRecord, "color" | "points" | "kind" | "text
  * so that those which arrive before the first frame are there with it.
  */
 export function useStageDrawing(meetingId: string, streamId: string | null) {
-  const socket = useCurrentSocket();
   const { userId = "" } = useMeetingIdentity();
   // A mark lives for seconds: a viewer whose own clock is ahead would never see one.
   useServerTimeSync();
@@ -27,7 +26,7 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
   useEffect(() => () => strokes.clear(), [strokes]);
 
   useEffect(() => {
-    if (!socket || !streamId) return;
+    if (!streamId) return;
     const isHere = (message: { streamId?: string }) => !message.streamId || message.streamId === streamId;
     /** The service sends the living marks again when a video starts, those on the former source too. */
     let sourceSince = 0;
@@ -37,7 +36,7 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
       strokes.clear();
     };
     const stops = [
-      onEvents(socket, drawingEvents.toPage, {
+      hear(drawingEvents, {
         // Also this person's own: they may draw and clear on another device. An echo replaces its stroke.
         "draw-stroke": (message) => {
           if (isHere(message)) strokes.addStroke(message.stroke);
@@ -50,19 +49,20 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
           for (const stroke of message.strokes) if (stroke.createdAt > sourceSince) strokes.addStroke(stroke);
         },
       }),
-      onEvents(socket, publisherEvents.toPage, { "switch-source": startSource }),
-      onEvents(socket, playbackEvents.toPage, { "dam-source-changed": startSource }),
+      hear(publisherEvents, { "switch-source": startSource }),
+      hear(playbackEvents, { "dam-source-changed": startSource }),
     ];
     return () => {
       for (const stop of stops) stop();
     };
-  }, [socket, streamId, strokes]);
+  }, [streamId, strokes]);
 
   return useMemo(() => {
     const origin = { roomId: meetingId, userId, streamId: streamId ?? undefined };
     const openSocket = (what: string) => {
-      if (socket?.connected) return socket;
-      console.warn(`[DrawingWebSocket] Not connected, cannot send ${what}`);
+      const socket = connectedSocket();
+      if (!socket) console.warn(`[DrawingWebSocket] Not connected, cannot send ${what}`);
+      return socket;
     };
     const envelope = <Type extends string>(type: Type) => ({ type, ...origin, timestamp: Date.now() });
     return {
@@ -91,5 +91,5 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
         });
       },
     };
-  }, [socket, meetingId, userId, streamId, strokes]);
+  }, [meetingId, userId, streamId, strokes]);
 }

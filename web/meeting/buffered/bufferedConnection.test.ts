@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import type { RecordSocket } from "../../playback/sync/playbackRecordChannel";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { type BufferedPlaybackState, damPlaybackStateAtom } from "../../playback/sync/playbackState";
+import { testRecord } from "../../playback/sync/testing/records";
 import type { DamMetadata } from "../../realtime/events/files";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+import { deliver } from "../../realtime/hear";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { updateHardwareBlock } from "../streams/watchAnswers";
@@ -51,8 +52,7 @@ function meeting(damMetadata = file("a")) {
     dropped: [] as unknown[],
     cookies: [] as string[],
   };
-  const events = new EventEmitter();
-  const socket = { connected: true, on: events.on.bind(events), off: events.off.bind(events), emit() {} };
+  const socket = { connected: true, emit() {} };
   const connection = new BufferedConnection({
     meetingId: "m",
     async watch(roomId) {
@@ -74,7 +74,8 @@ function meeting(damMetadata = file("a")) {
       trackDropped: ({ kind }) => seen.dropped.push(kind),
     }),
   });
-  connection.follow(socket as RecordSocket);
+  connection.followRecords(socket);
+  onTestFinished(connection.listen());
   let version = 0;
   return {
     connection,
@@ -85,28 +86,12 @@ function meeting(damMetadata = file("a")) {
       connection.want({ streams: STREAMS, activeRoomId, blockedRoomId: null, ...rest });
       return pass(thenMs);
     },
-    send: (event: string, payload?: object) => events.emit(event, { roomId: "2", ...payload }),
-    record(assetId: string, epoch: number, rest: Partial<PlaybackRecord> = {}) {
-      const fixed = {
-        v: 1,
-        kind: "file",
-        pipe: "hls",
-        state: "paused",
-        anchorPos: 0,
-        anchorServerMs: 0,
-        rate: 1,
-      };
-      const record = {
-        ...fixed,
-        loop: false,
-        sealed: false,
-        roomId: "2",
-        assetId,
-        epoch,
-        version: ++version,
-      };
-      events.emit("playback-record", { ...record, ...rest });
-    },
+    send: (event: string, payload?: object) => deliver(event, { roomId: "2", ...payload }),
+    record: (assetId: string, epoch: number, rest: Partial<PlaybackRecord> = {}) =>
+      getPlaybackRecordChannel(socket).adopt(
+        "2",
+        testRecord({ roomId: "2", assetId, epoch, version: ++version, sealed: false, ...rest }),
+      ),
   };
 }
 

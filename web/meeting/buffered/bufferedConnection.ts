@@ -6,7 +6,7 @@ import { getPlaybackRecordChannel, type RecordSocket } from "../../playback/sync
 import { fileEvents } from "../../realtime/events/files";
 import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { afterFailure, type ConnectRetryEntry, isGivenUp, MAX_ATTEMPTS } from "../live/connectRetries";
 import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
@@ -101,12 +101,16 @@ export class BufferedConnection {
     void room.follower?.refreshUrls();
   }
 
-  /** Listens on the page's socket. Returns the function that stops listening. */
-  follow(socket: RecordSocket): () => void {
+  /** Follows the playback records that come by this socket. */
+  followRecords(socket: RecordSocket): void {
     this.socket = socket;
     this.watchRecord();
+  }
+
+  /** Takes what the service says of the rooms' films. Returns the function that ends it. */
+  listen(): () => void {
     const follower = (roomId: string) => this.connected(roomId)?.follower;
-    const stopPlaybackEvents = onEvents(socket, playbackEvents.toPage, {
+    const stopPlaybackEvents = hear(playbackEvents, {
       "dam-source-changed": ({ roomId, damStats, epoch }) => {
         if (!damStats) return;
         // A blocked room has no client yet that could follow.
@@ -126,7 +130,7 @@ export class BufferedConnection {
       "dam-duration-updated": ({ roomId, assetId, duration, durationFinal }) =>
         follower(roomId)?.takeDuration(assetId, duration, durationFinal === true),
     });
-    const stopFileEvents = onEvents(socket, fileEvents.toPage, {
+    const stopFileEvents = hear(fileEvents, {
       "dam-sprites-ready": ({ assetId, spriteUrl, vttUrl }) =>
         this.room?.follower?.takeSprites(assetId, { spriteUrl, vttUrl }),
     });

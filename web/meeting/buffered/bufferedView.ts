@@ -5,7 +5,7 @@ import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { onSourceGone } from "../../playback/sync/damClient";
 import { positionFromRecord } from "../../playback/sync/extrapolation";
-import { followSocket } from "../../realtime/socket";
+import { onSocketChange } from "../../realtime/socket";
 import {
   activeDamAssetIdAtom,
   getStoredPublisherRoomId,
@@ -73,7 +73,8 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
     connection.tryAgain();
   };
   const subscriptions = [
-    followSocket((socket) => connection.follow(socket)),
+    connection.listen(),
+    onSocketChange((socket) => socket && connection.followRecords(socket)),
     sharedStore.sub(bufferedTargetAtom, select),
     sharedStore.sub(watchRetryNonceAtom, tryAgain),
     onStageReachable(tryAgain),

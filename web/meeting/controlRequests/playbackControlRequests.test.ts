@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { deliver } from "../../realtime/hear";
+import type { EventSender } from "../../realtime/serviceSocket";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { userCell } from "../../stores/identityState";
@@ -24,16 +25,14 @@ const pending = () => sharedStore.get(pendingPlaybackRequestsAtom).size;
 
 function meeting() {
   vi.useFakeTimers();
-  const service = new EventEmitter();
   connectWebSocket("tess");
   testSocket().open("a");
   const replies = new Map<string, (reply: object) => void>();
-  const requests = createPlaybackControlRequests({
+  const socket: EventSender = {
     connected: true,
-    on: (event, listener) => service.on(event, listener),
-    off: (event, listener) => service.off(event, listener),
     emit: (event: string, ...values: unknown[]) => replies.set(event, values.at(-1) as () => void),
-  });
+  };
+  const requests = createPlaybackControlRequests(() => socket);
   const stop = requests.follow(() => "71");
   const info = vi.spyOn(toast, "info").mockImplementation(() => {});
   vi.spyOn(toast, "action").mockImplementation(() => {});
@@ -49,7 +48,7 @@ function meeting() {
     if (payload) replies.get(`playback-control-${event}`)?.(payload);
     await vi.advanceTimersByTimeAsync(payload ? 0 : 5000);
   }
-  return { ...requests, service, reply, notices: () => info.mock.calls.map(([text]) => text) };
+  return { ...requests, reply, notices: () => info.mock.calls.map(([text]) => text) };
 }
 
 test.each<[reason: string | undefined, notices: string[], pending: number]>([
@@ -59,8 +58,8 @@ test.each<[reason: string | undefined, notices: string[], pending: number]>([
   ["forbidden", ["Could not answer that request"], 1],
   [undefined, ["Could not answer that request"], 1],
 ])("a decision that fails with %s", async (reason, expected, left) => {
-  const { service, decide, reply, notices } = meeting();
-  service.emit("playback-control-request", request);
+  const { decide, reply, notices } = meeting();
+  deliver("playback-control-request", request);
   void decide(request, "allow");
   expect(pending()).toBe(0);
   await reply("decision", reason ? { ok: false, reason } : undefined);
@@ -68,16 +67,16 @@ test.each<[reason: string | undefined, notices: string[], pending: number]>([
 });
 
 test("somebody who becomes an admin sees the request that already waits", async () => {
-  const { service, reply } = meeting();
+  const { reply } = meeting();
   await reply("sync", { ok: true });
   sharedStore.set(userCell, { id: "ann", email: "ann@example.com" });
-  service.emit("permissions-update", { viewers: [{ id: "ann", permissionRole: "admin" }] });
+  deliver("permissions-update", { viewers: [{ id: "ann", permissionRole: "admin" }] });
   await reply("sync", { ok: true, pending: [request] });
   expect(pending()).toBe(1);
 });
 
 test("a request waits until it times out, or its stream stops", async () => {
-  const { service, requestControl, reply, notices } = meeting();
+  const { requestControl, reply, notices } = meeting();
   const asked = () => [...sharedStore.get(askedPlaybackRoomsAtom)];
   void requestControl("71");
   await reply("request");
@@ -88,14 +87,14 @@ test("a request waits until it times out, or its stream stops", async () => {
   void requestControl("71");
   await reply("request", { ok: true });
   expect(asked()).toEqual(["71"]);
-  service.emit("stream-stopped", { roomId: "71" });
+  deliver("stream-stopped", { roomId: "71" });
   expect(asked()).toEqual([]);
 });
 
 test("a grant that was lost here only comes back to a viewer who asks again", async () => {
-  const { service, requestControl, reply } = meeting();
+  const { requestControl, reply } = meeting();
   await reply("sync", { ok: true, granted: ["71"] });
-  service.emit("stream-stopped", { roomId: "71" });
+  deliver("stream-stopped", { roomId: "71" });
   void requestControl("71");
   await reply("request", { ok: false, reason: "already_allowed" });
   await reply("sync", { ok: true, granted: ["71"] });
@@ -111,10 +110,9 @@ test("a viewer who may have missed the decision can ask again", async () => {
 });
 
 test("a decision that is delivered twice doesn't answer the next request", async () => {
-  const { service, requestControl, reply, notices } = meeting();
+  const { requestControl, reply, notices } = meeting();
   sharedStore.set(userCell, { id: request.userId, email: "tess@example.com" });
-  const decline = () =>
-    service.emit("playback-control-request-resolved", { ...request, decision: "decline" });
+  const decline = () => deliver("playback-control-request-resolved", { ...request, decision: "decline" });
   decline();
   void requestControl("71");
   await reply("request", { ok: true });
@@ -124,8 +122,8 @@ test("a decision that is delivered twice doesn't answer the next request", async
 });
 
 test("a sync brings back no resolved request, and counts only on the connection that asked", async () => {
-  const { service, reply } = meeting();
-  service.emit("playback-control-request-resolved", { ...request, decision: "decline" });
+  const { reply } = meeting();
+  deliver("playback-control-request-resolved", { ...request, decision: "decline" });
   await reply("sync", { ok: true, pending: [request], granted: ["71"] });
   expect(pending()).toBe(0);
   testSocket().open("b");

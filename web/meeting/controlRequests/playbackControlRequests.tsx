@@ -10,9 +10,9 @@ import {
   playbackControlEvents,
 } from "../../realtime/events/playbackControl";
 import { streamEvents } from "../../realtime/events/streams";
-import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import type { EventSender } from "../../realtime/serviceSocket";
-import { onEachConnection } from "../../realtime/socket";
+import { connectedSocket, onEachConnection } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
@@ -29,8 +29,6 @@ const PLAYBACK_CONTROL_ACK_TIMEOUT_MS = 5000;
 
 export const CONTROL_UNAVAILABLE_TEXT =
   "Control isn't available while this stream is live in another meeting";
-
-export type ControlSocket = EventSource & EventSender;
 
 export function requestAgeText(at: number, now = serverNow()): string {
   const minutes = Math.floor((now - at) / 60_000);
@@ -55,15 +53,15 @@ export function replaceRequestNotices(): () => void {
 }
 
 /** Both sides of asking for playback control: the viewer's request, and the admin's decision. */
-export function createPlaybackControlRequests(socket: ControlSocket | null) {
+export function createPlaybackControlRequests(currentSocket: () => EventSender | null = connectedSocket) {
   const store = createPlaybackRequestStore();
   let connection = AbortSignal.abort();
 
   /** Resolves with null when no usable reply arrives in time. */
-  function ask(send: (socket: ControlSocket, acknowledge: (reply: unknown) => void) => void) {
+  function ask(send: (socket: EventSender, acknowledge: (reply: unknown) => void) => void) {
     return new Promise<ReturnType<typeof PlaybackControlReply.parse> | null>((resolve) => {
-      // A disconnected socket would send it later, after the user was told that it failed.
-      if (!socket?.connected) return resolve(null);
+      const socket = currentSocket();
+      if (!socket) return resolve(null);
       const timeout = setTimeout(resolve, PLAYBACK_CONTROL_ACK_TIMEOUT_MS, null);
       send(socket, (reply) => {
         clearTimeout(timeout);
@@ -138,12 +136,11 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
 
   /** Follows the service's events and syncs after every connect. Returns the function that stops it. */
   function follow(getActiveRoomId: () => string | undefined): () => void {
-    if (!socket) return () => {};
     const isOwn = (id: string) => id === sharedStore.get(currentUserIdAtom);
     const clearRoom = ({ roomId }: { roomId: string }) => closeNotices(store.clearRoom(roomId));
 
     const stops = [
-      onEvents(socket, playbackControlEvents.toPage, {
+      hear(playbackControlEvents, {
         "playback-control-request": showRequest,
         "playback-control-request-resolved": (resolution) => {
           const { roomId, userId, decision } = resolution;
@@ -158,9 +155,9 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
         "playback-control-availability": ({ roomId, available }) =>
           closeNotices(store.setAvailable(roomId, available)),
       }),
-      onEvents(socket, streamEvents.toPage, { "stream-stopped": clearRoom }),
-      onEvents(socket, playbackEvents.toPage, { "playback-record-removed": clearRoom }),
-      onEvents(socket, participantEvents.toPage, {
+      hear(streamEvents, { "stream-stopped": clearRoom }),
+      hear(playbackEvents, { "playback-record-removed": clearRoom }),
+      hear(participantEvents, {
         "permissions-update": ({ publishers = [], viewers = [] }) => {
           const own = [...publishers, ...viewers].find(({ id }) => isOwn(id));
           // A new admin wasn't told of the requests that wait already.

@@ -1,5 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useMemo } from "react";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { clearPlaybackRequests, createPlaybackControlRequests } from "./playbackControlRequests";
 import {
@@ -13,8 +12,7 @@ export type PlaybackRequestState = "idle" | "pending" | "granted" | "unavailable
 
 /** Mounted once per meeting page. The state and the request are those of the active room. */
 export function usePlaybackControlRequests(meetingId: string, activeRoomId: string | undefined) {
-  const socket = useCurrentSocket();
-  const requests = useMemo(() => createPlaybackControlRequests(socket), [socket]);
+  const [requests] = useState(() => createPlaybackControlRequests());
   const getActiveRoomId = useEffectEvent(() => activeRoomId);
   useEffect(() => requests.follow(() => getActiveRoomId()), [requests]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another meeting has other requests

@@ -2,9 +2,8 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { meetingApi } from "../../api/meetingApi";
 import { hostCapabilities } from "../../platform/platform";
 import { participantEvents } from "../../realtime/events/participants";
-import { onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { onMissedEvents } from "../../realtime/socket";
-import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { openMeetingsAtom } from "../../streaming/store/openMeetings";
@@ -16,7 +15,6 @@ import { useParticipantsFetch } from "./useParticipantsFetch";
 
 /** Keeps the list of people and the own rights current. Mounted once, by the meeting's room. */
 export function useParticipantsSync(meetingId: string) {
-  const { isConnected, on, off } = useParticipantsMessages();
   const { getParticipants } = useParticipantsFetch(meetingId);
   const [isAdminPromotedDialogOpen, setIsOpen] = useState(false);
   const isPanelOpen = useAtomValue(participantsPanelOpenAtom);
@@ -46,18 +44,19 @@ export function useParticipantsSync(meetingId: string) {
     if (!isPanelOpen) sync.cancelRefetch();
   }, [isPanelOpen, sync]);
 
-  useEffect(() => {
-    if (!isConnected) return;
-    return onEvents({ on, off }, participantEvents.toPage, {
-      "meeting-joined": () => {
-        if (isLoaded.current || !mayLoad.current) return;
-        isLoaded.current = true;
-        void getParticipants({ pType: ParticipantType.ALL });
-      },
-      "participants-batch": sync.takeBatch,
-      "permissions-update": sync.takePermissions,
-    });
-  }, [isConnected, on, off, sync, getParticipants]);
+  useEffect(
+    () =>
+      hear(participantEvents, {
+        "meeting-joined": () => {
+          if (isLoaded.current || !mayLoad.current) return;
+          isLoaded.current = true;
+          void getParticipants({ pType: ParticipantType.ALL });
+        },
+        "participants-batch": sync.takeBatch,
+        "permissions-update": sync.takePermissions,
+      }),
+    [sync, getParticipants],
+  );
 
   useEffect(
     () =>

@@ -1,13 +1,12 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { deliver } from "../../realtime/hear";
 import { sharedStore } from "../../stores/sharedStore";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { NO_STREAMS } from "../streams/streamList";
 import { changeStreamList } from "../streams/streamsState";
 import { followPlaybackActivity, playbackActivityItemsAtom } from "./activityFeed";
 
-const socket = new EventEmitter();
 const pills = () =>
   sharedStore.get(playbackActivityItemsAtom).map((item) => `${item.actorName} ${item.action}`);
 const pause = { roomId: "7", action: "pause", actorUserId: "u2", actorUserName: "Noel", position: 4 };
@@ -16,7 +15,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   const streams = [{ roomId: "7", userId: "u1", userName: "Iris", streamType: "dam" as const }];
   changeStreamList(() => ({ ...NO_STREAMS, isLoading: false, streams }));
-  return followPlaybackActivity(socket);
+  return followPlaybackActivity();
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -30,7 +29,7 @@ it.each<[rule: string, event: string, payload: object, pills: string[]]>([
   ["another room's action is ignored", "playback-activity", { ...pause, roomId: "8" }, []],
   ["an unknown action is ignored", "playback-activity", { ...pause, action: "ack" }, []],
 ])("%s", (_rule, event, payload, expected) => {
-  socket.emit(event, payload);
+  deliver(event, payload);
   expect(pills()).toEqual(expected);
 });
 
@@ -47,7 +46,7 @@ it("says once that a pinned presentation is live, though each connection brings 
 
 it("shows a repeated action once in three seconds, and each for five", () => {
   for (const waitMs of [1000, 2500, 0]) {
-    socket.emit("playback-activity", pause);
+    deliver("playback-activity", pause);
     vi.advanceTimersByTime(waitMs);
   }
   expect(pills()).toEqual(["Noel pause", "Noel pause"]);
@@ -57,10 +56,10 @@ it("shows a repeated action once in three seconds, and each for five", () => {
 
 it("doesn't name the loop that is kept over a change of film", () => {
   const loop = { ...pause, action: "loop" };
-  socket.emit("dam-source-changed", { roomId: "7", assetId: "next", damType: "local" });
-  socket.emit("playback-activity", loop);
+  deliver("dam-source-changed", { roomId: "7", assetId: "next", damType: "local" });
+  deliver("playback-activity", loop);
   expect(pills()).toEqual([]);
   vi.advanceTimersByTime(3000);
-  socket.emit("playback-activity", loop);
+  deliver("playback-activity", loop);
   expect(pills()).toEqual(["Noel loop"]);
 });

@@ -1,6 +1,6 @@
 import type * as z from "zod/mini";
 import { playbackEvents } from "../../realtime/events/playback";
-import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { activeRoomIdAtom, pinnedRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { publishersAtom, viewersAtom } from "../participants/participantsState";
@@ -28,7 +28,7 @@ type Activity = z.output<(typeof playbackEvents.toPage)["playback-activity"]>;
 export const playbackActivityItemsAtom = atom<readonly PlaybackActivityItem[]>([]);
 
 /** Keeps the list of what people just did to the playback. Returns the function that stops and empties it. */
-export function followPlaybackActivity(socket: EventSource): () => void {
+export function followPlaybackActivity(): () => void {
   const timers = new Set<ReturnType<typeof setTimeout>>();
   const recent = new Set<string>();
   /** Rooms whose film has just changed. The presenter's page then switches the loop on again. */
@@ -49,7 +49,7 @@ export function followPlaybackActivity(socket: EventSource): () => void {
     );
   }
 
-  const stopActivity = onEvents(socket, playbackEvents.toPage, {
+  const stopActivity = hear(playbackEvents, {
     "playback-activity"(activity) {
       const action = ROOM_ACTIONS.find((known) => known === activity.action);
       const actor = actorOf(activity);

@@ -1,14 +1,11 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter, useLocation } from "react-router";
 import { expect, it, vi } from "vitest";
 import { connectWebSocket, getSocket } from "../../realtime/socket";
 import { useSignInAgain } from "./useSignInAgain";
 
-vi.mock("socket.io-client", () => ({
-  io: () => Object.assign(new EventEmitter(), { connect() {}, disconnect() {}, io: { reconnection() {} } }),
-}));
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 function Meeting() {
   useSignInAgain(useLocation().pathname !== "/web/login");

@@ -1,6 +1,8 @@
-import { EventEmitter } from "node:events";
+// @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import type { ServiceSocket } from "../../realtime/serviceSocket";
+import { deliver } from "../../realtime/hear";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import {
   activeRoomIdAtom,
   EMPTY_STAGE,
@@ -14,20 +16,16 @@ import { followPin } from "./followPin";
 import { meetingRoomStreams } from "./meetingRoomStreams";
 import { nextStage } from "./stageRoom";
 
-const socket = new EventEmitter();
-vi.mock("../../realtime/socket", async (original) => ({
-  ...(await original<typeof import("../../realtime/socket")>()),
-  followSocket: (subscribe: (one: ServiceSocket) => () => void) =>
-    subscribe(socket as unknown as ServiceSocket),
-}));
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 it("lets a room be pinned again when the connection was lost before the answer", () => {
   const stop = followPin();
+  connectWebSocket("iris");
+  testSocket().open("a");
   meetingRoomStreams.setIsPinning(true);
-  socket.emit("disconnect", "transport close");
+  testSocket().lose();
   expect(sharedStore.get(isPinningAtom)).toBe(false);
   stop();
-  expect(socket.eventNames()).toEqual([]);
 });
 
 const mayPin = (canPinStream: boolean) =>
@@ -42,7 +40,7 @@ it("takes a viewer who can't choose any more back to the pinned room", () => {
   mayPin(false);
   expect(sharedStore.get(activeRoomIdAtom), "nothing is pinned").toBe("3");
   mayPin(true);
-  socket.emit("pin-room", { roomId: "2" });
+  deliver("pin-room", { roomId: "2" });
   meetingRoomStreams.setActiveRoomId("3");
   mayPin(false);
   expect(sharedStore.get(activeRoomIdAtom)).toBe("2");

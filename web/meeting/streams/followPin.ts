@@ -1,7 +1,6 @@
 import { pinEvents } from "../../realtime/events/pin";
-import { meetingEventsOf } from "../../realtime/meetingEvents";
-import { onEvents } from "../../realtime/onEvents";
-import { followSocket } from "../../realtime/socket";
+import { hear } from "../../realtime/hear";
+import { onEachConnection } from "../../realtime/socket";
 import { meetingPermissionsAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
@@ -9,9 +8,6 @@ import { meetingRoomStreams } from "./meetingRoomStreams";
 import { tellStage } from "./streamsState";
 
 export const showPinFailure = (reason: string) => toast.error("Pin failed", reason, { group: "pin-failed" });
-
-/** The answer to a request is lost with its connection. */
-const forgetRequest = () => meetingRoomStreams.setIsPinning(false);
 
 /** Only who may pin has the strip: without it, nobody could go back from their choice to the pinned room. */
 function leaveChoice(): void {
@@ -22,9 +18,9 @@ function leaveChoice(): void {
 
 /** Keeps the meeting's pinned room current. Returns the function that ends this. */
 export function followPin(): () => void {
-  const stopFollowingRights = sharedStore.sub(meetingPermissionsAtom, leaveChoice);
-  const stopFollowingSocket = followSocket((socket) => {
-    const stopListening = onEvents(meetingEventsOf(socket), pinEvents.toPage, {
+  const ends = [
+    sharedStore.sub(meetingPermissionsAtom, leaveChoice),
+    hear(pinEvents, {
       "pin-room": (room) => {
         meetingRoomStreams.setIsPinning(false);
         meetingRoomStreams.setPinnedRoom(room);
@@ -33,15 +29,13 @@ export function followPin(): () => void {
         meetingRoomStreams.setIsPinning(false);
         showPinFailure(error);
       },
-    });
-    socket.on("disconnect", forgetRequest);
-    return () => {
-      stopListening();
-      socket.off("disconnect", forgetRequest);
-    };
-  });
+    }),
+    // The answer to a request is lost with its connection.
+    onEachConnection(({ signal }) =>
+      signal.addEventListener("abort", () => meetingRoomStreams.setIsPinning(false)),
+    ),
+  ];
   return () => {
-    stopFollowingRights();
-    stopFollowingSocket();
+    for (const end of ends) end();
   };
 }

@@ -7,7 +7,7 @@ import {
 } from "../../playback/sync/playbackState";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents, type WebrtcPlaybackState } from "../../realtime/events/streams";
-import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { notePlaybackNews } from "./watchAnswers";
@@ -36,14 +36,14 @@ function takePlaybackState(state: WebrtcPlaybackState): void {
 }
 
 /** Follows what the presenters of real-time files report. Returns the function that ends this. */
-export function followPlaybackStates(socket: EventSource): () => void {
-  const stopStates = onEvents(socket, streamEvents.toPage, {
+export function followPlaybackStates(): () => void {
+  const stopStates = hear(streamEvents, {
     "webrtc-playback-state": (state) => {
       notePlaybackNews(state.roomId);
       takePlaybackState(state);
     },
   });
-  const stopSwitches = onEvents(socket, publisherEvents.toPage, {
+  const stopSwitches = hear(publisherEvents, {
     "switch-source": ({ roomId, sourceType }) => {
       if (sourceType && !FILE_SOURCES.includes(sourceType.toLowerCase())) clearRoomPlayback(roomId);
     },

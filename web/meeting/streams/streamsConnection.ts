@@ -2,8 +2,8 @@ import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
 import { playbackEvents } from "../../realtime/events/playback";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
-import { connectedSocket, followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { hear } from "../../realtime/hear";
+import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
@@ -60,8 +60,8 @@ export function openStreamsConnection() {
     requestTimer = setTimeout(requestList, delayMs);
   };
 
-  const unsubscribe = followSocket((socket) => {
-    const stopStreams = onEvents(socket, streamEvents.toPage, {
+  const ends = [
+    hear(streamEvents, {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
         const isFirst = isWaitingForList();
@@ -85,21 +85,15 @@ export function openStreamsConnection() {
       },
       "miris-shared-orientation-control": ({ roomId, sharedOrientationControl }) =>
         streams.takeSharedOrientation(roomId, sharedOrientationControl),
-    });
-    const stopSwitches = onEvents(socket, publisherEvents.toPage, {
+    }),
+    hear(publisherEvents, {
       "switch-source": ({ roomId, sourceType }) => streams.takeSwitch(roomId, sourceType),
-    });
-    const stopFilms = onEvents(socket, playbackEvents.toPage, {
+    }),
+    hear(playbackEvents, {
       "dam-source-changed": ({ roomId, damStats }) => damStats && streams.takeFilm(roomId, damStats),
-    });
-    const stopPlaybackStates = followPlaybackStates(socket);
-    return () => {
-      stopPlaybackStates();
-      stopStreams();
-      stopSwitches();
-      stopFilms();
-    };
-  });
+    }),
+    followPlaybackStates(),
+  ];
 
   const stopFollowing = onEachConnection(({ signal }) => {
     signal.addEventListener("abort", () => {
@@ -124,7 +118,7 @@ export function openStreamsConnection() {
     close() {
       watch.close();
       stopFollowing();
-      unsubscribe();
+      for (const end of ends) end();
       clearTimeout(requestTimer);
       setGuestAccessRefusedHandler(null);
       forgetPlaybackStates();

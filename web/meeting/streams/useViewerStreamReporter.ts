@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { streamEvents } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
-import { type ParticipantsMessages, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { hear } from "../../realtime/hear";
+import { connectedSocket, useWebSocket } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   meetingRoleAtom,
@@ -37,12 +37,12 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
   };
 }
 
-function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): () => void {
-  const endNotices = onEvents({ on, off }, streamEvents.toPage, {
+function followStreamNotices(): () => void {
+  const endNotices = hear(streamEvents, {
     "stream-blocked": takeStreamBlocked,
     "stream-auto-linked": ({ userId }) => {
       if (userId !== sharedStore.get(currentUserIdAtom)) return;
-      sendMessage("request-streams-sync", {});
+      connectedSocket()?.emit("request-streams-sync", {});
       toast.info(
         "Everybody in this meeting now sees what you present, also after you close this page. Stop ends it.",
         { group: "shown-here", autoClose: false },
@@ -58,7 +58,7 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
       sharedStore.set(streamViewerCountsAtom, { ...known, ...Object.fromEntries(listed) });
     },
   });
-  const endOutcomes = followPublishOutcome({ on, off });
+  const endOutcomes = followPublishOutcome();
   return () => {
     endNotices();
     endOutcomes();
@@ -68,8 +68,7 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
 
 /** Reports this page's playback state to the service, and follows its updates about the meeting's streams. */
 export function useViewerStreamReporter(meetingId: string | undefined): void {
-  const messages = useParticipantsMessages();
-  const { isConnected, sendMessage, socket } = messages;
+  const { isConnected } = useWebSocket();
   const stage = useAtomValue(stageStateAtom);
   const network = useAtomValue(viewerStatsAtom);
   const received = useAtomValue(receivedMediaAtom);
@@ -82,27 +81,25 @@ export function useViewerStreamReporter(meetingId: string | undefined): void {
   const [reporter] = useState(
     () =>
       new ViewerStateReporter({
+        send: (room, reported) =>
+          connectedSocket()?.emit("viewer-stream-state", viewerReport(room, reported)),
         hasStats: (room) => ofRoom(sharedStore.get(viewerStatsAtom), room) !== null,
         trackTransition: trackViewerStateTransition,
       }),
   );
   useEffect(() => {
-    reporter.send = (room, reported) => sendMessage("viewer-stream-state", viewerReport(room, reported));
-  }, [reporter, sendMessage]);
-  useEffect(() => {
     reporter.update({ roomId, state, issuesKey, isConnected, mediaKey });
   }, [reporter, roomId, state, issuesKey, isConnected, mediaKey]);
   useEffect(() => () => reporter.stop(), [reporter]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the other fields change with the socket
-  useEffect(() => (socket ? followStreamNotices(messages) : undefined), [socket]);
+  useEffect(followStreamNotices, []);
 
   const ownRoomId = useAtomValue(ownPresentingRoomIdAtom);
   const mayCount = useAtomValue(meetingRoleAtom) === "admin" || ownRoomId !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another own room has other viewers
   useEffect(() => {
-    if (isConnected && mayCount) sendMessage("get-stream-viewer-counts", {});
-  }, [isConnected, mayCount, ownRoomId, sendMessage]);
+    if (mayCount) connectedSocket()?.emit("get-stream-viewer-counts", {});
+  }, [isConnected, mayCount, ownRoomId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the counts belong to one meeting
   useEffect(() => () => sharedStore.set(streamViewerCountsAtom, {}), [meetingId]);
 }

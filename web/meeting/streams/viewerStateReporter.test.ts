@@ -11,10 +11,10 @@ type Step = [atSeconds: number, change: StageState | Partial<ViewerStage>];
 function reportsOf(steps: Step[], untilSeconds: number): string[] {
   const reports: string[] = [];
   const reporter = new ViewerStateReporter({
+    send: (roomId, state) => reports.push(`${Date.now() / 1000}: ${state ?? roomId}`),
     hasStats: () => false,
     trackTransition: (_previous, next) => next,
   });
-  reporter.send = (roomId, state) => reports.push(`${Date.now() / 1000}: ${state ?? roomId}`);
   let stage: ViewerStage = {
     roomId: "1",
     state: null,

@@ -31,6 +31,8 @@ export interface ViewerStateRecord {
 }
 
 export interface ViewerStateReporterDeps {
+  /** Adds the room's latest statistics and media. */
+  send(roomId: string | null, state: ReportedViewerState | null): void;
   hasStats(roomId: string): boolean;
   /** Returns the record that holds from then on. */
   trackTransition(previous: ViewerStateRecord, next: ViewerStateRecord, issuesKey: string): ViewerStateRecord;
@@ -59,8 +61,6 @@ export function reportDelay(
 
 /** Reports whether the stage is playing, ignoring short interruptions. */
 export class ViewerStateReporter {
-  /** Adds the room's latest statistics and media. */
-  send: (roomId: string | null, state: ReportedViewerState | null) => void = () => {};
   private stage: ViewerStage = {
     roomId: null,
     state: null,
@@ -105,13 +105,13 @@ export class ViewerStateReporter {
     const { stage, lastReported } = this;
     if (!stage.isConnected || lastReported === null) return;
     if (!isConnected) {
-      if (lastReported !== this.reported) this.send(this.record.roomId, lastReported);
+      if (lastReported !== this.reported) this.deps.send(this.record.roomId, lastReported);
     } else if (
       stage.roomId === roomId &&
       stage.mediaKey !== mediaKey &&
       this.lastReportedRoom === stage.roomId
     ) {
-      this.send(stage.roomId, lastReported);
+      this.deps.send(stage.roomId, lastReported);
     }
   }
 
@@ -138,7 +138,7 @@ export class ViewerStateReporter {
     this.lastReported = reported;
     this.lastReportedRoom = stage.roomId;
     if (reported !== "playing") this.dip.badSince = null;
-    this.send(reported && stage.roomId, reported);
+    this.deps.send(reported && stage.roomId, reported);
     const next: ViewerStateRecord = {
       roomId: stage.roomId,
       state: analyticsState(reported, stage.issuesKey),

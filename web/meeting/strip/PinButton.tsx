@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { browserStorage } from "../../platform/browserStorage";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { connectedSocket } from "../../realtime/socket";
 import { isPinningAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { Checkbox } from "../../ui/Checkbox";
@@ -21,7 +21,6 @@ const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
  * watch presses the eye in its middle.
  */
 export function PinButton({ roomId }: { roomId: string }) {
-  const socket = useCurrentSocket();
   const { userId: pinnedBy } = useMeetingIdentity();
   const isPinning = useAtomValue(isPinningAtom);
   const [isAsking, setAsking] = useState(false);
@@ -29,7 +28,8 @@ export function PinButton({ roomId }: { roomId: string }) {
 
   const pin = () => {
     if (sharedStore.get(isPinningAtom)) return;
-    if (!socket?.connected) {
+    const socket = connectedSocket();
+    if (!socket) {
       showPinFailure("You are not connected to the meeting.");
       return;
     }

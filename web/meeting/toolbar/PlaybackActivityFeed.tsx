@@ -1,6 +1,5 @@
 import { type LucideIcon, Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import { useEffect } from "react";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
 import {
@@ -34,8 +33,7 @@ interface PlaybackActivityFeedProps {
 
 /** Pills that float up from the toolbar and say who paused, resumed or jumped. */
 export function PlaybackActivityFeed({ activeClient, showOverlay, isAdmin }: PlaybackActivityFeedProps) {
-  const socket = useCurrentSocket();
-  useEffect(() => (socket ? followPlaybackActivity(socket) : undefined), [socket]);
+  useEffect(followPlaybackActivity, []);
   const items = useAtomValue(playbackActivityItemsAtom);
   const { showSeekBar } = usePlaybackControlVisibility(activeClient);
   const hasViewerLine = useViewerLine(isAdmin) !== null;

@@ -68,7 +68,7 @@ async function joinRoom({
     position: () => recordPositionAt(room.record, Date.now()),
     change(change: Partial<PlaybackRecord>) {
       room.record = { ...room.record, ...change, version: room.record.version + 1 };
-      socket.push("playback-record", room.record);
+      channel.adopt("r1", room.record);
     },
     /** Somebody else's command. */
     run(command: Omit<PlaybackRecordCommand, "v" | "roomId">) {
@@ -82,7 +82,7 @@ async function joinRoom({
       await wait(0);
     },
   };
-  socket.push("playback-record", room.record);
+  channel.adopt("r1", room.record);
 
   const ranges: TimeRange[] = isLoading ? [] : [[0, filmSeconds]];
   const video = Object.assign(new SimulatedVideo(), { readyState: 0, duration: filmSeconds, ranges });

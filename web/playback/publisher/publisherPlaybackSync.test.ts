@@ -16,8 +16,6 @@ function following(change: Partial<PublisherPlayer> = {}) {
   const landed: number[] = [];
   const socket = {
     connected: true,
-    on() {},
-    off() {},
     emit(_event: string, body: unknown) {
       const { action, reportedPos } = body as PlaybackRecordCommand;
       if (action === "ack") acks.push(reportedPos);

@@ -35,8 +35,6 @@ async function watch(position: number, fields: Partial<PlaybackRecord> = {}) {
   const service = { reply: { ok: true } as object };
   const channel = new PlaybackRecordChannel({
     connected: true,
-    on() {},
-    off() {},
     emit(_event, command, acknowledge) {
       commands.push(command as PlaybackRecordCommand);
       acknowledge(service.reply);

@@ -21,7 +21,7 @@ afterEach(() => {
 function setUp(held: PlaybackRecord | null = testRecord()) {
   const socket = new ScriptedSocket();
   const channel = new PlaybackRecordChannel(socket, { random: () => 0.5 });
-  const push = (fields: Partial<PlaybackRecord>) => socket.push("playback-record", testRecord(fields));
+  const push = (fields: Partial<PlaybackRecord>) => channel.adopt("r1", testRecord(fields));
   if (held) push(held);
   async function reply(index: number, answer?: PlaybackRecordReply) {
     socket.sent.at(index)?.reply(answer);
@@ -31,7 +31,7 @@ function setUp(held: PlaybackRecord | null = testRecord()) {
 }
 
 test("records are ordered by epoch and version, and a removed epoch stays removed", () => {
-  const { socket, channel, push } = setUp(testRecord({ version: 9 }));
+  const { channel, push } = setUp(testRecord({ version: 9 }));
   const heard: unknown[] = [];
   channel.store("r1").subscribe(
     ({ record, previous }) => heard.push([record.epoch, record.version, previous?.version]),
@@ -42,8 +42,8 @@ test("records are ordered by epoch and version, and a removed epoch stays remove
   push({ epoch: 4, version: 3 });
   push({ epoch: 4, version: 2 });
   push({ epoch: 9, v: 2 });
-  socket.push("playback-record-removed", { v: 1, roomId: "r1", epoch: 3 });
-  socket.push("playback-record-removed", { v: 1, roomId: "r1", epoch: 4 });
+  channel.takeRemoval({ v: 1, roomId: "r1", epoch: 3 });
+  channel.takeRemoval({ v: 1, roomId: "r1", epoch: 4 });
   push({ epoch: 4, version: 7 });
   push({ epoch: 5, version: 1 });
   expect(heard).toEqual([[4, 1, undefined], [4, 3, 1], "removed", [5, 1, undefined]]);

@@ -2,11 +2,12 @@ import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import {
   type PlaybackRecord,
   type PlaybackRecordCommand,
+  type PlaybackRecordRemoval,
   PlaybackRecordReply,
   playbackEvents,
 } from "../../realtime/events/playback";
-import { type EventSource, onEvents } from "../../realtime/onEvents";
-import { onEachConnection } from "../../realtime/socket";
+import { hear } from "../../realtime/hear";
+import { getSocket, onEachConnection } from "../../realtime/socket";
 import { type BufferingSocket, withdraw } from "../../realtime/withdraw";
 import {
   PLAYBACK_COMMAND_EVENT,
@@ -32,7 +33,7 @@ const RECORD_CHANNEL_TIMING = {
   retryDelayMs: 1100,
 };
 
-export interface RecordSocket extends EventSource, BufferingSocket {
+export interface RecordSocket extends BufferingSocket {
   readonly connected: boolean;
   emit(
     event: "playback-command",
@@ -88,7 +89,6 @@ interface Room {
 export class PlaybackRecordChannel {
   private readonly rooms = new Map<string, Room>();
   private readonly random: () => number;
-  private readonly stopEvents: () => void;
   private readonly stopFollowing: () => void;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
   private disposed = false;
@@ -98,15 +98,6 @@ export class PlaybackRecordChannel {
     { random = Math.random }: { random?: () => number } = {},
   ) {
     this.random = random;
-    this.stopEvents = onEvents(socket, playbackEvents.toPage, {
-      [PLAYBACK_RECORD_EVENT]: (record) => this.adopt(record.roomId, record),
-      [PLAYBACK_RECORD_REMOVED_EVENT]: ({ v, roomId, epoch }) => {
-        const room = this.room(roomId);
-        if (v !== PLAYBACK_PROTOCOL_VERSION || !room.store.remove(epoch)) return;
-        room.epochStart = undefined;
-        room.intent = undefined;
-      },
-    });
     this.stopFollowing = onEachConnection(() => this.resyncSoon());
   }
 
@@ -123,6 +114,13 @@ export class PlaybackRecordChannel {
     const epochChanged = record.epoch !== room.store.get()?.epoch;
     if (room.store.adopt(record) === "newer" && epochChanged) room.epochStart = record;
     this.carryIntent(roomId);
+  }
+
+  takeRemoval({ v, roomId, epoch }: PlaybackRecordRemoval): void {
+    const room = this.room(roomId);
+    if (v !== PLAYBACK_PROTOCOL_VERSION || !room.store.remove(epoch)) return;
+    room.epochStart = undefined;
+    room.intent = undefined;
   }
 
   /** Fetches the room's record now and after every reconnect. Returns the function that ends the watch. */
@@ -186,7 +184,6 @@ export class PlaybackRecordChannel {
   dispose(): void {
     this.disposed = true;
     clearTimeout(this.reconnectTimer);
-    this.stopEvents();
     this.stopFollowing();
   }
 
@@ -359,3 +356,14 @@ export function getPlaybackRecordChannel(socket: RecordSocket): PlaybackRecordCh
   channels.set(socket, channel);
   return channel;
 }
+
+/** What the service sends comes by the page's present socket. */
+function presentChannel(): PlaybackRecordChannel | undefined {
+  const socket = getSocket();
+  return socket ? channels.get(socket) : undefined;
+}
+
+hear(playbackEvents, {
+  [PLAYBACK_RECORD_EVENT]: (record) => presentChannel()?.adopt(record.roomId, record),
+  [PLAYBACK_RECORD_REMOVED_EVENT]: (removal) => presentChannel()?.takeRemoval(removal),
+});

@@ -10,8 +10,7 @@ import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBuffe
 import { isSameGrantedFile, readBufferedUploadResume } from "../../ingest/upload/resume/resumeRecord";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { hear } from "../../realtime/hear";
 import { getStoredPublisherRoomId } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -35,16 +34,15 @@ let hasTriedResume = false;
 /** After a reload, takes up the buffered presentation that the room still shows, and ends any other. */
 export function useResumePresentation(): void {
   const userId = useAtomValue(currentUserIdAtom);
-  const socket = useCurrentSocket();
 
   useEffect(() => {
-    if (!desktopBridge() || !socket || !userId) return;
-    return onEvents(socket, streamEvents.toPage, {
+    if (!desktopBridge() || !userId) return;
+    return hear(streamEvents, {
       "streams-sync": ({ type, streams }) => {
         if (type === "full") followOwnStream(streams.find((stream) => stream.userId === userId));
       },
     });
-  }, [socket, userId]);
+  }, [userId]);
 }
 
 function followOwnStream(own: StreamEntry | undefined): void {

@@ -3,7 +3,7 @@ import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
-import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import {
   getSocket,
   onEachConnection,
@@ -23,18 +23,18 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { useUnseenNotice } from "./useUnseenNotice";
 
 /** Handles the service's events for a presenter's console. */
-function followConsoleEvents(socket: EventSource): () => void {
+function followConsoleEvents(): () => void {
   const ends = [
-    followPublishOutcome(socket),
-    onEvents(socket, seatEvents.toPage, {
+    followPublishOutcome(),
+    hear(seatEvents, {
       "meeting-permissions-update": (update) => {
         const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
         streamingStoreActions.setMeetingWithRoles(meetings);
       },
       "platform-update": streamingStoreActions.setConnectedPlatform,
     }),
-    onEvents(socket, streamEvents.toPage, { "stream-blocked": takeStreamBlocked }),
-    followOwnPresentation(socket),
+    hear(streamEvents, { "stream-blocked": takeStreamBlocked }),
+    followOwnPresentation(),
   ];
   return () => {
     for (const end of ends) end();
@@ -42,7 +42,7 @@ function followConsoleEvents(socket: EventSource): () => void {
 }
 
 /** What the account presents, from whichever page. A meeting's page reads that off its list. */
-function followOwnPresentation(socket: EventSource): () => void {
+function followOwnPresentation(): () => void {
   const take = (entry: StreamEntry | undefined) => {
     // What has ended here can be listed for a moment.
     const own = entry && !ownSeat.isStopped(listedPresentation(entry)) ? entry : null;
@@ -57,7 +57,7 @@ function followOwnPresentation(socket: EventSource): () => void {
     heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
     if (before !== heldRoomId) forget(before);
   });
-  const endEvents = onEvents(socket, streamEvents.toPage, {
+  const endEvents = hear(streamEvents, {
     "streams-sync": ({ type, streams }) => {
       if (type === "full") take(streams.find(isOwn));
     },
@@ -67,7 +67,7 @@ function followOwnPresentation(socket: EventSource): () => void {
     "stream-stopped": ({ roomId }) => forget(roomId),
     "stream-superseded": ({ oldRoomId }) => forget(oldRoomId),
   });
-  const endSwitches = onEvents(socket, playbackEvents.toPage, {
+  const endSwitches = hear(playbackEvents, {
     "dam-source-changed": ({ roomId, assetId, damStats }) =>
       sharedStore.set(ownPresentationAtom, (own) =>
         own?.roomId === roomId ? { roomId, assetId: damStats?.assetId ?? assetId } : own,
@@ -84,8 +84,8 @@ function followOwnPresentation(socket: EventSource): () => void {
 export function useSocketEvents(): WebSocketState {
   useServiceConnection();
   const state = useWebSocket();
-  const { socket, isConnected } = state;
-  useEffect(() => (socket ? followConsoleEvents(socket) : undefined), [socket]);
+  const { isConnected } = state;
+  useEffect(followConsoleEvents, []);
   useEffect(() => {
     if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
   }, [isConnected]);

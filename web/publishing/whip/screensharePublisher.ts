@@ -1,8 +1,7 @@
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { streamEvents } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
-import { followSocket } from "../../realtime/socket";
+import { hear } from "../../realtime/hear";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
@@ -55,11 +54,9 @@ streaming.addPipeline(createScreensharePipeline(screensharePublisher));
 
 const { noteOwnStart, letGo } = screensharePublisher;
 
-followSocket((socket) =>
-  onEvents(socket, streamEvents.toPage, {
-    "stream-started": ({ userId, roomId }) => {
-      if (userId === sharedStore.get(currentUserIdAtom)) noteOwnStart(roomId);
-    },
-  }),
-);
+hear(streamEvents, {
+  "stream-started": ({ userId, roomId }) => {
+    if (userId === sharedStore.get(currentUserIdAtom)) noteOwnStart(roomId);
+  },
+});
 onForeignClaim(() => letGo("another window took over publishing"));

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { onEvents } from "../onEvents";
+import { deliver, hear } from "../hear";
 import { annotationEvents } from "./annotations";
 import { fileEvents } from "./files";
 import { participantEvents } from "./participants";
@@ -24,10 +24,9 @@ const toPage = {
 /** What a listener gets of a payload; undefined when it is dropped. */
 function received(event: keyof typeof toPage, payload: unknown): unknown {
   let result: unknown;
-  let deliver = (_payload: unknown) => {};
-  const socket = { on: (_event: string, listener: typeof deliver) => (deliver = listener), off: () => {} };
-  onEvents(socket, toPage, { [event]: (valid: unknown) => (result = valid) });
-  deliver(payload);
+  const end = hear({ toPage }, { [event]: (valid: unknown) => (result = valid) });
+  deliver(event, payload);
+  end();
   return result;
 }
 

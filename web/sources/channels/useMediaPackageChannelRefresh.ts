@@ -1,8 +1,7 @@
 import { useEffect } from "react";
 import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
 import { fileEvents } from "../../realtime/events/files";
-import { onEvents } from "../../realtime/onEvents";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { hear } from "../../realtime/hear";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
@@ -14,7 +13,6 @@ const sync = () => void syncMediaPackageChannels({ force: true });
 export function useMediaPackageChannelRefresh(isWanted: boolean): void {
   // The channels of no workspace lack the one that is presented, which would end as if it had been removed.
   const enabled = useAtomValue(isWorkspaceKnownAtom) && isWanted;
-  const socket = useCurrentSocket();
   const organizationId = useAtomValue(currentOrganizationIdAtom);
 
   const presentedId = useAtomValue(activeDamAssetIdAtom);
@@ -25,9 +23,8 @@ export function useMediaPackageChannelRefresh(isWanted: boolean): void {
   }, [enabled, organizationId, presentedId]);
 
   useEffect(() => {
-    if (!enabled || !socket) return;
-    return onEvents(socket, fileEvents.toPage, { "mp-channels-changed": sync });
-  }, [enabled, socket]);
+    if (enabled) return hear(fileEvents, { "mp-channels-changed": sync });
+  }, [enabled]);
   useDamSocketMessages({
     onSocketReconnect() {
       if (enabled) sync();

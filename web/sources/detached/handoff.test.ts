@@ -3,20 +3,11 @@ import { BroadcastChannel as WindowChannel } from "node:worker_threads";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { postToWindows } from "../../platform/windowChannel";
 import { drmActiveAtom, persistDrmChoice } from "../../policy/securityState";
+import { deliver } from "../../realtime/hear";
 import { sharedStore } from "../../stores/sharedStore";
 import { subscribeHandoff } from "./handoff";
 import { createPublishGate, type PublishGateDeps } from "./publishGate";
 import { adoptPopupParams } from "./startPopup";
-
-const socket = { heard: new Map<string, (payload: unknown) => void>() };
-vi.mock("../../realtime/socket", () => ({
-  getSocket: () => null,
-  followSocket: (subscribe: (socket: unknown) => () => void) =>
-    subscribe({
-      on: (event: string, handle: (payload: unknown) => void) => socket.heard.set(event, handle),
-      off: (event: string) => socket.heard.delete(event),
-    }),
-}));
 
 beforeEach(() => void vi.stubGlobal("BroadcastChannel", WindowChannel));
 afterEach(() => void vi.unstubAllGlobals());
@@ -27,11 +18,12 @@ it("handles a message once that comes both ways, and none of another meeting", a
   const message = { label: "Window", hasAudio: true, meetingId: "m1" };
   postToWindows({ type: "capture-ready", id: "a-1", ...message });
   await vi.waitFor(() => expect(ready).toHaveBeenCalledOnce());
-  const fromService = socket.heard.get("screenshare-capture-ready");
-  fromService?.({ id: "a-1", ...message });
-  fromService?.({ id: "b-1", ...message, meetingId: "m2" });
+  const fromService = (id: string, meetingId = "m1") =>
+    deliver("screenshare-capture-ready", { ...message, id, meetingId });
+  fromService("a-1");
+  fromService("b-1", "m2");
   expect(ready).toHaveBeenCalledOnce();
-  fromService?.({ id: "a-2", ...message });
+  fromService("a-2");
   expect(ready).toHaveBeenCalledTimes(2);
   end();
 });
@@ -42,7 +34,7 @@ it("hears the service where the browser refuses the site its channels", () => {
   });
   const released = vi.fn();
   const end = subscribeHandoff("m1", { "capture-released": released });
-  socket.heard.get("screenshare-capture-released")?.({ id: "c-1", meetingId: "m1" });
+  deliver("screenshare-capture-released", { id: "c-1", meetingId: "m1" });
   expect(released).toHaveBeenCalledOnce();
   end();
 });

@@ -2,8 +2,8 @@ import type * as z from "zod/mini";
 import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
-import { onEvents } from "../../realtime/onEvents";
-import { connectedSocket, followSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { hear } from "../../realtime/hear";
+import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { withdraw } from "../../realtime/withdraw";
 
 /*
@@ -111,7 +111,7 @@ export function subscribeHandoff(meetingId: string | undefined, handlers: Handof
   const byEvent = Object.fromEntries(
     types.map((type) => [EVENT_OF[type], (payload: Payload<typeof type>) => deliver(type, payload)]),
   );
-  const endEvents = followSocket((socket) => onEvents(socket, toPage, byEvent));
+  const endEvents = hear(screenshareEvents, byEvent);
   return () => {
     endChannel();
     endEvents();

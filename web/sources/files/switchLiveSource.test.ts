@@ -37,8 +37,6 @@ function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
   setPublisherRoomId("1", sourceOf("first"));
   return new PlaybackRecordChannel({
     connected: true,
-    on() {},
-    off() {},
     emit(_event, body, acknowledge) {
       if (Date.now() < outageMs) return;
       const { action, assetId = "" } = body as PlaybackRecordCommand;

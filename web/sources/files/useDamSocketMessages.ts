@@ -5,8 +5,7 @@ import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
 import { fileEvents } from "../../realtime/events/files";
-import { onEvents } from "../../realtime/onEvents";
-import type { ServiceSocket } from "../../realtime/serviceSocket";
+import { hear } from "../../realtime/hear";
 import { followSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
@@ -65,8 +64,8 @@ function tell(call: (handlers: DamMessageHandlers) => void): void {
   for (const { current } of [...listeners]) call(current);
 }
 
-const handleFileEvents = (socket: ServiceSocket) =>
-  onEvents(socket, fileEvents.toPage, {
+const handleFileEvents = () =>
+  hear(fileEvents, {
     "dam-prepare-complete": (event) => {
       tell((handlers) => handlers.onPrepareComplete?.(event));
       const { damType, assetId, duration, mediaPackageChannelId } = event;
@@ -116,13 +115,10 @@ function follow(): () => void {
     else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS, endLapsed);
   };
   const ends = [
+    handleFileEvents(),
     followSocket((socket) => {
-      const stopEvents = handleFileEvents(socket);
       socket.on("disconnect", onDisconnect);
-      return () => {
-        stopEvents();
-        socket.off("disconnect", onDisconnect);
-      };
+      return () => void socket.off("disconnect", onDisconnect);
     }),
     onEachConnection(endGrace),
     onMissedEvents((signal) => tell((handlers) => handlers.onSocketReconnect?.(signal))),

@@ -35,10 +35,9 @@ const register: Exchange = (socket, roomId, { provider }, signal) =>
   registerForDrawings(socket, { roomId, provider }, signal);
 
 function usePresenterAnnotationWriteback(): void {
-  const socket = useCurrentSocket();
   useNotesExchange(useAtomValue(annotationWritebackEnabledAtom), register);
   // Whatever the switch says by now: the drawing was made while it was on.
-  useEffect(() => (socket ? saveRequestedDrawings(socket) : undefined), [socket]);
+  useEffect(() => saveRequestedDrawings(), []);
 }
 
 /** Drawings that aren't saved look like those that are. Told once in a presentation, until the switch has been used. */

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 
-import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
 import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import type { ControlResult } from "../../playback/sync/playbackRecordChannel";
+import { deliver } from "../../realtime/hear";
+import type { EventSender } from "../../realtime/serviceSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
@@ -16,18 +17,17 @@ import {
   setSelectedSource,
 } from "../../streaming/store/presentationSetters";
 import { type BufferedSelection, switchLiveSource } from "../files/switchLiveSource";
-import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
+import { saveRequestedDrawings } from "./saveDrawings";
 
 let results: object[];
 let stop: () => void;
-let deliver: (annotationId: string, streamId?: string, imageDataUrl?: string, isGuest?: boolean) => void;
+let request: (annotationId: string, streamId?: string, imageDataUrl?: string, isGuest?: boolean) => void;
 
 function connect(): void {
-  const socket = new EventEmitter();
-  socket.on("annotation-writeback-result", (result) => results.push(result));
-  stop = saveRequestedDrawings(Object.assign(socket, { connected: true }) as unknown as NotesSocket);
-  deliver = (annotationId, streamId = "7", imageDataUrl, isGuest = false) =>
-    socket.emit("annotation-writeback-request", {
+  const emit = (_event: string, result: object) => results.push(result);
+  stop = saveRequestedDrawings(() => ({ connected: true, emit }) as EventSender);
+  request = (annotationId, streamId = "7", imageDataUrl, isGuest = false) =>
+    deliver("annotation-writeback-request", {
       imageDataUrl,
       ...{ annotationId, streamId, authorSocketId: "a", mediaTimeSec: 1, strokeCount: 0, strokes: [] },
       ...{ author: { name: "Mara", email: "mara@example.com", isGuest }, context: {} },
@@ -56,11 +56,11 @@ it("saves a drawing once, also when a new connection delivers it again", async (
   const post = vi
     .spyOn(annotationsApi, "postAnnotation")
     .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: false });
-  deliver("once");
+  request("once");
   stop();
   connect();
-  deliver("once");
-  deliver("second");
+  request("once");
+  request("second");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: true, noteUrl: "/note" }, { ok: true }]));
   expect(post.mock.calls.map(([provider, fileId]) => [provider, fileId])).toEqual([
     ["frameio", "file-1"],
@@ -73,7 +73,7 @@ it("saves with a new token when the old one has ended", async () => {
     .mockRejectedValueOnce(testRefusal(401))
     .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: true });
   vi.spyOn(damApi, "refreshToken").mockResolvedValue({ success: true, expiresAt: 123 });
-  deliver("expired");
+  request("expired");
   await vi.waitFor(() => expect(results).toMatchObject([{ annotationId: "expired", ok: true }]));
   expect(sharedStore.get(damTokenExpiryAtomFamily(DamType.FRAMEIO))).toBe(123);
 });
@@ -82,14 +82,14 @@ it("leaves out a broken image, and saves what comes right after a switch with th
   const post = vi
     .spyOn(annotationsApi, "postAnnotation")
     .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: false });
-  deliver("before", "7", "data:image/jpeg;base64,A");
+  request("before", "7", "data:image/jpeg;base64,A");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }]));
   expect(post.mock.lastCall?.at(-1)).toBeNull();
   setPresentedSource({
     type: "dam",
     damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
   });
-  deliver("during");
+  request("during");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }, { ok: true }]));
   expect(post.mock.lastCall?.[1]).toBe("file-1");
 });
@@ -113,12 +113,12 @@ it("saves nothing with the next file while the room may still show the one befor
 
   const switched = switchLiveSource(channel, "7", next, () => channel);
   nowMs += 10_000;
-  deliver("while it switches");
+  request("while it switches");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: false }]));
   answer({ sent: true, ack: { ok: true } });
   await switched;
   nowMs += 10_000;
-  deliver("on the next file");
+  request("on the next file");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: false }, { ok: true }]));
   expect(post.mock.calls.map(([, fileId]) => fileId)).toEqual(["file-2"]);
 });
@@ -126,8 +126,8 @@ it("saves nothing with the next file while the room may still show the one befor
 it("tells the author why a drawing wasn't saved", async () => {
   vi.spyOn(annotationsApi, "postAnnotation").mockRejectedValue(testRefusal(401));
   vi.spyOn(damApi, "refreshToken").mockRejectedValue(testRefusal(401));
-  deliver("refused");
-  deliver("late", "8");
+  request("refused");
+  request("late", "8");
   await vi.waitFor(() =>
     expect(results).toMatchObject([
       { ok: false, error: "Frame.io session expired — reconnect Frame.io." },
@@ -140,7 +140,7 @@ it("says in the tool that a guest has drawn, whose name and address nobody has c
   const post = vi
     .spyOn(annotationsApi, "postAnnotation")
     .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: true });
-  deliver("by-guest", "7", undefined, true);
+  request("by-guest", "7", undefined, true);
   await vi.waitFor(() => expect(post).toHaveBeenCalled());
   expect(post.mock.lastCall?.[2]).toHaveProperty("author", { name: "Mara (guest)", isGuest: true });
 });

@@ -9,10 +9,10 @@ import {
   annotationEvents,
   DRAWING_COMMIT_DELAY_MS,
 } from "../../realtime/events/annotations";
-import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { type RequestSocket, requestReply } from "../../realtime/requestReply";
 import type { EventSender } from "../../realtime/serviceSocket";
-import { onEachConnection } from "../../realtime/socket";
+import { getSocket, onEachConnection } from "../../realtime/socket";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -32,7 +32,7 @@ const REGISTER_RETRY_MS = 3000;
 const REGISTER_REPLY_MS = 5000;
 
 /** The page's connection, as the exchange of notes uses it. */
-export type NotesSocket = RequestSocket & EventSource & EventSender;
+export type NotesSocket = RequestSocket & EventSender;
 
 const savedListeners = new Set<() => void>();
 
@@ -120,9 +120,9 @@ function followShownFiles() {
 }
 
 /** Saves the drawings that the service hands to this page. Returns the unsubscribe function. */
-export function saveRequestedDrawings(socket: NotesSocket): () => void {
+export function saveRequestedDrawings(currentSocket: () => EventSender | null = getSocket): () => void {
   const files = followShownFiles();
-  const stopListening = onEvents(socket, annotationEvents.toPage, {
+  const stopListening = hear(annotationEvents, {
     [AnnotationWritebackEvent.REQUEST]: (request) => {
       if (handledIds.has(request.annotationId)) return;
       handledIds.add(request.annotationId);
@@ -133,7 +133,7 @@ export function saveRequestedDrawings(socket: NotesSocket): () => void {
         const outcome = await saveDrawing(request, target);
         const { authorSocketId, annotationId } = request;
         const result: AnnotationWritebackResult = { authorSocketId, annotationId, ...outcome };
-        socket.emit(AnnotationWritebackEvent.RESULT, result);
+        currentSocket()?.emit(AnnotationWritebackEvent.RESULT, result);
       });
     },
   });

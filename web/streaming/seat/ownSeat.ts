@@ -7,9 +7,9 @@ import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
+import { hear } from "../../realtime/hear";
 import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
-import { connectedSocket, followSocket, onEachConnection } from "../../realtime/socket";
+import { connectedSocket, onEachConnection } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -95,40 +95,33 @@ export const listedPresentation = (entry: StreamEntry): ListedPresentation => ({
 
 const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
 
-followSocket((socket) => {
-  const ends = [
-    onEvents(socket, seatEvents.toPage, { "publisher-ready-failed": ownSeat.takeFailure }),
-    onEvents(socket, streamEvents.toPage, {
-      "stream-started": (entry) => {
-        if (isOwn(entry)) ownSeat.takeEntry(listedPresentation(entry));
-      },
-      "streams-sync": ({ type, streams }) => {
-        if (type !== "full" || !sharedStore.get(currentUserIdAtom)) return;
-        const own = streams.find(isOwn);
-        if (own) ownSeat.takeEntry(listedPresentation(own));
-        else ownSeat.takeAbsence();
-      },
-      "stream-superseded": ({ oldRoomId, reason }) => {
-        // Any other reason can mean the presentation before this one, in the same room.
-        const cause = reason === "meeting-disconnected" ? reason : undefined;
-        ownSeat.takeEnd(oldRoomId, "superseded", cause);
-      },
-      "stream-stopped": ({ roomId, reason, cause }) => {
-        if (reason === "seat-released") ownSeat.takeEnd(roomId, "released", cause);
-        else if (!reason) ownSeat.takeHiding(roomId);
-      },
-    }),
-    onEvents(socket, playbackEvents.toPage, {
-      // Another page of the presenter, such as their phone, can switch the file too.
-      "dam-source-changed": ({ roomId, assetId, damStats }) => {
-        if (ownSeat.record()?.roomId !== roomId) return;
-        ownSeat.accept({ streamType: StreamMode.DAM, assetId: damStats?.assetId ?? assetId });
-      },
-    }),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+hear(seatEvents, { "publisher-ready-failed": ownSeat.takeFailure });
+hear(streamEvents, {
+  "stream-started": (entry) => {
+    if (isOwn(entry)) ownSeat.takeEntry(listedPresentation(entry));
+  },
+  "streams-sync": ({ type, streams }) => {
+    if (type !== "full" || !sharedStore.get(currentUserIdAtom)) return;
+    const own = streams.find(isOwn);
+    if (own) ownSeat.takeEntry(listedPresentation(own));
+    else ownSeat.takeAbsence();
+  },
+  "stream-superseded": ({ oldRoomId, reason }) => {
+    // Any other reason can mean the presentation before this one, in the same room.
+    const cause = reason === "meeting-disconnected" ? reason : undefined;
+    ownSeat.takeEnd(oldRoomId, "superseded", cause);
+  },
+  "stream-stopped": ({ roomId, reason, cause }) => {
+    if (reason === "seat-released") ownSeat.takeEnd(roomId, "released", cause);
+    else if (!reason) ownSeat.takeHiding(roomId);
+  },
+});
+hear(playbackEvents, {
+  // Another page of the presenter, such as their phone, can switch the file too.
+  "dam-source-changed": ({ roomId, assetId, damStats }) => {
+    if (ownSeat.record()?.roomId !== roomId) return;
+    ownSeat.accept({ streamType: StreamMode.DAM, assetId: damStats?.assetId ?? assetId });
+  },
 });
 onEachConnection(ownSeat.takeConnection);
 // The desktop app announces its own streams, which the page only passes on, and drops while it has no connection.

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi, type PreparedDamFile } from "../../../api/damApi";
+import { deliver } from "../../../realtime/hear";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -11,7 +11,6 @@ import { toast } from "../../../ui/toast";
 import { uploadQueue } from "./uploadQueue";
 import { followUploadEvents } from "./useUploadQueueSocketEvents";
 
-let socket: EventEmitter;
 const addCloudFile = () =>
   uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77", status: "processing" });
 const selectedAsset = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
@@ -20,15 +19,14 @@ beforeEach(() => {
   uploadQueue.clearQueue();
   sharedStore.set(uploadHistoryAtom, []);
   sharedStore.set(selectedSourceAtom, null);
-  socket = new EventEmitter();
-  followUploadEvents(socket);
+  return followUploadEvents();
 });
 
 it("passes progress on in steps of five, and at a new phase and the end", () => {
   addCloudFile();
   const shown = [10, 14, 15, [16, "drm-warming"], 97, 100].map((step) => {
     const [percentage, phase] = [step].flat();
-    socket.emit("dam-transcode-progress", { assetId: "77", percentage, phase });
+    deliver("dam-transcode-progress", { assetId: "77", percentage, phase });
     return uploadQueue.getItemById("77")?.progress;
   });
   expect(shown).toEqual([10, 10, 15, 16, 97, 100]);
@@ -38,18 +36,18 @@ it("leaves a local file to its own upload until that has completed", async () =>
   const id = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", file: new File([], "a.mp4") });
   const listed = { s3Key: id, name: "a.mp4", uploadedAt: 5, isPrepared: true, duration: 9 };
   const list = vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([listed]);
-  socket.emit("dam-prepare-complete", { assetId: id, damType: "local" });
+  deliver("dam-prepare-complete", { assetId: id, damType: "local" });
   expect([uploadQueue.getItemById(id)?.status, list.mock.calls]).toEqual(["queued", []]);
 
   uploadQueue.updateItem(id, { status: "completed" });
-  socket.emit("dam-prepare-complete", { assetId: id, damType: "local" });
+  deliver("dam-prepare-complete", { assetId: id, damType: "local" });
   await vi.waitFor(() => expect(selectedAsset()).toBe(id));
   expect(sharedStore.get(uploadHistoryAtom)).toMatchObject([{ s3Key: id, preparedAt: 5, duration: 9 }]);
 });
 
 it("forgets a file that the service has removed", () => {
   addCloudFile();
-  socket.emit("dam-file-removed", { assetId: "77" });
+  deliver("dam-file-removed", { assetId: "77" });
   expect(uploadQueue.getItemById("77")).toBeNull();
 });
 
@@ -64,7 +62,7 @@ it.each([
     .spyOn(damApi, "getPreparedFiles")
     .mockImplementation(getPrepared as () => Promise<PreparedDamFile[]>);
   setPublisherRoomId("1", { type: "dam", damFile: { assetId: "77", name: "a.mp4", damType: "box" } });
-  socket.emit("dam-file-removed", { assetId: "77", damType: "box" });
+  deliver("dam-file-removed", { assetId: "77", damType: "box" });
   await vi.waitFor(() => expect(list).toHaveBeenCalledOnce());
   await new Promise((resolve) => setTimeout(resolve));
   await vi.waitFor(() => expect(sharedStore.get(publisherRoomIdAtom)).toBe(roomId));

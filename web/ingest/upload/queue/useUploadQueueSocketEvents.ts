@@ -6,8 +6,7 @@ import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { retryPress } from "../../../lib/retry";
 import { fileEvents } from "../../../realtime/events/files";
-import { type EventSource, onEvents } from "../../../realtime/onEvents";
-import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
+import { hear } from "../../../realtime/hear";
 import { isStorageProvider } from "../../../stores/cloudProviders";
 import type { SelectedSource } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -24,15 +23,14 @@ const PROGRESS_STEP = 5;
 type Payload<Name extends keyof typeof fileEvents.toPage> = z.output<(typeof fileEvents.toPage)[Name]>;
 
 export function useUploadQueueSocketEvents(isEnabled: boolean): void {
-  const socket = useCurrentSocket();
-  useEffect(() => (socket && isEnabled ? followUploadEvents(socket) : undefined), [socket, isEnabled]);
+  useEffect(() => (isEnabled ? followUploadEvents() : undefined), [isEnabled]);
 }
 
 /** Keeps the queue in step with what the service prepares and removes. Returns the unsubscribe function. */
-export function followUploadEvents(socket: EventSource): () => void {
+export function followUploadEvents(): () => void {
   const lastProgress = new Map<string, { progress: number; phase?: string }>();
 
-  const stopFileEvents = onEvents(socket, fileEvents.toPage, {
+  return hear(fileEvents, {
     "dam-transcode-progress": ({ assetId, percentage, phase }) => {
       const next = { progress: Math.round(percentage), phase: phase ?? undefined };
       const last = lastProgress.get(assetId);
@@ -68,8 +66,6 @@ export function followUploadEvents(socket: EventSource): () => void {
       settleReset("remove", withdrawRemoved(assetId, damType));
     },
   });
-
-  return stopFileEvents;
 }
 
 /** A provider's files have a handler of their own, which knows where their copies lie. */

@@ -22,7 +22,7 @@ const socket = {
     },
   }),
 };
-vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket, followSocket: () => {} }));
+vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket }));
 
 const video = {
   videoRef: { current: null },

@@ -1,18 +1,14 @@
 // @vitest-environment jsdom
 import { expect, it, onTestFinished, vi } from "vitest";
 import { StrokeRecord } from "../../../realtime/events/drawing";
-import { connectWebSocket } from "../../../realtime/socket";
-import { testSocket } from "../../../realtime/testSocket";
+import { deliver } from "../../../realtime/hear";
 import { toast } from "../../../ui/toast";
 import { AnnotationCollector } from "./annotationCollector";
-
-vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 
 it("reports a drawing that was forwarded, and whose result doesn't come", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const warn = vi.spyOn(toast, "warning");
-  connectWebSocket("iris");
   const emitWithAck = async () => ({ enabled: true, forwarded: true });
   const socket = { connected: true, id: "1", timeout: () => ({ emitWithAck }) };
   const video = { streamId: "7", element: () => null, getMediaTimeSec: () => 20 };
@@ -24,7 +20,7 @@ it("reports a drawing that was forwarded, and whose result doesn't come", async 
     collector.add(StrokeRecord.parse({ id: "1", ttl: 0, createdAt: 0, points: [{ x: 0, y: 0 }] }));
     await vi.advanceTimersByTimeAsync(4000);
   };
-  const giveResult = () => testSocket().emit("annotation-writeback-result", { ok: true });
+  const giveResult = () => deliver("annotation-writeback-result", { ok: true });
 
   await draw();
   giveResult();

@@ -1,6 +1,5 @@
 import { AnnotationWritebackEvent, annotationEvents } from "../../../realtime/events/annotations";
-import { onEvents } from "../../../realtime/onEvents";
-import { followSocket } from "../../../realtime/socket";
+import { hear } from "../../../realtime/hear";
 import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
 import { toast } from "../../../ui/toast";
 
@@ -32,13 +31,11 @@ function setAwaited(count: number): void {
  */
 export const awaitResult = (): void => setAwaited(awaited + 1);
 
-followSocket((socket) =>
-  onEvents(socket, annotationEvents.toPage, {
-    [AnnotationWritebackEvent.RESULT]: ({ provider, ok, error }) => {
-      setAwaited(awaited - 1);
-      const name = provider ? ANNOTATION_PROVIDER_NAMES[provider] : "the source";
-      if (ok) toast.info(`Annotation saved to ${name}`, SAVED);
-      else toast.error(`Annotation not saved to ${name}`, error ?? undefined, NOT_SAVED);
-    },
-  }),
-);
+hear(annotationEvents, {
+  [AnnotationWritebackEvent.RESULT]: ({ provider, ok, error }) => {
+    setAwaited(awaited - 1);
+    const name = provider ? ANNOTATION_PROVIDER_NAMES[provider] : "the source";
+    if (ok) toast.info(`Annotation saved to ${name}`, SAVED);
+    else toast.error(`Annotation not saved to ${name}`, error ?? undefined, NOT_SAVED);
+  },
+});

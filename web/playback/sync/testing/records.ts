@@ -1,4 +1,3 @@
-import { EventEmitter } from "node:events";
 import type {
   PlaybackRecord,
   PlaybackRecordCommand,
@@ -28,11 +27,6 @@ export const testRecord = (fields: Partial<PlaybackRecord> = {}): PlaybackRecord
 export class ScriptedSocket {
   connected = true;
   readonly sent: { body: PlaybackRecordCommand; reply(reply?: PlaybackRecordReply): void }[] = [];
-  private readonly events = new EventEmitter();
-  readonly on = this.events.on.bind(this.events);
-  readonly off = this.events.off.bind(this.events);
-  /** Delivers an event from the service. */
-  readonly push = this.events.emit.bind(this.events);
 
   emit(_event: string, body: unknown, reply: (reply: unknown) => void): void {
     this.sent.push({ body: body as PlaybackRecordCommand, reply });
