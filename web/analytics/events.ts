@@ -164,7 +164,6 @@ export enum MixpanelEvent {
   MeetingRoomStopWatchingStream = "meetingRoomStopWatchingStream",
   MeetingRoomSelectActiveStream = "meetingRoomSelectActiveStream",
   MeetingRoomSwitchWorkspace = "meetingRoomSwitchWorkspace",
-  MeetingRoomListStreamsUpdated = "meetingRoomListStreamsUpdated",
   MeetingRoomListPublishersUpdated = "meetingRoomListPublisherUpdated",
   MeetingRoomListViewersUpdated = "meetingRoomListViewersUpdated",
   MeetingRoomSendParticipantInvitation = "MeetingRoomSendParticipantInvitation",

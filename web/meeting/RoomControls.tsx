@@ -40,9 +40,7 @@ export function RoomControls({
     <>
       {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
         <ThumbnailStrip
-          meetingId={meetingId}
           streams={streams}
-          clients={room.clients}
           watermarks={room.watermarks}
           showOverlay={showOverlay}
           onSelect={selectStream}

@@ -1,9 +1,7 @@
 import { useEffect } from "react";
-import type { DAMClient } from "../playback/sync/damClient";
 import { activeRoomIdAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { bufferedClientAtom } from "./buffered/bufferedClient";
-import type { JanusViewerClient } from "./live/janusViewerClient";
 import { liveErrorAtom, liveRoomAtom } from "./live/liveView";
 import type { MeetingVisit } from "./meetingVisit";
 import { offerFrameTimes } from "./offerFrameTimes";
@@ -24,12 +22,9 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const activeStream = useAtomValue(activeStreamAtom);
   const liveRoom = useAtomValue(liveRoomAtom);
-  const clients = new Map<string, JanusViewerClient | DAMClient>();
-  if (liveRoom) clients.set(liveRoom.roomId, liveRoom.client);
   const bufferedClient = useAtomValue(bufferedClientAtom);
-  if (bufferedClient) clients.set(bufferedClient.roomId, bufferedClient);
-  const activeClient = (activeRoomId && clients.get(activeRoomId)) || null;
   const activeLiveClient = liveRoom?.roomId === activeRoomId ? liveRoom?.client : undefined;
+  const activeClient = bufferedClient?.roomId === activeRoomId ? bufferedClient : (activeLiveClient ?? null);
   useEffect(() => {
     if (activeRoomId && activeLiveClient) return offerFrameTimes(activeRoomId, activeLiveClient);
   }, [activeRoomId, activeLiveClient]);
@@ -38,7 +33,6 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
     streams,
     watermarks,
     isLoading,
-    clients,
     activeClient,
     activeRoomId,
     activeStream,

@@ -55,13 +55,18 @@ export function storeRoomThumbnail(roomId: string, thumbnail: string): void {
 export const removeRoomThumbnail = (roomId: string): void =>
   sharedStore.set(roomThumbnailsAtom, ({ [roomId]: _removed, ...others }) => others);
 
-/** Keeps a room's thumbnail fresh from the element that shows it. Returns the stop function. */
+/**
+ * Keeps a room's thumbnail fresh from the element that shows it. `marks` are painted once more: those in the video are too
+ * small to be read in a thumbnail. Returns the stop function.
+ */
 export const captureRoomThumbnailLoop = (
   roomId: string,
   videoRef: { current: HTMLVideoElement | null },
+  marks?: WatermarkMarks,
 ): (() => void) =>
-  repeatRoomThumbnail(roomId, () => videoRef.current && captureVideoThumbnail(videoRef.current), {
+  repeatRoomThumbnail(roomId, () => videoRef.current && captureVideoThumbnail(videoRef.current, marks), {
     everyMs: VIDEO_INTERVAL_MS,
+    retryMs: FIRST_CAPTURE_MS,
   });
 
 /** `capture` may have no picture yet: it is asked again after `retryMs`. Returns the stop function. */

@@ -1,5 +1,4 @@
 import { atom } from "./sharedStore";
-import type { StreamRecord } from "./streamRecord";
 import type { WatchBlockReason } from "./streamRefusals";
 
 /*
@@ -94,8 +93,6 @@ export const pinModeAtom = atom(false);
 /** A pin was asked for and not answered yet. */
 export const isPinningAtom = atom(false);
 
-/** What the strip's thumbnails receive, for analytics. The meeting's list is `streamListAtom`. */
-export const availableStreamsAtom = atom<StreamRecord[]>([]);
 /** The latest thumbnail of each room, as a JPEG data URL. */
 export const roomThumbnailsAtom = atom<Record<string, string>>({});
 

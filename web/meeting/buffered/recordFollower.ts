@@ -63,7 +63,7 @@ export class RecordFollower {
     this.recordWatch?.stop();
     this.recordWatch = undefined;
     this.cancelRefetches();
-    this.deps.tracker.forget(this.client.roomId);
+    this.deps.tracker.forget();
   }
 
   /** Whether a change to this asset comes too late: the same one, or a later one, is known already. */
@@ -77,7 +77,7 @@ export class RecordFollower {
   /** The client has the asset of a source change. */
   noteSourceChange(epoch: number | undefined): void {
     this.cancelRefetches();
-    if (this.recordOfClient()) this.deps.tracker.matched(this.client.roomId);
+    if (this.recordOfClient()) this.deps.tracker.matched();
     this.sealRefreshes.done.clear();
     this.startOver(epoch);
   }
@@ -113,7 +113,7 @@ export class RecordFollower {
     }
     this.cancelRefetches();
     if (this.playerShowsOtherAsset(record)) disagree("stage", this.playerAssetId());
-    else tracker.matched(client.roomId);
+    else tracker.matched();
 
     this.handledEpoch = Math.max(this.handledEpoch ?? record.epoch, record.epoch);
     const isSealedChannel = damType === DamType.MEDIAPACKAGE && record.sealed;
@@ -134,7 +134,7 @@ export class RecordFollower {
     const { roomId } = this.client;
     const { tracker } = this.deps;
     if (!this.stillDisagrees(kind)) return;
-    tracker.stuck(roomId, round);
+    tracker.stuck(round);
     const named = this.record?.assetId;
     console.warn(
       kind === "stage"
@@ -146,7 +146,7 @@ export class RecordFollower {
     if (kind === "stage") await delay(0);
     if (!this.stillDisagrees(kind)) return;
     if (round < REFETCH_ROUNDS) this.scheduleRefetch(kind, round + 1);
-    else tracker.gaveUp(roomId);
+    else tracker.gaveUp();
   }
 
   /** Tells the tracker when the disagreement has healed. */
@@ -155,7 +155,7 @@ export class RecordFollower {
     if (!record) return false;
     if (!isRecordForPlayerAsset(record, this.client)) return kind === "record";
     if (kind === "stage" && this.playerShowsOtherAsset(record)) return true;
-    this.deps.tracker.matched(this.client.roomId);
+    this.deps.tracker.matched();
     return false;
   }
 

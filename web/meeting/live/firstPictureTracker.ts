@@ -50,10 +50,8 @@ export function classifyNeverStarted(phase: Phase, snapshot: FirstPictureSnapsho
 /** Times how long the wanted room takes to show its first frame, and reports rooms that never do. */
 export class FirstPictureTracker {
   private wait: Wait | null = null;
-  /** Reported once; only a new cause starts another wait. */
-  private readonly quiet = new Set<string>();
-  private readonly shown = new Set<string>();
-  private focus: string | null = null;
+  /** The room whose wait is over, with or without a picture: only a new cause starts another. */
+  private settled: string | null = null;
   private readSnapshot: SnapshotReader = () => undefined;
 
   constructor(private readonly deps: FirstPictureDeps) {}
@@ -63,15 +61,9 @@ export class FirstPictureTracker {
   }
 
   want(roomId: string, trigger: FirstPictureTrigger): void {
-    if (roomId !== this.focus) {
-      this.forget();
-      this.focus = roomId;
-    }
-    const isKnown = this.wait?.roomId === roomId || this.quiet.has(roomId) || this.shown.has(roomId);
+    const isKnown = this.wait?.roomId === roomId || this.settled === roomId;
     if (trigger === "subscribe" && isKnown) return;
-    clearTimeout(this.wait?.timer);
-    this.quiet.delete(roomId);
-    this.shown.delete(roomId);
+    this.drop();
     const wait: Wait = {
       roomId,
       trigger,
@@ -83,21 +75,14 @@ export class FirstPictureTracker {
     this.wait = wait;
   }
 
-  drop(roomId?: string): void {
-    if (roomId !== undefined && roomId !== this.focus && roomId !== this.wait?.roomId) return;
-    this.endWait();
-    this.forget();
+  drop(): void {
+    this.endWait(null);
   }
 
-  private forget(): void {
-    this.focus = null;
-    this.quiet.clear();
-    this.shown.clear();
-  }
-
-  private endWait(): void {
+  private endWait(settled: string | null): void {
     clearTimeout(this.wait?.timer);
     this.wait = null;
+    this.settled = settled;
   }
 
   private waitFor(roomId: string): Wait | null {
@@ -122,11 +107,9 @@ export class FirstPictureTracker {
   }
 
   firstFrame(roomId: string, extra: EventProperties = {}): void {
-    this.quiet.delete(roomId);
-    if (roomId === this.focus) this.shown.add(roomId);
     const wait = this.waitFor(roomId);
     if (!wait) return;
-    this.endWait();
+    this.endWait(roomId);
     this.attempt(() =>
       this.deps.track(MixpanelEvent.WebRTCFirstPicture, {
         roomId,
@@ -139,8 +122,7 @@ export class FirstPictureTracker {
   }
 
   reset(): void {
-    this.endWait();
-    this.forget();
+    this.drop();
     this.readSnapshot = () => undefined;
   }
 
@@ -159,9 +141,8 @@ export class FirstPictureTracker {
 
   private giveUp(wait: Wait): void {
     if (this.wait !== wait) return;
-    this.wait = null;
     const { roomId, trigger, phase, attempts, failure } = wait;
-    this.quiet.add(roomId);
+    this.endWait(roomId);
     const snapshot = this.attempt(() => this.readSnapshot(roomId));
     const isConnected = snapshot?.connected === true;
     const seen = isConnected ? classifyNeverStarted("media", snapshot) : "unknown";

@@ -110,7 +110,6 @@ async function open(
       setSnapshotReader: silent,
       reset: silent,
     },
-    removeAvailableStream: silent,
     onClientChanged: silent,
     onGivenUp: (roomId) => {
       state.unreachable = [roomId];

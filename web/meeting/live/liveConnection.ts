@@ -58,7 +58,6 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
     FirstPictureTracker,
     "want" | "drop" | "connecting" | "connected" | "failed" | "setSnapshotReader" | "reset"
   >;
-  removeAvailableStream(streamId: string): void;
   /** The client was made or removed. */
   onClientChanged(): void;
   /** The room could not be reached in all attempts. Told again after each further one. */
@@ -80,7 +79,8 @@ export class LiveConnection<Client extends ViewingClient> {
   private setup: LiveStreamEntry | undefined;
   private target: LiveTarget = { streams: [], viewerId: null, activeRoomId: null };
   private readonly token: GatewayToken;
-  private readonly retries: RoomRetries;
+  /** Of the room on the stage: another one begins without failures. */
+  private retries: RoomRetries;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private watchdog: ReturnType<typeof setInterval> | undefined;
   private tokenTimer: ReturnType<typeof setInterval> | undefined;
@@ -88,7 +88,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   constructor(private readonly deps: LiveConnectionDeps<Client>) {
     this.token = new GatewayToken(deps.fetchToken);
-    this.retries = new RoomRetries(deps.onGivenUp, deps.random ?? Math.random);
+    this.retries = this.retriesOf("");
   }
 
   /** The room that is connected, or being connected, and its client. */
@@ -120,7 +120,7 @@ export class LiveConnection<Client extends ViewingClient> {
     this.deps.firstPicture.reset();
     this.setup = undefined;
     this.removeClient("nothing");
-    this.retries.clear();
+    this.retries.forget();
   }
 
   want(target: LiveTarget): void {
@@ -133,8 +133,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   /** The viewer asked for the room on the stage once more, or the network is back. */
   tryAgain(): void {
-    const target = this.targetStream();
-    if (target) this.retries.forget(target.roomId);
+    this.retries.forget();
     this.rerun();
   }
 
@@ -142,6 +141,11 @@ export class LiveConnection<Client extends ViewingClient> {
   watchAgain(): void {
     // A refusal also comes as a room event.
     if (this.room) this.deps.watch(this.room.roomId).catch(() => {});
+  }
+
+  private retriesOf(roomId: string): RoomRetries {
+    const { onGivenUp, random = Math.random } = this.deps;
+    return new RoomRetries(roomId, { onGivenUp, random });
   }
 
   private clientOf(roomId: string): Client | undefined {
@@ -164,24 +168,23 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!this.isOpen || !this.target.viewerId) return;
     const target = this.targetStream();
     clearTimeout(this.retryTimer);
+    this.letGoOfOthers(target?.roomId);
     if (!target) {
       firstPicture.drop();
       this.deps.onError(null);
-      this.setup = undefined;
-      this.removeClient("nothing");
-      this.retries.forgetAllBut(undefined);
       return;
     }
     if (!this.deps.canReceive) {
-      this.retries.giveUp(target.roomId);
+      this.retries.giveUp();
       return;
     }
     firstPicture.want(target.roomId, "subscribe");
     try {
       await this.token.get();
     } catch (error) {
+      if (this.retries.roomId !== target.roomId) return;
       firstPicture.failed(target.roomId, "auth_janus_failed", apiErrorStatus(error));
-      this.retries.noteFailure(target.roomId, "got no token");
+      this.retries.noteFailure("got no token");
       this.armRetry();
       // The error screen asks for a reload, which helps only against what no retry can change.
       if (mayPass(error)) return;
@@ -189,27 +192,29 @@ export class LiveConnection<Client extends ViewingClient> {
     }
     // The target can have changed meanwhile; its own run then does the rest.
     if (!this.isOpen || this.targetStream()?.roomId !== target.roomId) return;
-
-    if (this.setup?.roomId !== target.roomId) this.setup = undefined;
-    if (!this.clientOf(target.roomId)) this.removeClient("nothing");
-    this.retries.forgetAllBut(target.roomId);
     this.checkHealth("setup");
     await this.connectRoom(target);
     this.armRetry();
   }
 
+  private letGoOfOthers(roomId = ""): void {
+    if (this.setup?.roomId !== roomId) this.setup = undefined;
+    if (!this.clientOf(roomId)) this.removeClient("nothing");
+    if (this.retries.roomId === roomId) return;
+    viewerRecoveryLog.finish(this.retries.roomId, "abandoned");
+    this.retries = this.retriesOf(roomId);
+  }
+
   /** To be called whenever the wanted room may have lost its client: nothing else would bring it back. */
   private armRetry(): void {
     clearTimeout(this.retryTimer);
-    const roomId = this.targetStream()?.roomId;
-    if (!this.isOpen || roomId === undefined || this.room || this.setup) return;
-    const waitMs = this.retries.waitMs(roomId);
+    if (!this.isOpen || !this.targetStream() || this.room || this.setup) return;
+    const waitMs = this.retries.waitMs();
     if (waitMs !== undefined) this.retryTimer = setTimeout(() => this.rerun(), waitMs);
   }
 
   private async connectRoom(entry: LiveStreamEntry): Promise<void> {
-    const { roomId } = entry;
-    if (this.room || this.setup || !this.retries.mayConnect(roomId)) return;
+    if (this.room || this.setup || !this.retries.mayConnect()) return;
     const setup = { ...entry };
     this.setup = setup;
     try {
@@ -217,7 +222,7 @@ export class LiveConnection<Client extends ViewingClient> {
       if (!answer || this.setup !== setup) return;
       const wsUrl = answer.server?.wsUrl;
       if (wsUrl) await this.connectClient(setup, wsUrl, answer.pin || undefined);
-      else this.retries.noteFailure(roomId, "has no server");
+      else this.retries.noteFailure("has no server");
     } finally {
       if (this.setup === setup) this.setup = undefined;
     }
@@ -233,8 +238,8 @@ export class LiveConnection<Client extends ViewingClient> {
       const isRefused = this.deps.isRefusal(error);
       const reason = isRefused ? "watch_refused" : "watch_failed";
       this.deps.firstPicture.failed(roomId, reason, apiErrorStatus(error));
-      if (isRefused) this.retries.refuse(roomId);
-      else this.retries.noteFailure(roomId, "watch failed");
+      if (isRefused) this.retries.refuse();
+      else this.retries.noteFailure("watch failed");
       return undefined;
     }
   }
@@ -303,9 +308,9 @@ export class LiveConnection<Client extends ViewingClient> {
     if (code === TOKEN_REFUSED) this.token.drop();
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
     this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
-    this.retries.noteFailure(roomId, "connect failed");
+    this.retries.noteFailure("connect failed");
     // It may be the PIN of the room's previous stream; by the next attempt the service has sent the current one.
-    if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
+    if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(pin)) this.retries.giveUp();
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
     this.removeClient("retry");
   }
@@ -315,14 +320,14 @@ export class LiveConnection<Client extends ViewingClient> {
     if (error.message.includes("No such room")) {
       firstPicture.failed(roomId, "no_room");
       console.error(`[useJanusConnection] Room ${roomId} is gone from the gateway (${error.message})`);
-      this.retries.giveUp(roomId);
-      this.retries.reportOnce(roomId, reportNoPublisher);
+      this.retries.giveUp();
+      this.retries.reportOnce(reportNoPublisher);
       return;
     }
     if (error instanceof NoPublisherError) {
       firstPicture.failed(roomId, "no_publisher");
-      this.retries.noteFailure(roomId, "has no publishers yet");
-      this.retries.reportOnce(roomId, () => {
+      this.retries.noteFailure("has no publishers yet");
+      this.retries.reportOnce(() => {
         mixpanelService.track(MixpanelEvent.MeetingRoomError, {
           roomId,
           error: "no_publishers",
@@ -333,7 +338,7 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     console.error(`[useJanusConnection] Client error for room ${roomId}:`, error);
-    this.retries.noteFailure(roomId, "failed");
+    this.retries.noteFailure("failed");
   }
 
   /**
@@ -343,10 +348,8 @@ export class LiveConnection<Client extends ViewingClient> {
   removeClient(next: "reconnect" | "retry" | "nothing"): void {
     const client = this.room?.client;
     if (client) {
-      const streamId = client.getStream()?.id;
       this.room = undefined;
       release(client);
-      if (streamId) this.deps.removeAvailableStream(streamId);
       this.deps.onClientChanged();
     }
     if (next === "reconnect") this.rerun();
@@ -356,7 +359,7 @@ export class LiveConnection<Client extends ViewingClient> {
   /** A connected client is at its end. One that never got any media would fail the same way at once. */
   private handleLoss(roomId: string, client: Client): void {
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
-    if (!hasReceivedMedia(client)) this.retries.noteFailure(roomId, "brought no media");
+    if (!hasReceivedMedia(client)) this.retries.noteFailure("brought no media");
     this.removeClient("reconnect");
   }
 
@@ -367,7 +370,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!reason) {
       viewerRecoveryLog.finish(roomId, "recovered");
       if (!hasReceivedMedia(client)) return;
-      this.retries.forget(roomId);
+      this.retries.forget();
       this.deps.onReached();
       return;
     }
@@ -376,8 +379,8 @@ export class LiveConnection<Client extends ViewingClient> {
       `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
     );
     viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
-    if (source === "watchdog") this.retries.noteFailure(roomId, "is unhealthy");
-    if (this.retries.isGivenUp(roomId)) viewerRecoveryLog.finish(roomId, "gave_up");
+    if (source === "watchdog") this.retries.noteFailure("is unhealthy");
+    if (this.retries.isGivenUp()) viewerRecoveryLog.finish(roomId, "gave_up");
     this.removeClient("retry");
   }
 
@@ -394,24 +397,17 @@ export class LiveConnection<Client extends ViewingClient> {
   noteRefusal(roomId: string): void {
     // Tiles ask for their rooms too. Such a room is asked for anew once it is on the stage.
     if (this.targetStream()?.roomId !== roomId) return;
-    this.retries.refuse(roomId);
+    this.retries.refuse();
     if (this.clientOf(roomId)) this.removeClient("nothing");
-  }
-
-  /** The presentation changed from live to a buffered file. */
-  forceDisconnect(roomId: string): void {
-    if (!this.clientOf(roomId)) return;
-    console.info(`[useJanusConnection] Force disconnecting client for room ${roomId}`);
-    this.removeClient("nothing");
   }
 
   noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
     if (openedRoomId !== undefined) {
-      if (!this.retries.isRefused(openedRoomId)) this.retries.forget(openedRoomId);
+      if (openedRoomId === this.retries.roomId && !this.retries.isRefused()) this.retries.forget();
       if (!this.clientOf(openedRoomId)) this.rerun();
     }
     if (closedRoomId === undefined) return;
-    this.retries.forget(closedRoomId);
+    if (closedRoomId === this.retries.roomId) this.retries.forget();
     if (!this.clientOf(closedRoomId) || this.setup) return;
     const successor = openedRoomId ? ` (replaced by ${openedRoomId})` : "";
     console.info(`[useJanusConnection] Tearing down client for closed room ${closedRoomId}${successor}`);

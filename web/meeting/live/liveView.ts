@@ -7,7 +7,6 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { activeRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
-import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import { onStageReachable, streamsAtom, tellStage } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
@@ -49,7 +48,6 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
     isRefusal: isBlockingWatchError,
     reportNoPublisher,
     firstPicture: firstPictureTracker,
-    removeAvailableStream: meetingRoomStreams.removeAvailableStream,
     onClientChanged: () => sharedStore.set(liveRoomAtom, connection.current),
     onGivenUp: (roomId) => tellStage({ type: "givenUp", roomId }),
     onReached: () => tellStage({ type: "reachable" }),
@@ -72,7 +70,6 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   ];
   want();
   onRoomEvent("janus-room-liveness", signal, (rooms) => connection.noteLiveness(rooms));
-  onRoomEvent("force-disconnect-janus", signal, ({ roomId }) => connection.forceDisconnect(roomId));
   onRoomEvent("resubscribe-janus", signal, ({ roomId }) => connection.resubscribe(roomId));
   onRoomEvent("channel-restored", signal, () => connection.watchAgain());
   onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));

@@ -8,78 +8,63 @@ import {
   REFUSED,
   waitUntilRetry,
 } from "./connectRetries";
-import { viewerRecoveryLog } from "./viewerRecoveryLog";
 
-/** The rooms that were tried in vain, and what follows for each. */
+interface RoomRetriesDeps {
+  onGivenUp(roomId: string): void;
+  /** From 0 to 1. */
+  random(): number;
+}
+
+/** What the attempts to reach one room have led to. */
 export class RoomRetries {
-  private readonly entries = new Map<string, ConnectRetryEntry>();
-  private readonly reported = new Set<string>();
-  private readonly refusedPins = new Map<string, string>();
+  private entry: ConnectRetryEntry | undefined;
+  private isReported = false;
+  private refusedPin: string | undefined;
 
   constructor(
-    private readonly onGivenUp: (roomId: string) => void,
-    private readonly random: () => number,
+    readonly roomId: string,
+    private readonly deps: RoomRetriesDeps,
   ) {}
 
-  isGivenUp = (roomId: string): boolean => isGivenUp(this.entries.get(roomId));
-  isRefused = (roomId: string): boolean => this.entries.get(roomId) === REFUSED;
-  mayConnect = (roomId: string): boolean => mayConnect(this.entries.get(roomId), performance.now());
-  waitMs = (roomId: string): number | undefined =>
-    waitUntilRetry(this.entries.get(roomId), performance.now());
+  isGivenUp = (): boolean => isGivenUp(this.entry);
+  isRefused = (): boolean => this.entry === REFUSED;
+  mayConnect = (): boolean => mayConnect(this.entry, performance.now());
+  waitMs = (): number | undefined => waitUntilRetry(this.entry, performance.now());
 
-  noteFailure(roomId: string, what: string): void {
+  noteFailure(what: string): void {
     const now = performance.now();
-    const entry = afterFailure(this.entries.get(roomId), now, this.random());
-    this.set(roomId, entry);
+    const entry = afterFailure(this.entry, now, this.deps.random());
+    this.set(entry);
     const attempt = `attempt ${entry.attempts}/${MAX_ATTEMPTS}`;
     const waitMs = Math.round(entry.nextRetryAt - now);
-    console.warn(`[useJanusConnection] Room ${roomId} ${what} (${attempt}), next retry in ${waitMs}ms`);
+    console.warn(`[useJanusConnection] Room ${this.roomId} ${what} (${attempt}), next retry in ${waitMs}ms`);
   }
 
-  refuse(roomId: string): void {
-    this.set(roomId, REFUSED);
-  }
-
-  giveUp(roomId: string): void {
-    this.set(roomId, GIVEN_UP);
-  }
+  refuse = (): void => this.set(REFUSED);
+  giveUp = (): void => this.set(GIVEN_UP);
 
   /** Returns whether it is the same PIN that was refused the last time. */
-  notePinRefusal(roomId: string, pin: string): boolean {
-    const isSame = this.refusedPins.get(roomId) === pin;
-    this.refusedPins.set(roomId, pin);
+  notePinRefusal(pin: string): boolean {
+    const isSame = this.refusedPin === pin;
+    this.refusedPin = pin;
     return isSame;
   }
 
-  /** Until the room's failures are forgotten. */
-  reportOnce(roomId: string, report: (roomId: string) => void): void {
-    if (this.reported.has(roomId)) return;
-    this.reported.add(roomId);
-    report(roomId);
+  /** Until the failures are forgotten. */
+  reportOnce(report: (roomId: string) => void): void {
+    if (this.isReported) return;
+    this.isReported = true;
+    report(this.roomId);
   }
 
-  forget(roomId: string): void {
-    this.entries.delete(roomId);
-    this.reported.delete(roomId);
-    this.refusedPins.delete(roomId);
+  forget(): void {
+    this.entry = undefined;
+    this.isReported = false;
+    this.refusedPin = undefined;
   }
 
-  forgetAllBut(wantedRoomId: string | undefined): void {
-    for (const roomId of [...this.entries.keys()]) {
-      if (roomId === wantedRoomId) continue;
-      viewerRecoveryLog.finish(roomId, "abandoned");
-      this.forget(roomId);
-    }
-  }
-
-  clear(): void {
-    this.entries.clear();
-    this.reported.clear();
-    this.refusedPins.clear();
-  }
-
-  private set(roomId: string, entry: ConnectRetryEntry): void {
-    this.entries.set(roomId, entry);
-    if (isGivenUp(entry)) this.onGivenUp(roomId);
+  private set(entry: ConnectRetryEntry): void {
+    this.entry = entry;
+    if (isGivenUp(entry)) this.deps.onGivenUp(this.roomId);
   }
 }

@@ -3,8 +3,6 @@ import { mixpanelService } from "../../analytics/service";
 import type { UnhealthyReason } from "./health";
 import type { JanusViewerClient } from "./janusViewerClient";
 
-const MAX_ENTRIES = 100;
-
 export interface ClientHealth {
   connected: boolean;
   hasStream: boolean;
@@ -15,6 +13,7 @@ export interface ClientHealth {
 }
 
 interface Recovery {
+  roomId: string;
   startedAt: number;
   attempts: number;
   reason: string;
@@ -46,9 +45,9 @@ export function classifyClientHealth(health: ClientHealth): string {
   return health.hasVideo ? "unhealthy" : "no_video";
 }
 
-/** How often and how long rooms had to be reconnected until they played again, or never did. */
+/** How often and how long the watched room had to be reconnected until it played again, or never did. */
 class ViewerRecoveryLog {
-  private readonly entries = new Map<string, Recovery>();
+  private current: Recovery | undefined;
 
   noteRecoveryAttempt(
     roomId: string,
@@ -57,24 +56,17 @@ class ViewerRecoveryLog {
     reason: UnhealthyReason | null,
   ): void {
     const key = `${source}:${reason ?? classifyClientHealth(health)}`;
-    const known = this.entries.get(roomId);
-    if (known) {
-      known.attempts += 1;
-      known.lastReason = key;
-      return;
-    }
-    const [oldest] = this.entries.keys();
-    if (this.entries.size >= MAX_ENTRIES && oldest !== undefined) this.entries.delete(oldest);
-    this.entries.set(roomId, { startedAt: Date.now(), attempts: 1, reason: key, lastReason: key });
+    if (this.current?.roomId === roomId) {
+      this.current.attempts += 1;
+      this.current.lastReason = key;
+    } else this.current = { roomId, startedAt: Date.now(), attempts: 1, reason: key, lastReason: key };
   }
 
   finish(roomId: string, outcome: "recovered" | "gave_up" | "abandoned"): void {
-    const entry = this.entries.get(roomId);
-    if (!entry) return;
-    this.entries.delete(roomId);
-    const { startedAt, ...recovery } = entry;
+    if (this.current?.roomId !== roomId) return;
+    const { startedAt, ...recovery } = this.current;
+    this.current = undefined;
     mixpanelService.track(MixpanelEvent.MeetingRoomViewerRecovery, {
-      roomId,
       outcome,
       ...recovery,
       recoveryMs: Date.now() - startedAt,

@@ -1,21 +1,7 @@
-import { MixpanelEvent } from "../../analytics/events";
-import { mixpanelService } from "../../analytics/service";
-import {
-  availableStreamsAtom,
-  isPinningAtom,
-  type PinnedRoom,
-  pinModeAtom,
-  pinnedRoomIdAtom,
-} from "../../stores/meetingRoomState";
+import { isPinningAtom, type PinnedRoom, pinModeAtom, pinnedRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
-import type { StreamRecord } from "../../stores/streamRecord";
 import { tellStage } from "./streamsState";
-
-function setAvailableStreams(streams: StreamRecord[]): void {
-  sharedStore.set(availableStreamsAtom, streams);
-  mixpanelService.track(MixpanelEvent.MeetingRoomListStreamsUpdated, { streams });
-}
 
 export const meetingRoomStreams = {
   /** Going back to the pin shows the pinned room. */
@@ -37,19 +23,9 @@ export const meetingRoomStreams = {
     tellStage(roomId ? { type: "wanted", roomId, why: "chosen" } : { type: "wishDropped" }),
   resetActiveRoomId: () => tellStage({ type: "wishDropped" }),
 
-  addAvailableStream(record: StreamRecord) {
-    const streams = sharedStore.get(availableStreamsAtom);
-    if (!streams.some((known) => known.id === record.id)) setAvailableStreams([...streams, record]);
-  },
-  removeAvailableStream(id: string | null) {
-    setAvailableStreams(sharedStore.get(availableStreamsAtom).filter((known) => known.id !== id));
-  },
-  resetAvailableStreams: () => sharedStore.set(availableStreamsAtom, []),
-
   clearMeetingRoomStreams() {
     meetingRoomStreams.resetPinnedRoom();
     meetingRoomStreams.resetActiveRoomId();
-    meetingRoomStreams.resetAvailableStreams();
   },
 } as const;
 

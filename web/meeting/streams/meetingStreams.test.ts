@@ -431,6 +431,9 @@ test("what was known of a presentation ends with it: the next one in its room is
   expect(sharedStore.get(roomPlaybackStatesAtom).size).toBe(0);
   streams.takeFullList([entry("eve", "1")]);
   expect(sharedStore.get(roomThumbnailsAtom)).toEqual({});
+  storeRoomThumbnail("1", "eve's picture");
+  streams.takeStarted({ ...entry("eve", "1"), forensicWatermarkEnabled: true });
+  expect(sharedStore.get(roomThumbnailsAtom), "it has no marks").toEqual({});
 });
 
 test("a presentation that was given up returns if the service still lists it later", async () => {

@@ -12,7 +12,6 @@ interface RoomEvents {
     /** It can be the late notice of the presentation before, and this one may go on. */
     isInDoubt?: boolean;
   };
-  "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };
   "watch-refused": { roomId: string };
   /** The event channel is back after an interruption, and the list of streams is current again. */

@@ -49,10 +49,14 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
     .filter(({ roomId, userId }) => entryOfRoom(list, roomId)?.userId !== userId)
     .map(({ roomId }) => roomId);
   if (cause.type === "ended") ended.push(cause.roomId);
+  const newlyMarked = list.streams.filter(
+    (one) => one.forensicWatermarkEnabled && !entryOfRoom(before, one.roomId)?.forensicWatermarkEnabled,
+  );
+  const outdated = [...ended, ...newlyMarked.map(({ roomId }) => roomId)];
+  // A thumbnail of the presentation before would by now lack its text watermark, or be from before the marks.
+  if (outdated.length > 0) set(roomThumbnailsAtom, (held) => omitKeys(held, outdated));
   if (ended.length > 0) {
-    // The next presentation may get the same room. It would have this one's thumbnail, by now without its text
-    // watermark, and it may be allowed where this one was refused.
-    set(roomThumbnailsAtom, (held) => omitKeys(held, ended));
+    // The next presentation may get the same room, and may be allowed where this one was refused.
     set(publisherMediaInfoAtom, (held) => omitKeys(held, ended));
     set(watchBlockAtom, (held) => (held && ended.includes(held.roomId) ? null : held));
   }

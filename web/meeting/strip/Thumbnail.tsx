@@ -1,76 +1,42 @@
 import { Eye } from "lucide-react";
-import { memo, type Ref, useRef } from "react";
+import { memo } from "react";
 import { THUMBNAIL_SIZE } from "../../overlays/previewThumbnail";
 import { WATERMARK_TEXT_STYLE } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import { scaleWatermarkFont, watermarkTextBox } from "../../overlays/watermark/watermarkGeometry";
-import { DAMClient } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { activeRoomIdAtom, pinnedRoomIdAtom, roomThumbnailsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
 import { Badge } from "../../ui/Badge";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Spinner } from "../../ui/Spinner";
-import type { JanusViewerClient } from "../live/janusViewerClient";
-import type { RoomClient } from "../stage/stageSource";
 import { PinButton } from "./PinButton";
-import { useLiveThumbnail } from "./useLiveThumbnail";
 
-interface TileProps {
-  meetingId: string;
+interface ThumbnailProps {
   stream: StreamEntry;
   watermark: RoomWatermark | undefined;
   totalStreams: number;
   onSelect(roomId: string): void;
 }
 
-/** One presentation in the strip. Only the watched room has a client; the others show their last picture. */
+/** One presentation in the strip, with its latest picture. Only the one on the stage gets new ones. */
 export const Thumbnail = memo(function Thumbnail({
-  client,
-  ...tile
-}: TileProps & { client: RoomClient | undefined }) {
-  const { roomId, forensicWatermarkEnabled, drmEnabled } = tile.stream;
-  const stored = useAtomValue(roomThumbnailsAtom)[roomId];
-  // A stored picture may date from before the protection was switched on.
-  const lastPicture = forensicWatermarkEnabled || drmEnabled ? undefined : stored;
-  if (!client || client instanceof DAMClient) return <Tile {...tile} picture={lastPicture} />;
-  return (
-    <WebRTCThumbnail
-      key={String(forensicWatermarkEnabled)}
-      {...tile}
-      client={client}
-      lastPicture={lastPicture}
-    />
-  );
-});
-
-function WebRTCThumbnail({
-  client,
-  lastPicture,
-  ...tile
-}: TileProps & { client: JanusViewerClient; lastPicture: string | undefined }) {
-  const tileRef = useRef<HTMLDivElement>(null);
-  const picture = useLiveThumbnail(tile.meetingId, tile.stream, client, tileRef) ?? lastPicture;
-  return <Tile {...tile} ref={tileRef} picture={picture} isLoading={!picture} />;
-}
-
-function Tile({
-  stream: { roomId, userName },
+  stream: { roomId, userName, streamType, forensicWatermarkEnabled, drmEnabled },
   watermark,
   totalStreams,
   onSelect,
-  picture,
-  isLoading = false,
-  ref,
-}: TileProps & { picture: string | undefined; isLoading?: boolean; ref?: Ref<HTMLDivElement> }) {
+}: ThumbnailProps) {
   const isActive = useAtomValue(activeRoomIdAtom) === roomId;
+  const stored = useAtomValue(roomThumbnailsAtom)[roomId];
+  const isWatchedLive = isActive && streamType === StreamMode.WebRTC;
+  // Of protected videos, only the live one on the stage has pictures with this viewer's marks.
+  const isHidden = (forensicWatermarkEnabled || drmEnabled) && !isWatchedLive;
+  const picture = isHidden ? undefined : stored;
+  const isLoading = isWatchedLive && !picture;
   const isPinned = useAtomValue(pinnedRoomIdAtom) === roomId;
   const isDimmed = !isActive && !isPinned;
   return (
-    <div
-      ref={ref}
-      className="group relative overflow-hidden rounded-lg bg-stage text-ink"
-      style={THUMBNAIL_SIZE}
-    >
+    <div className="group relative overflow-hidden rounded-lg bg-stage text-ink" style={THUMBNAIL_SIZE}>
       {picture && <img src={picture} alt="stream thumbnail" draggable={false} className="size-full" />}
       {picture && watermark && <ThumbnailWatermarkText watermark={watermark} />}
       <button
@@ -106,7 +72,7 @@ function Tile({
       {!isPinned && totalStreams > 1 && <PinButton roomId={roomId} />}
     </div>
   );
-}
+});
 
 function ThumbnailWatermarkText({ watermark: { text, position, size } }: { watermark: RoomWatermark }) {
   const scaled = scaleWatermarkFont(size, THUMBNAIL_SIZE.height);

@@ -4,7 +4,6 @@ import { isMobileOrTablet } from "../../platform/platform";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { Carousel, CarouselContent, CarouselItem, CarouselNext, CarouselPrevious } from "../../ui/Carousel";
 import { mergeClassNames } from "../../ui/mergeClassNames";
-import type { RoomClient } from "../stage/stageSource";
 import { Thumbnail } from "./Thumbnail";
 
 const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
@@ -12,16 +11,14 @@ const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
 const SINGLE_OPTIONS = { ...CAROUSEL_OPTIONS, loop: false } as const;
 
 interface ThumbnailStripProps {
-  meetingId: string;
   streams: readonly StreamEntry[];
-  clients: ReadonlyMap<string, RoomClient>;
   watermarks: Readonly<Record<string, RoomWatermark | undefined>>;
   showOverlay: boolean;
   onSelect(roomId: string): void;
 }
 
 /** A tile for each presentation, across the top of the room. For those who may pin. */
-export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...tile }: ThumbnailStripProps) {
+export function ThumbnailStrip({ streams, watermarks, showOverlay, onSelect }: ThumbnailStripProps) {
   const hasArrows = !isMobileOrTablet();
   return (
     <div
@@ -48,11 +45,10 @@ export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...t
           {streams.map((stream) => (
             <CarouselItem key={stream.roomId} aria-label={stream.userName}>
               <Thumbnail
-                {...tile}
                 stream={stream}
-                client={clients.get(stream.roomId)}
                 watermark={watermarks[stream.roomId]}
                 totalStreams={streams.length}
+                onSelect={onSelect}
               />
             </CarouselItem>
           ))}

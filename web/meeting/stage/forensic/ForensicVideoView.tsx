@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { captureRoomThumbnailLoop, removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import { useToneMapReport } from "../hdr/ToneMappedVideoView";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "../live/WebRTCVideoView";
@@ -23,11 +24,17 @@ export function ForensicVideoView({
   onPlaybackFailedChange,
   ...view
 }: ForensicVideoViewProps) {
-  const { effectiveStream, errorType, watermark, isToneMapped } = useWatermarkedStream(
+  const { effectiveStream, errorType, watermark, marks, isToneMapped } = useWatermarkedStream(
     stream,
     meetingId,
     hdr,
   );
+  const { videoRef } = view;
+  useEffect(() => {
+    // It may be of the video before, which had no marks.
+    removeRoomThumbnail(roomId);
+    if (marks) return captureRoomThumbnailLoop(roomId, videoRef, marks);
+  }, [roomId, videoRef, marks]);
   useToneMapReport(isToneMapped);
   useForensicReports({ meetingId, roomId, errorType, watermark });
 

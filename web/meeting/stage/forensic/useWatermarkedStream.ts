@@ -32,6 +32,7 @@ export function useWatermarkedStream(source: MediaStream | null, meetingId: stri
     effectiveStream: errorType ? null : picture.stream,
     errorType,
     watermark,
+    marks,
     isToneMapped: picture.isToneMapped === true,
   };
 }

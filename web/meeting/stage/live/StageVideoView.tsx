@@ -33,7 +33,9 @@ export function StageVideoView({
       transfer && needsOwnHdrConversion() ? { transfer, peakNits: hdrPeakNits ?? undefined } : undefined,
     [transfer, hdrPeakNits],
   );
-  useEffect(() => captureRoomThumbnailLoop(roomId, videoRef), [roomId, videoRef]);
+  useEffect(() => {
+    if (!forensicWatermarkEnabled) return captureRoomThumbnailLoop(roomId, videoRef);
+  }, [roomId, videoRef, forensicWatermarkEnabled]);
 
   if (forensicWatermarkEnabled) {
     return (
