@@ -27,7 +27,7 @@ import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSignInAgain } from "./session/useSignInAgain";
 import { permissionSetters } from "./state/permissionSetters";
-import { useShownInstead } from "./streams/useShownInstead";
+import { followOthersView } from "./streams/followOthersView";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
@@ -89,7 +89,7 @@ export default function MeetingRoomPage() {
   useMeetingConnection(meetingId);
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
-  useShownInstead();
+  useEffect(followOthersView, []);
   useSignInAgain(permissions.isAuthError);
 
   const [hasStageStarted, setStageStarted] = useState(false);

@@ -4,6 +4,7 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
+  EMPTY_STAGE,
   isStageUnreachableAtom,
   liveRoomIdsAtom,
   ownBufferedScreenshareDrmAtom,
@@ -28,6 +29,24 @@ export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), g
 
 export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
 
+/** The participant's presentation came here as they opened the meeting. */
+export const isBroughtHereAtom = atom(false);
+
+/** The stage of everybody who has chosen nothing. */
+const commonStageAtom = atom(EMPTY_STAGE);
+/** Whose presentation that is, whatever this page shows. Undefined between two videos. */
+export const commonPresentationAtom = atom((get) => {
+  const { shown } = get(commonStageAtom);
+  return shown && entryOfUser(get(streamListCell), shown.presenterId);
+});
+
+const stageEventAtom = atom(null, (get, set, event: StageEvent) => {
+  const now = performance.now();
+  set(stageRoomAtom, nextStage(get(stageRoomAtom), event, now));
+  const isWish = event.type === "wanted" || event.type === "wishDropped";
+  if (!isWish) set(commonStageAtom, nextStage(get(commonStageAtom), event, now));
+});
+
 interface ListChange {
   change: (list: StreamList) => StreamList;
   cause: ListCause;
@@ -41,9 +60,7 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const isChanged = list.streams !== before.streams || list.isLoading !== before.isLoading;
   if (list !== before) set(streamListCell, list);
   const listed = list.streams.map(({ roomId, userId }) => ({ roomId, presenterId: userId }));
-  if (isChanged || cause.type !== "changed") {
-    set(stageRoomAtom, nextStage(get(stageRoomAtom), { ...cause, list: listed }, performance.now()));
-  }
+  if (isChanged || cause.type !== "changed") set(stageEventAtom, { ...cause, list: listed });
   const rooms = listed.map(({ roomId }) => roomId);
   const ended = before.streams
     .filter(({ roomId, userId }) => entryOfRoom(list, roomId)?.userId !== userId)
@@ -69,6 +86,7 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   set(liveRoomIdsAtom, list.isLoading ? null : rooms);
   const presented = own && { roomId: own.roomId, assetId: own.damMetadata?.assetId };
   set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
+  if (!own && !list.isLoading) set(isBroughtHereAtom, false);
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
   set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
   return ended;
@@ -101,6 +119,5 @@ export const onStageReachable = (tryAgain: () => void): (() => void) =>
   });
 
 /** For all that concerns the stage and not the list. */
-export function tellStage(event: Exclude<StageEvent, ListCause>): void {
-  sharedStore.set(stageRoomAtom, (stage) => nextStage(stage, event, performance.now()));
-}
+export const tellStage = (event: Exclude<StageEvent, ListCause>): void =>
+  sharedStore.set(stageEventAtom, event);

@@ -3,7 +3,6 @@ import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedSocket, useWebSocket } from "../../realtime/socket";
-import { currentUserIdAtom } from "../../stores/identityState";
 import {
   meetingRoleAtom,
   ownPresentingRoomIdAtom,
@@ -14,7 +13,6 @@ import {
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import { toast } from "../../ui/toast";
 import { streamViewerCountsAtom, withLoadingTimes } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
 import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
@@ -40,14 +38,6 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
 function followStreamNotices(): () => void {
   const endNotices = hear(streamEvents, {
     "stream-blocked": takeStreamBlocked,
-    "stream-auto-linked": ({ userId }) => {
-      if (userId !== sharedStore.get(currentUserIdAtom)) return;
-      connectedSocket()?.emit("request-streams-sync", {});
-      toast.info(
-        "Everybody in this meeting now sees what you present, also after you close this page. Stop ends it.",
-        { group: "shown-here", autoClose: false },
-      );
-    },
     "stream-viewer-counts": ({ counts }) => {
       if (counts.length === 0) return;
       const known = sharedStore.get(streamViewerCountsAtom);

@@ -5,9 +5,9 @@ import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { describeMeeting } from "../../streaming/store/meetingsShownIn";
 import { clientNameOf, openMeetingsAtom, reachableMeetingsAtom } from "../../streaming/store/openMeetings";
+import { accountHint, meetingHint } from "../../streaming/store/othersSee";
 import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
-import { accountHint, meetingHint } from "./useUnseenNotice";
 import { hasSessionEndedAtom } from "./watchSession";
 
 const LOOK = "inline-flex items-center gap-2 text-body-sm whitespace-nowrap";

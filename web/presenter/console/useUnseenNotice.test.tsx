@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { meetingClientsAtom } from "../../streaming/store/openMeetings";
+import { meetingClientsAtom, meetingRightsAtom } from "../../streaming/store/openMeetings";
 import { toast } from "../../ui/toast";
 import { useUnseenNotice } from "./useUnseenNotice";
 
@@ -13,7 +13,7 @@ function Console({ isConnected }: { isConnected: boolean }) {
   return null;
 }
 
-test("a presentation that no meeting shows for 5 s is told, until one does", async () => {
+test("a presenter is told for as long as they are in no meeting, before and after it", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.useFakeTimers();
   const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
@@ -35,7 +35,15 @@ test("a presentation that no meeting shows for 5 s is told, until one does", asy
   await wait(5_000);
   expect(warn).toHaveBeenCalledTimes(1);
   dismiss.mockClear();
-  await act(async () => sharedStore.set(meetingClientsAtom, { review: "zoom" }));
+  await act(async () => {
+    sharedStore.set(meetingRightsAtom, [{ meetingId: "review" }]);
+    sharedStore.set(meetingClientsAtom, { review: "zoom" });
+  });
   expect(dismiss).toHaveBeenCalledTimes(1);
+  await wait(60_000);
+  expect(warn).toHaveBeenCalledTimes(1);
+  await act(async () => sharedStore.set(meetingRightsAtom, []));
+  await wait(5_000);
+  expect(warn.mock.lastCall?.[0]).toBe("You still present in a meeting that you have closed");
   await act(async () => root.unmount());
 });

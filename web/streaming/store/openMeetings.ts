@@ -7,6 +7,8 @@ export interface OpenMeeting {
   client: string;
   /** Null if the service hasn't said. */
   mayPresent: boolean | null;
+  /** The presenter has left it, and it goes on seeing what they present. */
+  isLeft: boolean;
 }
 
 /** As the service sends it, by event and in its response to the lock of the seat. */
@@ -30,7 +32,12 @@ export const openMeetingsAtom = atom((get): readonly OpenMeeting[] => {
   const clients = get(meetingClientsAtom);
   const rights = new Map(get(meetingRightsAtom).map((meeting) => [meeting.meetingId, mayPresentIn(meeting)]));
   const ids = clients ? Object.keys(clients) : [...rights.keys()];
-  return ids.map((id) => ({ id, client: clients?.[id] ?? "", mayPresent: rights.get(id) ?? null }));
+  return ids.map((id) => ({
+    id,
+    client: clients?.[id] ?? "",
+    mayPresent: rights.get(id) ?? null,
+    isLeft: !rights.has(id),
+  }));
 });
 
 /** Those that would see a presentation. Empty if the account may present in none of them. */
