@@ -3,6 +3,7 @@ import { numberOfFrame } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
+import { attendMeeting } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
@@ -200,6 +201,26 @@ export default scenario("present-window", async (harness) => {
   desktop = await open();
   console = await openConsole(harness, await desktop.page(), PRESENTER);
 
+  harness.step(
+    "she leaves the meeting without a stop: once her client has left, too, it ends for the next one",
+  );
+  await console.page.clock.install();
+  await console.pick("Reel 3");
+  const own = await attendMeeting(harness, PRESENTER, "review-7");
+  const client = await attendMeeting(harness, "tess@harbour.example", "review-7");
+  await console.start();
+  await liveSeat(harness);
+  own.leave();
+  await console.hears("You still present in a meeting that you have closed");
+  await console.page.clock.fastForward(5 * 60_000);
+  await liveSeat(harness);
+  client.leave();
+  await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
+  await console.page.clock.fastForward(5 * 60_000);
+  await console.hears("Everybody had left");
+  await console.isOffAir();
+  assert.deepEqual(await harness.control.listSeats(), []);
+
   harness.step("the application is closed while it presents");
   await console.pick("Reel 3");
   await console.start();
@@ -214,6 +235,12 @@ const previewColor = (page: Page) =>
     context?.drawImage(video as HTMLVideoElement, 0, 0, 1, 1);
     return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
   });
+
+const viewersOf = (page: Page, meetingId: string) =>
+  page.evaluate(async (id) => {
+    const answer = await fetch(`/api/v1/meeting/${id}/participants`);
+    return (await answer.json()).viewers.total as number;
+  }, meetingId);
 
 /** Signs of life come twenty times as fast, and the service waits for them a third of the time. */
 async function quicken(harness: Harness, page: Page): Promise<void> {

@@ -117,6 +117,8 @@ export const connectedSocket = (): ServiceSocket | null => {
   const socket = channel.socket();
   return socket?.connected ? socket : null;
 };
+/** The meeting whose page this is. */
+export const connectedMeetingId = (): string | undefined => channel.query()?.meetingId;
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
 /** @public */
 export const getSocketUserId = (): string | null => channel.userId();

@@ -17,6 +17,7 @@ import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
 import { pendingStopRecord } from "../store/publisherRecords";
+import { watchAudience } from "./audience";
 import { createHeldSeat, type SeatEnd } from "./heldSeat";
 import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
 import { lockPublisherSeat } from "./lockPublisherSeat";
@@ -64,7 +65,14 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   release: ({ roomId, connection, isUnloading }) =>
     meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
   keepBeating(onSent) {
-    const ends = [sendPublisherHeartbeats(onSent), keepPresenterScreenOn()];
+    const ends = [
+      sendPublisherHeartbeats(onSent),
+      keepPresenterScreenOn(),
+      watchAudience(
+        () => ownSeat.record()?.roomId,
+        () => giveUpOwn("audience_gone"),
+      ),
+    ];
     return () => {
       for (const end of ends) end();
     };
@@ -85,6 +93,14 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
     if (!end.isExplanation) stopSending(end);
   },
 });
+
+/** Ends the presentation without a press of Stop: what was presented waits for the next Start. */
+export function giveUpOwn(reason: "not_allowed" | "audience_gone"): void {
+  const roomId = ownSeat.record()?.roomId;
+  if (!roomId) return;
+  ownSeat.takeEnd(roomId, "refused", reason);
+  void ownSeat.releaseListed(roomId);
+}
 
 /** The account's own entry of a list. */
 export const listedPresentation = (entry: StreamEntry): ListedPresentation => ({

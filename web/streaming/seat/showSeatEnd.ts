@@ -2,6 +2,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import {
   dismissInterruption,
   dismissLapse,
+  showAudienceGone,
   showNotAllowed,
   showPresentingRevoked,
   showStartRefused,
@@ -22,6 +23,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
   switch (how) {
     case "refused":
       if (reason === "not_allowed") showNotAllowed();
+      else if (reason === "audience_gone") showAudienceGone();
       else if (reason === "seat_lost") showStreamLapsed();
       else showStartRefused(reason === "no_video_room" ? NO_ROOM_TEXT : UNKNOWN_REFUSAL_TEXT);
       return;

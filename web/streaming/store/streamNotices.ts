@@ -75,6 +75,13 @@ export const showPresentedFileUnreadable = (isReadable: boolean) =>
     INTERRUPTION,
   );
 
+export const showAudienceGone = () =>
+  toast.warning(
+    "Stream stopped",
+    "Everybody had left. Press Start presenting to show it again.",
+    INTERRUPTION,
+  );
+
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
     reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";

@@ -1,0 +1,71 @@
+// @vitest-environment jsdom
+import { expect, onTestFinished, test, vi } from "vitest";
+import { type MeetingParticipants, meetingApi } from "../../api/meetingApi";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
+import { userCell } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import { watchAudience } from "./audience";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
+/** The service doesn't answer. */
+const AWAY = "away";
+
+/** Minutes, the meetings that the presenter has open, and those in which somebody else is. */
+type Stretch = [minutes: number, open: string, attended: string];
+
+test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
+  ["it waits for its first viewer", false, [120, "a", ""], [60, "b", ""]],
+  ["it goes on while somebody is there, also without its presenter", false, [9, "a", "a"], [120, "", "a"]],
+  ["somebody comes back", false, [9, "a", "a"], [2, "a", ""], [1, "a", "a"], [2, "a", ""]],
+  ["all have left", true, [9, "a", "a"], [4, "a", ""]],
+  ["all have left, also its presenter", true, [9, "a", "a"], [4, "", ""]],
+  ["of two meetings, one goes on", false, [9, "a", "a"], [9, "a b", "a b"], [60, "a", "b"]],
+  ["after an outage, all need a moment", false, [9, "a", "a"], [30, "a", AWAY], [2, "a", ""], [1, "a", "a"]],
+])("%s", async (_rule, isEnded, ...course) => {
+  vi.useFakeTimers();
+  sharedStore.set(userCell, { id: "me", email: "" });
+  let attended = "";
+  vi.spyOn(meetingApi, "getParticipants").mockImplementation(async (meetingId) => {
+    if (attended === AWAY) throw new Error("502");
+    const viewers = { data: attended.split(" ").includes(meetingId) ? [{ id: "ann" }] : [] };
+    return { viewers, publishers: { data: [{ id: "me" }] } } as MeetingParticipants;
+  });
+  const onGone = vi.fn();
+  const end = watchAudience(() => "7", onGone);
+  onTestFinished(() => {
+    end();
+    vi.useRealTimers();
+  });
+  for (const [minutes, open, there] of course) {
+    attended = there;
+    const meetings = open.split(" ").filter(Boolean);
+    streamingStoreActions.setMeetingWithRoles(meetings.map((meetingId) => ({ meetingId })));
+    await vi.advanceTimersByTimeAsync(minutes * 60_000);
+  }
+  expect(onGone.mock.calls.length > 0).toBe(isEnded);
+});
+
+test("a browser's page is told only by the count that another meeting watches", async () => {
+  vi.useFakeTimers();
+  sharedStore.set(userCell, { id: "me", email: "" });
+  const nobody = { viewers: { data: [] }, publishers: { data: [] } } as unknown as MeetingParticipants;
+  vi.spyOn(meetingApi, "getParticipants").mockResolvedValue(nobody);
+  connectWebSocket("me", { meetingId: "a" });
+  const onGone = vi.fn();
+  const end = watchAudience(() => "7", onGone);
+  onTestFinished(() => {
+    end();
+    vi.useRealTimers();
+  });
+  const count = (viewers: { userId: string; state: string }[]) =>
+    testSocket().emit("stream-viewer-counts", { counts: [{ roomId: "7", active: 0, total: 9, viewers }] });
+  count([{ userId: "ann", state: "playing" }]);
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(onGone).not.toHaveBeenCalled();
+  count([{ userId: "me", state: "playing" }]);
+  await vi.advanceTimersByTimeAsync(4 * 60_000);
+  expect(onGone).toHaveBeenCalled();
+});
