@@ -3,6 +3,7 @@ import type { PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { setTitlePart } from "../../platform/pageTitle";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
@@ -65,7 +66,9 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   release: ({ roomId, connection, isUnloading }) =>
     meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
   keepBeating(onSent) {
+    setTitlePart("presentation", "On air");
     const ends = [
+      () => setTitlePart("presentation", ""),
       sendPublisherHeartbeats(onSent),
       keepPresenterScreenOn(),
       watchAudience(

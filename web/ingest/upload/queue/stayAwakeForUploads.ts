@@ -1,4 +1,5 @@
 import { desktopBridge } from "../../../platform/desktopBridge";
+import { setTitlePart } from "../../../platform/pageTitle";
 import { preventFreezing } from "../../../platform/preventFreezing";
 import { atom, followAtom } from "../../../stores/sharedStore";
 import { currentUploadAtom } from "../../../stores/uploadQueueState";
@@ -16,7 +17,6 @@ const storedAtom = atom((get) => {
 
 /** Keeps the computer awake, and the browser from freezing or discarding the page, while it uploads. Returns the function that ends this. */
 export function stayAwakeForUploads(): () => void {
-  const { title } = document;
   let allowFreezing = () => {};
   let patience: ReturnType<typeof setTimeout> | undefined;
   // An earlier version of the app doesn't know it.
@@ -32,15 +32,15 @@ export function stayAwakeForUploads(): () => void {
       patience = setTimeout(() => setUploading(false), FRUITLESS_MS);
     }),
     // Chrome's Memory Saver discards hidden tabs, but none that changes its title.
-    followAtom(currentProgressAtom, (progress) => {
-      document.title = progress === undefined ? title : `${progress} %`;
-    }),
+    followAtom(currentProgressAtom, (progress) =>
+      setTitlePart("upload", progress === undefined ? "" : `${progress} %`),
+    ),
   ];
   return () => {
     for (const end of ends) end();
     allowFreezing();
     clearTimeout(patience);
     setUploading(false);
-    document.title = title;
+    setTitlePart("upload", "");
   };
 }
