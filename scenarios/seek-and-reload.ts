@@ -1,5 +1,5 @@
 import { utimes } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import { statFile } from "./support/pickedFile";
@@ -82,8 +82,12 @@ export default scenario("seek-and-reload", async (harness) => {
   const gaps = Array.from({ length: 20 }, (_, offset) => 3 + offset);
   assert.deepEqual((await uploads.sentSegments(resumed.id)).slice(resumed.sentBefore), [27, 28, 29, ...gaps]);
   await until("nothing is left to resume", async () => (await resumeRecord()) === null);
-  await until("the grant is revoked", async () => (await statFile(page, resumed.path)) === null);
   await uploads.stop();
+
+  harness.step("the desktop app may look at the film's file, for a newer export, until the film is removed");
+  assert.ok(await statFile(page, resumed.path));
+  await uploads.button(`Remove ${basename(resumed.path)}`).click();
+  await until("the grant is revoked", async () => (await statFile(page, resumed.path)) === null);
 
   harness.step("a file that was changed meanwhile is not resumed, and its presentation ends");
   await reloadWhilePresenting((path) => utimes(path, new Date(), new Date()));
