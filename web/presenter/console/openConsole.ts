@@ -4,7 +4,6 @@ import { mixpanelService } from "../../analytics/service";
 import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
 import { followMissedRules } from "../../policy/missedRules";
 import { watchExports } from "../../sources/files/newerExport";
-import { watchStoredExports } from "../../sources/files/storedExports";
 import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { watchScreenPermission } from "./watchScreenPermission";
 import { watchSession } from "./watchSession";
@@ -21,7 +20,6 @@ export function openConsole(): () => void {
     leaveLostWorkspace(),
     withdrawExpiredFiles(),
     watchExports(),
-    watchStoredExports(),
     warnOfSeveralMeetings(),
     releaseServerClock,
   ];

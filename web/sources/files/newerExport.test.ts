@@ -2,14 +2,23 @@
 import { expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { userFileBufferModeAtom } from "../../policy/bufferState";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { noteUploadedVersion } from "../../stores/uploadedVersions";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
+import { cutText } from "../rows/cuts";
 import { localFileRowsAtom } from "./localFileRows";
-import { watchExports } from "./newerExport";
+import { isFileLostAtom, watchExports } from "./newerExport";
+import { localFileRecordsAtom } from "./storedLocalFiles";
 
-it("offers a film on air again once its next export is whole", async () => {
+it.each([
+  ["picked", new File([], "a.mov"), 2],
+  ["found by its path", { name: "a.mov", size: 0, type: "", slice: () => new Blob() }, 0],
+])("offers a film on air again once its next export is whole (%s)", async (_how, file, grants) => {
   vi.useFakeTimers();
+  sharedStore.set(uploadQueueAtom, []);
   let size = 1;
   const stat = async () => ({ path: "/a.mov", size, mtimeMs: size });
   // The desktop process logs each one that fails.
@@ -17,7 +26,7 @@ it("offers a film on air again once its next export is whole", async () => {
   grantRead.mockRejectedValueOnce(new Error("its drive is away"));
   vi.stubGlobal("desktopAPI", { files: { grantRead, stat } } as unknown as DesktopApi);
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
-  uploadQueue.addFilesToQueue([new File([], "a.mov")], "/a.mov", true);
+  uploadQueue.addFilesToQueue([file], "/a.mov", true);
   const source = { type: "file", filePath: "/a.mov" } as const;
   sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "engine", source });
   const stop = watchExports();
@@ -40,8 +49,63 @@ it("offers a film on air again once its next export is whole", async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(select).toHaveBeenCalledWith({ ...source, isNewExport: true });
   expect(row()?.item.facts).toBeUndefined();
-  expect(grantRead).toHaveBeenCalledTimes(2);
+  expect(grantRead).toHaveBeenCalledTimes(grants);
+  stop();
+  sharedStore.set(heldRoomAtom, null);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it("offers the next export of a stored film, and uploads it beside that after one press", async () => {
+  vi.useFakeTimers();
+  let modifiedAt = 1_000;
+  const stat = async (path: string) => ({ path, size: 1, mtimeMs: modifiedAt + 0.5 });
+  vi.stubGlobal("desktopAPI", { files: { stat } } as unknown as DesktopApi);
+  sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(userFileBufferModeAtom, "s3");
+  sharedStore.set(localFileRecordsAtom, [
+    { s3Key: "former", name: "a.mov", size: 1, uploadedAt: 1, isPrepared: true },
+  ]);
+  noteUploadedVersion("former", { path: "/a.mov", modifiedAt: 1_000 });
+  const stop = watchExports();
+  const rows = () => sharedStore.get(localFileRowsAtom);
+  const looksPass = () => vi.advanceTimersByTimeAsync(10_000);
+  await looksPass();
+  expect(rows()[0]?.item).toMatchObject({ newerExport: undefined, cut: undefined });
+  modifiedAt = 9_000;
+  await looksPass();
+  expect(rows()[0]?.item).toMatchObject({ newerExport: "found", cut: cutText(1_000) });
+  rows()[0]?.addNewerExport?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([
+    { fileName: "a.mov", localFilePath: "/a.mov", file: { lastModified: 9_000 } },
+  ]);
+  expect(rows().map(({ item }) => [item.cut, item.newerExport])).toEqual([
+    [cutText(9_000), undefined],
+    [cutText(1_000), undefined],
+  ]);
   stop();
   vi.useRealTimers();
   vi.unstubAllGlobals();
+});
+
+it("tells in a browser that an uploaded film's file can't be read any more, until its next cut is picked", async () => {
+  vi.useFakeTimers();
+  sharedStore.set(uploadQueueAtom, []);
+  const file = new File(["film"], "a.mov");
+  const [{ id = "" } = {}] = uploadQueue.addFilesToQueue([file]);
+  uploadQueue.tell(id, { type: "completed" });
+  const stop = watchExports();
+  const isLost = () => sharedStore.get(uploadQueueAtom).map(sharedStore.get(isFileLostAtom));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(isLost()).toEqual([false]);
+  vi.spyOn(file, "slice").mockImplementation(() => {
+    throw new DOMException("It was exported again", "NotReadableError");
+  });
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(isLost()).toEqual([true]);
+  uploadQueue.addFilesToQueue([new File(["next"], "a.mov")]);
+  expect(isLost()).toEqual([false, false]);
+  stop();
+  vi.useRealTimers();
 });

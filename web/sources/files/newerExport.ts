@@ -1,17 +1,34 @@
-import type { GrantedFile } from "../../../src/shared/desktopApi";
+import type { DesktopApi, GrantedFile } from "../../../src/shared/desktopApi";
 import { isSameGrantedFile } from "../../ingest/upload/resume/resumeRecord";
 import { backoffMs } from "../../lib/backoff";
 import { delay } from "../../lib/delay";
+import { isSameName } from "../../lib/fileNames";
 import { retry } from "../../lib/retry";
+import { isReadable } from "../../media/container/sourceFile";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { localFileListAtom } from "../../stores/browserFileList";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
-import { type UploadFile, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
+import {
+  type UploadFile,
+  type UploadQueueItem,
+  uploadQueueAtom,
+  uploadsAtom,
+} from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
+import { storedLocalFilesAtom } from "./storedLocalFiles";
 
 const LOOK_MS = 5_000;
 const LONGEST_PAUSE_MS = 60_000;
+/** The browser and the desktop process can differ in how exactly they tell a date. */
+const DATE_TOLERANCE_MS = 1_000;
+
+/** What lies now at the paths of stored films, and of the real-time film on air. */
+const onDiskAtom = atom<ReadonlyMap<string, GrantedFile>>(new Map());
+const noteOnDisk = (found: GrantedFile) =>
+  sharedStore.set(onDiskAtom, (known) => new Map(known).set(found.path, found));
 
 /** The real-time film that viewers see. */
 const fileOnAirAtom = atom((get) => {
@@ -21,69 +38,130 @@ const fileOnAirAtom = atom((get) => {
   );
   return item?.file ?? null;
 });
+/** It, as the engine has opened it. */
+const openedAtom = atom<GrantedFile | null>(null);
 
-/** The file as the engine has opened it, and as it was written last. */
-const exportsAtom = atom<{ opened: GrantedFile; written: GrantedFile } | null>(null);
-
-export const hasNewerExportAtom = atom((get) => {
-  const known = get(exportsAtom);
-  return known !== null && !isSameGrantedFile(known.opened, known.written);
+const watchedPathsAtom = atom((get) => {
+  const versionOf = get(uploadedVersionOfAtom);
+  const stored = get(storedLocalFilesAtom).map(({ s3Key }) => versionOf(s3Key).path);
+  return new Set([get(openedAtom)?.path, ...stored].filter((path) => path !== undefined));
 });
 
-/** Looks whether the real-time film on air was exported again. Returns the function that ends this. */
+/** Whether the real-time film on air was exported again. */
+export const hasNewerExportAtom = atom((get) => {
+  const opened = get(openedAtom);
+  return opened !== null && !isSameGrantedFile(opened, get(onDiskAtom).get(opened.path) ?? null);
+});
+
+/** What was exported over a stored film's file since its latest cut that is listed. */
+export const newerExportOfAtom = atom((get) => {
+  const onDisk = get(onDiskAtom);
+  const versionOf = get(uploadedVersionOfAtom);
+  const cuts = [
+    ...get(storedLocalFilesAtom).map(({ s3Key }) => versionOf(s3Key)),
+    ...get(uploadQueueAtom).map(({ localFilePath: path, file }) => ({
+      path,
+      modifiedAt: file?.lastModified,
+    })),
+  ];
+  return (s3Key: string): GrantedFile | undefined => {
+    const { path, modifiedAt } = versionOf(s3Key);
+    const found = onDisk.get(path ?? "");
+    const latest = Math.max(...cuts.map((cut) => (cut.path === path ? (cut.modifiedAt ?? 0) : 0)));
+    return found && modifiedAt === latest && found.mtimeMs > latest + DATE_TOLERANCE_MS ? found : undefined;
+  };
+});
+
+/** Uploads of a browser whose picked files can't be read any more. */
+const lostFilesAtom = atom<readonly string[]>([]);
+
+/** Whether an uploaded film was exported again, or moved, and not picked since. A browser can't tell which. */
+export const isFileLostAtom = atom((get) => {
+  const lost = get(lostFilesAtom);
+  const played = get(localFileListAtom).files.map(({ name: fileName, addedAt }) => ({ fileName, addedAt }));
+  const picked = [...get(uploadsAtom), ...played];
+  return ({ id, fileName, addedAt }: UploadQueueItem): boolean =>
+    lost.includes(id) && !picked.some((one) => one.addedAt > addedAt && isSameName(one.fileName, fileName));
+});
+
+/** Looks whether listed films were exported again. Returns the function that ends this. */
 export function watchExports(): () => void {
-  let watch = new AbortController();
+  const ending = new AbortController();
+  followLooks(ending.signal).catch(() => {});
+  let opening = new AbortController();
   const unfollow = followAtom(fileOnAirAtom, (file) => {
-    watch.abort();
-    watch = new AbortController();
-    sharedStore.set(exportsAtom, null);
-    if (file instanceof File) lookAt(file, watch.signal).catch(() => {});
+    opening.abort();
+    opening = new AbortController();
+    sharedStore.set(openedAtom, null);
+    if (file) noteOpened(file, opening.signal).catch(() => {});
   });
   return () => {
     unfollow();
-    watch.abort();
+    opening.abort();
+    ending.abort();
   };
 }
 
-/** One look after the other: on a drive that doesn't answer they would use up what the desktop process reads files with. */
-async function lookAt(file: UploadFile & File, signal: AbortSignal): Promise<void> {
+async function noteOpened(file: UploadFile, signal: AbortSignal): Promise<void> {
   const files = desktopBridge()?.files;
   if (!files) return;
-  const grant = async () => {
-    const granted = await files.grantRead(file);
-    if (!granted) throw new Error("The file can't be reached.");
-    return granted;
+  const { filePath = "" } = sharedStore.get(presentedSourceAtom) ?? {};
+  const look = async () => {
+    // What the page has read by its path needs no other grant.
+    const found = await (file instanceof File ? files.grantRead(file) : files.stat(filePath));
+    if (!found) throw new Error("The file can't be reached.");
+    return found;
   };
   // Its drive can be away for a moment. The desktop process logs each failure.
   const delayMs = (attempt: number) => backoffMs(attempt + 1, LOOK_MS, LONGEST_PAUSE_MS);
-  let former = await retry(grant, { delayMs, signal });
+  const opened = await retry(look, { delayMs, signal });
   signal.throwIfAborted();
-  sharedStore.set(exportsAtom, { opened: former, written: former });
+  noteOnDisk(opened);
+  sharedStore.set(openedAtom, opened);
+}
+
+async function followLooks(signal: AbortSignal): Promise<void> {
+  const files = desktopBridge()?.files;
+  const former = new Map<string, GrantedFile>();
   for (;;) {
     await delay(LOOK_MS, signal);
-    const written: GrantedFile | null = await files.stat(former.path).catch(() => null);
-    signal.throwIfAborted();
-    if (!written) continue;
-    // While it is being rendered, it grows.
-    if (isSameGrantedFile(former, written))
-      sharedStore.set(exportsAtom, (known) => known && { ...known, written });
-    former = written;
+    await (files ? lookOnDisk(files, former, signal) : lookAtPicked(signal));
   }
+}
+
+/** One look after the other: on a drive that doesn't answer they would use up what the desktop process reads files with. */
+async function lookOnDisk(files: DesktopApi["files"], former: Map<string, GrantedFile>, signal: AbortSignal) {
+  for (const path of sharedStore.get(watchedPathsAtom)) {
+    const found = await files.stat(path).catch(() => null);
+    signal.throwIfAborted();
+    if (!found) continue;
+    // While it is being rendered, it grows.
+    const isWhole = isSameGrantedFile(found, former.get(path) ?? null);
+    former.set(path, found);
+    if (isWhole && !isSameGrantedFile(found, sharedStore.get(onDiskAtom).get(path) ?? null))
+      noteOnDisk(found);
+  }
+}
+
+async function lookAtPicked(signal: AbortSignal): Promise<void> {
+  const lost: string[] = [];
+  for (const { id, file, status } of sharedStore.get(uploadsAtom))
+    if (status === "completed" && file && !(await isReadable(file))) lost.push(id);
+  signal.throwIfAborted();
+  if (String(lost) !== String(sharedStore.get(lostFilesAtom))) sharedStore.set(lostFilesAtom, lost);
 }
 
 /** For a picked file of the film on air. Returns whether viewers see another export, so that a press on its row shows it. */
 export function noteExport({ size, lastModified: mtimeMs = 0 }: UploadFile): boolean {
-  sharedStore.set(
-    exportsAtom,
-    (known) => known && { ...known, written: { ...known.written, size, mtimeMs } },
-  );
+  const opened = sharedStore.get(openedAtom);
+  if (opened) noteOnDisk({ ...opened, size, mtimeMs });
   return sharedStore.get(hasNewerExportAtom);
 }
 
 /** Viewers stay in their room, at their frame. */
 export async function showNewerExport(): Promise<void> {
   const filePath = sharedStore.get(presentedSourceAtom)?.filePath;
-  const opened = sharedStore.get(exportsAtom)?.written;
+  const opened = sharedStore.get(onDiskAtom).get(filePath ?? "");
   const { success } = await streaming.selectSource({ type: "file", filePath, isNewExport: true });
-  if (success && opened) sharedStore.set(exportsAtom, (known) => known && { ...known, opened });
+  if (success && opened) sharedStore.set(openedAtom, opened);
 }

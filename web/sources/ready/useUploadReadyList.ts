@@ -6,7 +6,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
-import { isFileLostAtom, watchStoredExports } from "../files/storedExports";
+import { isFileLostAtom, watchExports } from "../files/newerExport";
 import { storedFileItem } from "../files/storedFileItem";
 import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
@@ -33,7 +33,7 @@ const findUpload = ({ id }: ReadyItem) =>
 /** Local files in the service's storage: the running uploads, then the finished ones. */
 export function useUploadReadyList(): ReadyList {
   const items = useAtomValue(rowsAtom);
-  useEffect(watchStoredExports, []);
+  useEffect(watchExports, []);
   return useMemo(
     () => ({
       sources: ["local"],
