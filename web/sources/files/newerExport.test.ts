@@ -84,6 +84,13 @@ it("offers the next export of a stored film, and uploads it beside that after on
     [cutText(9_000), undefined],
     [cutText(1_000), undefined],
   ]);
+
+  // That one can't be stored any more.
+  modifiedAt = 20_000;
+  await looksPass();
+  rows()[1]?.addNewerExport?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ file: { lastModified: 20_000 } }]);
   stop();
   vi.useRealTimers();
   vi.unstubAllGlobals();

@@ -10,7 +10,7 @@ import { localFileListAtom } from "../../stores/browserFileList";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
-import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
+import { type UploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
   type UploadFile,
   type UploadQueueItem,
@@ -57,18 +57,19 @@ export const hasNewerExportAtom = atom((get) => {
 export const newerExportOfAtom = atom((get) => {
   const onDisk = get(onDiskAtom);
   const versionOf = get(uploadedVersionOfAtom);
-  const cuts = [
-    ...get(storedLocalFilesAtom).map(({ s3Key }) => versionOf(s3Key)),
-    ...get(uploadQueueAtom).map(({ localFilePath: path, file }) => ({
-      path,
-      modifiedAt: file?.lastModified,
-    })),
-  ];
+  const stored = get(storedLocalFilesAtom).map(({ s3Key }) => versionOf(s3Key));
+  const queued = get(uploadQueueAtom).map((item) => ({
+    path: item.localFilePath,
+    modifiedAt: item.file?.lastModified,
+  }));
   return (s3Key: string): GrantedFile | undefined => {
     const { path, modifiedAt } = versionOf(s3Key);
+    const latestOf = (cuts: readonly Partial<UploadedVersion>[]) =>
+      Math.max(...cuts.map((cut) => (cut.path === path ? (cut.modifiedAt ?? 0) : 0)));
     const found = onDisk.get(path ?? "");
-    const latest = Math.max(...cuts.map((cut) => (cut.path === path ? (cut.modifiedAt ?? 0) : 0)));
-    return found && modifiedAt === latest && found.mtimeMs > latest + DATE_TOLERANCE_MS ? found : undefined;
+    // The row of an upload can't offer it: that fails when its file is overwritten.
+    if (!found || modifiedAt !== latestOf(stored)) return undefined;
+    return found.mtimeMs > latestOf([...stored, ...queued]) + DATE_TOLERANCE_MS ? found : undefined;
   };
 });
 
