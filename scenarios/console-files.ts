@@ -252,6 +252,7 @@ export default scenario("console-files", async (harness) => {
   await hears("There is a newer export.");
   await screenshot("newer-export");
   await button("Add it").click();
+  await hears("A newer cut is in the list.");
   const ready = console.section("Ready to present");
   await fileRow(reel, ready)
     .filter({ hasText: /Ready/, hasNotText: /cut of Jan/ })

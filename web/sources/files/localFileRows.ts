@@ -14,7 +14,7 @@ import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { isEngineOnFile } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
-import { cutText, orderRows } from "../rows/cuts";
+import { orderRows } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 import { uploadRow } from "../rows/uploadRow";
@@ -89,7 +89,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         source: "webrtc",
         selectable: true,
         addedAt: entry.addedAt,
-        cut: cutText(entry.file?.lastModified),
+        modifiedAt: entry.file?.lastModified,
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
     : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };

@@ -74,15 +74,15 @@ it("offers the next export of a stored film, and uploads it beside that after on
   expect(rows()[0]?.item).toMatchObject({ newerExport: undefined, cut: undefined });
   modifiedAt = 9_000;
   await looksPass();
-  expect(rows()[0]?.item).toMatchObject({ newerExport: "found", cut: cutText(1_000) });
+  expect(rows()[0]?.item).toMatchObject({ newerExport: "found", cut: cutText({ modifiedAt: 1_000 }) });
   rows()[0]?.addNewerExport?.();
   await vi.advanceTimersByTimeAsync(0);
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([
     { fileName: "a.mov", localFilePath: "/a.mov", file: { lastModified: 9_000 } },
   ]);
   expect(rows().map(({ item }) => [item.cut, item.newerExport])).toEqual([
-    [cutText(9_000), undefined],
-    [cutText(1_000), undefined],
+    [cutText({ modifiedAt: 9_000 }), undefined],
+    [cutText({ modifiedAt: 1_000 }), "listed"],
   ]);
 
   // That one can't be stored any more.

@@ -3,7 +3,6 @@ import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import type { Getter } from "../../stores/sharedStore";
 import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import { LOCAL_FILE_TTL_MS, uploadHistoryAtom } from "../../stores/uploadQueueState";
-import { cutText } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 
@@ -27,6 +26,7 @@ export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
     expiresAt: uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined,
     drmProtected,
     addedAt,
-    cut: cutText(modifiedAt, uploadedAt),
+    modifiedAt,
+    uploadedAt,
   };
 }

@@ -98,8 +98,8 @@ it("adds another cut beside a film, and selects it in that one's place", async (
   const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => [item.name, item.cut]);
   expect(rows).toEqual([
     ["b.mov", undefined],
-    ["a.mov", cutText(2)],
-    ["a.mov", cutText(1)],
+    ["a.mov", cutText({ modifiedAt: 2 })],
+    ["a.mov", cutText({ modifiedAt: 1 })],
   ]);
 });
 
@@ -217,7 +217,11 @@ it.each(["s3", "manual"] as const)(
     await addLocalFiles([film("a.mov", 3)], {});
     const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => item);
     expect(rows.map(({ id }) => id)).toEqual([queue()[0]?.id, "newer", "older"]);
-    expect(rows.map(({ cut }) => cut)).toEqual([cutText(3), cutText(undefined, 2), cutText(undefined, 1)]);
+    expect(rows.map(({ cut }) => cut)).toEqual([
+      cutText({ modifiedAt: 3 }),
+      cutText({ uploadedAt: 2 }),
+      cutText({ uploadedAt: 1 }),
+    ]);
     expect(damApi.deleteLocalFile).not.toHaveBeenCalled();
   },
 );

@@ -89,12 +89,15 @@ export function ReadyToPresentRow({
           !isOnAir && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
         }
       />
-      {exportNote && onAddExport && (
+      {/* Which cut the next start takes matters only for the selected one. */}
+      {exportNote && (addLabel ? onAddExport : active) && (
         <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
           {exportNote}
-          <Button variant="secondary" size="xs" onClick={onAddExport}>
-            {addLabel}
-          </Button>
+          {addLabel && (
+            <Button variant="secondary" size="xs" onClick={onAddExport}>
+              {addLabel}
+            </Button>
+          )}
         </p>
       )}
       {notes.map((note) => (

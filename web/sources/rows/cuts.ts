@@ -2,16 +2,19 @@ import { isSameName } from "../../lib/fileNames";
 import { formatDayTime } from "../../lib/formatters";
 import type { ReadyItem } from "./readyItem";
 
-/** Which cut of a film it is. `uploadedAt` is for one whose own date isn't known here. */
-export function cutText(modifiedAt: number | undefined, uploadedAt?: number): string | undefined {
+/** Which cut of a film a row is. When it was uploaded tells it if its own date isn't known here. */
+export function cutText({ modifiedAt, uploadedAt }: Partial<ReadyItem>): string | undefined {
   if (modifiedAt) return `cut of ${formatDayTime(modifiedAt)}`;
   return uploadedAt ? `uploaded ${formatDayTime(uploadedAt)}` : undefined;
 }
 
 /** A row says which cut it is only beside another one of its name, or if its file was exported again since. */
 export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyItem {
-  const hasTwin = listed.filter(({ name }) => isSameName(name, item.name)).length > 1;
-  return hasTwin || item.newerExport ? item : { ...item, cut: undefined };
+  const twins = listed.filter((one) => one !== item && isSameName(one.name, item.name));
+  const { modifiedAt, uploadedAt = Infinity } = item;
+  const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > (modifiedAt ?? uploadedAt));
+  const newerExport = item.newerExport ?? (isFormer ? "listed" : undefined);
+  return { ...item, newerExport, cut: twins.length > 0 || newerExport ? cutText(item) : undefined };
 }
 
 export const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);

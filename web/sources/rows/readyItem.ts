@@ -37,10 +37,16 @@ export interface ReadyItem {
   isDrm?: boolean;
   /** The stored copy was made with DRM; absent when that is unknown. */
   drmProtected?: boolean;
+  /** When its file was last changed, and when its upload was whole. */
+  modifiedAt?: number;
+  uploadedAt?: number;
   /** Which cut it is, where rows of one name have to be told apart. */
   cut?: string;
-  /** Its file was exported again since; "likely" in a browser, which can only tell that it can't be read any more. */
-  newerExport?: "found" | "likely";
+  /**
+   * Its file was exported again since; "likely" in a browser, which can only tell that it can't be read any more. "listed" if
+   * the list has the newer one.
+   */
+  newerExport?: "found" | "likely" | "listed";
   error?: string;
   warning?: string;
   /** Viewers don't see this much of its end, in seconds. */

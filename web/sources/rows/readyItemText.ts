@@ -41,10 +41,14 @@ export function realTimeLosses(item: ReadyItem, { isUndecodable }: ViewerLoss): 
 }
 
 /** What is said of a film that was exported again, and the button that adds the new cut. */
-export const NEWER_EXPORT_TEXTS = {
+export const NEWER_EXPORT_TEXTS: Record<
+  NonNullable<ReadyItem["newerExport"]>,
+  [note: string, addLabel?: string]
+> = {
   found: ["There is a newer export.", "Add it"],
   likely: ["Its file was changed or moved.", "Pick it again"],
-} as const;
+  listed: ["A newer cut is in the list."],
+};
 
 /** "12 s", or "2:05" from a minute on. */
 export function keyframeGapLabel(seconds: number): string {

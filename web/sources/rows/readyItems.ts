@@ -18,7 +18,6 @@ import {
 } from "../../stores/uploadQueueState";
 import { uploadTexts } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
-import { cutText } from "./cuts";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
 
 export function readyItemLabels({
@@ -133,7 +132,7 @@ export function mediaPackageToReadyItem(
     warning: item.warning,
     missingEndSec: item.missingEndSec,
     addedAt: item.addedAt,
-    cut: cutText(item.modifiedAt),
+    modifiedAt: item.modifiedAt,
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,
   };
@@ -162,7 +161,7 @@ export function preparedAssetToReadyItem(file: PreparedDamFile): ReadyItem {
 export function browserFileToReadyItem({ file, ...facts }: BrowserFile): ReadyItem {
   return {
     ...facts,
-    cut: cutText(file.lastModified),
+    modifiedAt: file.lastModified,
     ...readyItemLabels({ fileSize: file.size }),
     status: "ready",
     source: "webrtc",

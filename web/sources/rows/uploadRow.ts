@@ -12,7 +12,6 @@ import {
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
 import { isOutrun, uploadTexts } from "../../stores/uploadRules";
-import { cutText } from "./cuts";
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 import { readyItemLabels } from "./readyItems";
 
@@ -37,7 +36,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     source: "local",
     selectable: item.status !== "failed",
     addedAt: item.addedAt,
-    cut: cutText(item.file?.lastModified),
+    modifiedAt: item.file?.lastModified,
     expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
     drmProtected: item.useDrm,
