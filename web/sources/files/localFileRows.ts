@@ -14,7 +14,7 @@ import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { isEngineOnFile } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
-import { orderRows } from "../rows/cuts";
+import { cutText, orderRows } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 import { uploadRow } from "../rows/uploadRow";
@@ -138,10 +138,11 @@ function storedFileToRow(
       isDrm: isActive ? get(isPresentedWithDrmAtom) : isDrm,
       selectable: !disabledReason,
       disabledReason: isActive ? undefined : disabledReason,
-      newerExport: newerExport && "found",
+      newerExport: newerExport ? "found" : undefined,
+      cut: newerExport === null ? cutText(stored) : undefined,
     },
     isCurrent,
-    addNewerExport: newerExport && (() => void addNewerExport(newerExport)),
+    addNewerExport: newerExport ? () => void addNewerExport(newerExport) : undefined,
     select: () => selectStoredFile({ ...stored, fileSize: file.size ?? undefined }, stored.expiresAt),
     ...(!isActive && {
       remove() {

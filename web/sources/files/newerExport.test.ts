@@ -12,6 +12,7 @@ import { cutText } from "../rows/cuts";
 import { localFileRowsAtom } from "./localFileRows";
 import { isFileLostAtom, watchExports } from "./newerExport";
 import { localFileRecordsAtom } from "./storedLocalFiles";
+import { addLocalFiles } from "./useLocalFileSelect";
 
 it.each([
   ["picked", new File([], "a.mov"), 2],
@@ -115,4 +116,28 @@ it("tells in a browser that an uploaded film's file can't be read any more, unti
   expect(isLost()).toEqual([false, false]);
   stop();
   vi.useRealTimers();
+});
+
+it("tells a stored film's date after a restart of the desktop app, until its file is picked again", async () => {
+  vi.useFakeTimers();
+  const granted = new Set<string>();
+  const grantRead = async () => void granted.add("/b.mov");
+  const stat = async (path: string) => (granted.has(path) ? { path, size: 1, mtimeMs: 1_000 } : null);
+  const bridge = { getPathForFile: () => "/b.mov", files: { grantRead, stat } };
+  vi.stubGlobal("desktopAPI", bridge as unknown as DesktopApi);
+  sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(localFileRecordsAtom, [
+    { s3Key: "stored", name: "b.mov", size: 1, uploadedAt: 1, isPrepared: true },
+  ]);
+  noteUploadedVersion("stored", { path: "/b.mov", modifiedAt: 1_000 });
+  const stop = watchExports();
+  const cut = () => sharedStore.get(localFileRowsAtom)[0]?.item.cut;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(cut()).toBe(cutText({ modifiedAt: 1_000 }));
+  await addLocalFiles([new File(["x"], "b.mov", { lastModified: 1_000 })], {});
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([cut(), sharedStore.get(uploadQueueAtom)]).toEqual([undefined, []]);
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
 });

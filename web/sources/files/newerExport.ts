@@ -25,10 +25,10 @@ const LONGEST_PAUSE_MS = 60_000;
 /** The browser and the desktop process can differ in how exactly they tell a date. */
 const DATE_TOLERANCE_MS = 1_000;
 
-/** What lies now at the paths of stored films, and of the real-time film on air. */
-const onDiskAtom = atom<ReadonlyMap<string, GrantedFile>>(new Map());
-const noteOnDisk = (found: GrantedFile) =>
-  sharedStore.set(onDiskAtom, (known) => new Map(known).set(found.path, found));
+/** What lies now at the paths of stored films, and of the real-time film on air. Null if the page can't look there. */
+const onDiskAtom = atom<ReadonlyMap<string, GrantedFile | null>>(new Map());
+const noteOnDisk = (path: string, found: GrantedFile | null) =>
+  sharedStore.set(onDiskAtom, (known) => new Map(known).set(path, found));
 
 /** The real-time film that viewers see. */
 const fileOnAirAtom = atom((get) => {
@@ -53,7 +53,7 @@ export const hasNewerExportAtom = atom((get) => {
   return opened !== null && !isSameGrantedFile(opened, get(onDiskAtom).get(opened.path) ?? null);
 });
 
-/** What was exported over a stored film's file since its latest cut that is listed. */
+/** What was exported over a stored film's file since its latest cut that is listed. Null if the page can't look there. */
 export const newerExportOfAtom = atom((get) => {
   const onDisk = get(onDiskAtom);
   const versionOf = get(uploadedVersionOfAtom);
@@ -62,14 +62,16 @@ export const newerExportOfAtom = atom((get) => {
     path: item.localFilePath,
     modifiedAt: item.file?.lastModified,
   }));
-  return (s3Key: string): GrantedFile | undefined => {
+  return (s3Key: string): GrantedFile | null | undefined => {
     const { path, modifiedAt } = versionOf(s3Key);
     const latestOf = (cuts: readonly Partial<UploadedVersion>[]) =>
       Math.max(...cuts.map((cut) => (cut.path === path ? (cut.modifiedAt ?? 0) : 0)));
     const found = onDisk.get(path ?? "");
+    if (!found) return found;
     // The row of an upload can't offer it: that fails when its file is overwritten.
-    if (!found || modifiedAt !== latestOf(stored)) return undefined;
-    return found.mtimeMs > latestOf([...stored, ...queued]) + DATE_TOLERANCE_MS ? found : undefined;
+    const isLatestStored = modifiedAt === latestOf(stored);
+    const isNewer = found.mtimeMs > latestOf([...stored, ...queued]) + DATE_TOLERANCE_MS;
+    return isLatestStored && isNewer ? found : undefined;
   };
 });
 
@@ -117,7 +119,7 @@ async function noteOpened(file: UploadFile, signal: AbortSignal): Promise<void> 
   const delayMs = (attempt: number) => backoffMs(attempt + 1, LOOK_MS, LONGEST_PAUSE_MS);
   const opened = await retry(look, { delayMs, signal });
   signal.throwIfAborted();
-  noteOnDisk(opened);
+  noteOnDisk(opened.path, opened);
   sharedStore.set(openedAtom, opened);
 }
 
@@ -135,12 +137,16 @@ async function lookOnDisk(files: DesktopApi["files"], former: Map<string, Grante
   for (const path of sharedStore.get(watchedPathsAtom)) {
     const found = await files.stat(path).catch(() => null);
     signal.throwIfAborted();
-    if (!found) continue;
+    const known = sharedStore.get(onDiskAtom).get(path);
+    if (!found) {
+      // Its drive can be away for a moment.
+      if (known === undefined) noteOnDisk(path, null);
+      continue;
+    }
     // While it is being rendered, it grows.
     const isWhole = isSameGrantedFile(found, former.get(path) ?? null);
     former.set(path, found);
-    if (isWhole && !isSameGrantedFile(found, sharedStore.get(onDiskAtom).get(path) ?? null))
-      noteOnDisk(found);
+    if (isWhole && !isSameGrantedFile(found, known ?? null)) noteOnDisk(path, found);
   }
 }
 
@@ -155,7 +161,7 @@ async function lookAtPicked(signal: AbortSignal): Promise<void> {
 /** For a picked file of the film on air. Returns whether viewers see another export, so that a press on its row shows it. */
 export function noteExport({ size, lastModified: mtimeMs = 0 }: UploadFile): boolean {
   const opened = sharedStore.get(openedAtom);
-  if (opened) noteOnDisk({ ...opened, size, mtimeMs });
+  if (opened) noteOnDisk(opened.path, { ...opened, size, mtimeMs });
   return sharedStore.get(hasNewerExportAtom);
 }
 

@@ -114,6 +114,11 @@ function entryOfStored(stored: LocalFileRecord): ListedEntry {
     isOnAir: sharedStore.get(isFileOnAirAtom)(id),
     isUseless: sharedStore.get(drmActiveAtom) && stored.drmProtected === false,
     adopt({ file, path }) {
+      // What let the desktop app look for newer exports has ended with its restart.
+      if (file instanceof File)
+        desktopBridge()
+          ?.files.grantRead(file)
+          .catch(() => {});
       // Without a known date, this may be another cut of the same size.
       if (version.modifiedAt) noteUploadedVersion(id, { modifiedAt: file.lastModified, path });
       if (upload) uploadQueue.updateItem(upload.id, { file });

@@ -8,13 +8,13 @@ export function cutText({ modifiedAt, uploadedAt }: Partial<ReadyItem>): string 
   return uploadedAt ? `uploaded ${formatDayTime(uploadedAt)}` : undefined;
 }
 
-/** A row says which cut it is only beside another one of its name, or if its file was exported again since. */
+/** A row says which cut it is beside another one of its name, and if its file was exported again since, or may have been. */
 export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyItem {
   const twins = listed.filter((one) => one !== item && isSameName(one.name, item.name));
   const { modifiedAt, uploadedAt = Infinity } = item;
   const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > (modifiedAt ?? uploadedAt));
   const newerExport = item.newerExport ?? (isFormer ? "listed" : undefined);
-  return { ...item, newerExport, cut: twins.length > 0 || newerExport ? cutText(item) : undefined };
+  return { ...item, newerExport, cut: twins.length > 0 || newerExport ? cutText(item) : item.cut };
 }
 
 export const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);

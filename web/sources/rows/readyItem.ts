@@ -40,7 +40,7 @@ export interface ReadyItem {
   /** When its file was last changed, and when its upload was whole. */
   modifiedAt?: number;
   uploadedAt?: number;
-  /** Which cut it is, where rows of one name have to be told apart. */
+  /** Which cut it is, where that matters. */
   cut?: string;
   /**
    * Its file was exported again since; "likely" in a browser, which can only tell that it can't be read any more. "listed" if
