@@ -221,13 +221,18 @@ it("takes no upload of this page for another one's when the page has been away",
   expect([starts, find(id).waitsFor]).toEqual([["a.mp4@0", "a.mp4@0"], undefined]);
 });
 
-it("takes no other cut of a film for another page's upload", async () => {
-  await add("a.mp4");
-  checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "processing" });
-  uploadQueue.press(await add("A.mp4"));
-  await settle();
-  expect(starts).toEqual(["a.mp4@0", "A.mp4@0"]);
-});
+it.each([false, true])(
+  "takes no other cut of a film for another page's upload (failed: %s)",
+  async (hasFailed) => {
+    const id = await add("a.mp4");
+    if (hasFailed) uploadQueue.tell(id, { type: "stopped", why: "changed" });
+    checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "processing" });
+    const next = await add("A.mp4");
+    if (!hasFailed) uploadQueue.press(next);
+    await settle();
+    expect(starts).toEqual(["a.mp4@0", "A.mp4@0"]);
+  },
+);
 
 it("knows when the network is back, also before anything is stored", () => {
   window.dispatchEvent(new Event("offline"));

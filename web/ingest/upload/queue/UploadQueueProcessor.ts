@@ -13,7 +13,7 @@ import {
   uploadQueueAtom,
   uploadsAtom,
 } from "../../../stores/uploadQueueState";
-import { hasEnded, type Outage } from "../../../stores/uploadRules";
+import type { Outage } from "../../../stores/uploadRules";
 import { DamType, SourceType } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
@@ -169,11 +169,11 @@ export class UploadQueueProcessor {
     return this.confirmed.has(item.id) || isUnderWay(item) || (item.resume?.segments.length ?? 0) > 0;
   }
 
-  /** This page has begun to upload a film of this name: this one, or another cut. */
+  /** This page has begun to upload a film of this name: this one, or another cut. To the service, a failed one still runs. */
   private isOwnName(name: string): boolean {
     return sharedStore
       .get(uploadsAtom)
-      .some((one) => !hasEnded(one) && isSameName(one.fileName, name) && this.hasBegun(one));
+      .some((one) => one.status !== "completed" && isSameName(one.fileName, name) && this.hasBegun(one));
   }
 
   private async start(item: UploadQueueItem, file: UploadFile): Promise<void> {
