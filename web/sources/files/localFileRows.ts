@@ -90,6 +90,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         selectable: true,
         addedAt: entry.addedAt,
         modifiedAt: entry.file?.lastModified,
+        folder: filePath?.split(/[/\\]/).at(-2),
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
     : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };

@@ -212,13 +212,14 @@ it.each(["s3", "manual"] as const)(
     const damFile = { assetId: "older", name: "a.mov", damType: "local" } as const;
     setPublisherRoomId("1", { type: "dam", damFile });
     sharedStore.set(userFileBufferModeAtom, mode);
-    vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+    vi.stubGlobal("desktopAPI", { getPathForFile: () => "/exports/a.mov" });
     onTestFinished(() => void vi.unstubAllGlobals());
     await addLocalFiles([film("a.mov", 3)], {});
     const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => item);
     expect(rows.map(({ id }) => id)).toEqual([queue()[0]?.id, "newer", "older"]);
     expect(rows.map(({ cut }) => cut)).toEqual([
-      cutText({ modifiedAt: 3 }),
+      // Played in real time, it is whatever lies there.
+      mode === "manual" ? "in exports" : cutText({ modifiedAt: 3 }),
       cutText({ uploadedAt: 2 }),
       cutText({ uploadedAt: 1 }),
     ]);

@@ -3,7 +3,8 @@ import { formatDayTime } from "../../lib/formatters";
 import type { ReadyItem } from "./readyItem";
 
 /** Which cut of a film a row is. When it was uploaded tells it if its own date isn't known here. */
-export function cutText({ modifiedAt, uploadedAt }: Partial<ReadyItem>): string | undefined {
+export function cutText({ folder, modifiedAt, uploadedAt }: Partial<ReadyItem>): string | undefined {
+  if (folder) return `in ${folder}`;
   if (modifiedAt) return `cut of ${formatDayTime(modifiedAt)}`;
   return uploadedAt ? `uploaded ${formatDayTime(uploadedAt)}` : undefined;
 }
@@ -11,8 +12,9 @@ export function cutText({ modifiedAt, uploadedAt }: Partial<ReadyItem>): string 
 /** A row says which cut it is beside another one of its name, and if its file was exported again since, or may have been. */
 export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyItem {
   const twins = listed.filter((one) => one !== item && isSameName(one.name, item.name));
-  const { modifiedAt, uploadedAt = Infinity } = item;
-  const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > (modifiedAt ?? uploadedAt));
+  const { folder, modifiedAt, uploadedAt = Infinity } = item;
+  const date = folder === undefined ? (modifiedAt ?? uploadedAt) : Infinity;
+  const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > date);
   const newerExport = item.newerExport ?? (isFormer ? "listed" : undefined);
   return { ...item, newerExport, cut: twins.length > 0 || newerExport ? cutText(item) : item.cut };
 }
