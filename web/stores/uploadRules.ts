@@ -140,8 +140,8 @@ export interface ListedCut extends FileFacts {
   isOnAir: boolean;
   /** The desktop app plays it from its path, whatever lies there by now. */
   isRealTime?: boolean;
-  /** Its file is still needed: it is played in real time, or isn't stored yet. */
-  isRead?: boolean;
+  /** To the next export over its file: it is played from there, isn't stored yet, or takes one of the few channels. */
+  givesWay?: boolean;
   /** The browser can't read its file any more. */
   isUnreadable?: boolean;
   /** It has failed, or lacks the protection that is on now. */
@@ -170,7 +170,7 @@ export function placeOfPicked<Cut extends ListedCut>(
   const isOver = (cut: Cut) =>
     cut.isUseless ||
     cut.isUnreadable ||
-    (cut.isRead && isSamePath(cut)) ||
+    (cut.givesWay && isSamePath(cut)) ||
     (isToBeUploaded(cut) && isSame(cut));
   return { gone: cuts.filter((cut) => !cut.isOnAir && isOver(cut)) };
 }

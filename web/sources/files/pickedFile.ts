@@ -80,7 +80,7 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
     path,
     isOnAir,
     isRealTime,
-    isRead: !isStored,
+    givesWay: !isStored,
     isUseless: status === "failed" || (sharedStore.get(drmActiveAtom) && item.useDrm === false),
     file: path || isStored ? undefined : file,
     adopt(picked) {
@@ -137,16 +137,18 @@ const listChannelFiles = (): ListedEntry[] =>
 function entryOfChannel(item: MediaPackageItem): ListedEntry {
   const { id, channelId = id, name, file, modifiedAt, path, status, useDrm } = item;
   const isDrm = item.channelId ? isDrmMediaPackageAsset(channelId) : useDrm;
+  const isUnprotected = sharedStore.get(drmActiveAtom) && !isDrm;
   const isStored = status === "ready";
   return {
     ...{ id: channelId, name, size: file?.size, modifiedAt, path },
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
-    isRead: !isStored,
+    givesWay: true,
     isUnreadable: item.isChanged || item.isUnreadable,
-    isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
+    isUseless: status === "error" || isUnprotected,
     file: path || isStored ? undefined : file,
     adopt: () => updateMediaPackageItem(id, { pressedAt: Date.now() }),
-    drop: () => isStored || removeMediaPackageItem(id),
+    // Once DRM is off, it can be presented.
+    drop: () => (isStored && isUnprotected) || removeMediaPackageItem(id),
   };
 }
 

@@ -131,6 +131,24 @@ it("adds another cut of a film in a channel beside that, and a known one only on
   claim.mockRestore();
 });
 
+it.each([
+  ["takes the channel of what it has overwritten", null, [2]],
+  ["leaves that its channel while viewers see it", "channel", [1, 2]],
+])("a film's next export %s", async (_rule, onAir, left) => {
+  vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
+  vi.spyOn(mediaPackageApi, "releaseChannel").mockResolvedValue();
+  vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  const facts = { name: "a.mov", path: "/a.mov", modifiedAt: 1 };
+  sharedStore.set(mediaPackageQueueAtom, [{ id: "a", channelId: "channel", status: "ready", ...facts }]);
+  const damFile = { assetId: "channel", name: "a.mov", damType: "mediapackage" } as const;
+  if (onAir) setPublisherRoomId("1", { type: "dam", damFile });
+  await addLocalFiles([film("a.mov", 2)], {});
+  expect(sharedStore.get(mediaPackageQueueAtom).map(({ modifiedAt }) => modifiedAt)).toEqual(left);
+});
+
 it("lets an upload go on that a reload has interrupted, when its file is picked again", async () => {
   const { size, type, name } = film("a.mov");
   const file = { size, type, name, lastModified: 1, slice: () => film(name) };
