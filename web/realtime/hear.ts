@@ -9,7 +9,7 @@ interface Listener {
 const listeners = new Map<string, Set<Listener>>();
 
 /** Sent as soon as a connection stands, which may be before anybody on the page hears them. */
-const EARLY_EVENTS = ["permissions-update", "meeting-joined", "pin-room"];
+const EARLY_EVENTS = ["permissions-update", "meeting-joined", "pin-room", "stream-auto-linked"];
 /** The latest of each that nobody has heard. */
 const unheard = new Map<string, unknown>();
 

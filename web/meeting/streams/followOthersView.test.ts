@@ -34,6 +34,13 @@ test.each<[what: string, ...course: [step: string, notice: string | null][]]>([
   ["the meeting is opened later", ["start I2", null], ["arrive", OWN], ["list I2", OWN], ["stop 2", null]],
   ["somebody else was first", ["list A1 I2", ANNS], ["stop 1", OWN], ["stop 2", null]],
   ["with a meeting opened later, too", ["arrive", null], ["list A1 I2", ANNS], ["stop 2", null]],
+  [
+    "the first list may not name it yet",
+    ["arrive", null],
+    ["list", null],
+    ["list I2", OWN],
+    ["stop 2", null],
+  ],
   ["what this page shows doesn't matter", ["list A1 I2", ANNS], ["choose 2", ANNS], ["choose 1", ANNS]],
   ["a pin", ["list I2", null], ["start A1", null], ["pin 1", ANNS], ["pin 2", OWN]],
   [

@@ -84,9 +84,10 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
   set(liveRoomIdsAtom, list.isLoading ? null : rooms);
+  // The first list may not name it yet.
+  if (!own && get(ownPresentationAtom)) set(isBroughtHereAtom, false);
   const presented = own && { roomId: own.roomId, assetId: own.damMetadata?.assetId };
   set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
-  if (!own && !list.isLoading) set(isBroughtHereAtom, false);
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
   set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
   return ended;
