@@ -23,6 +23,7 @@ const steps = {
     }),
   stop: (roomId: string) => changeStreamList((held) => withStopped(held, roomId), { type: "ended", roomId }),
   goOn: (presenterId: string) => tellStage({ type: "goesOn", presenterId }),
+  giveUp: (roomId: string) => tellStage({ type: "givenUp", roomId }),
   choose: (roomId: string) => tellStage({ type: "wanted", roomId, why: "chosen" }),
   pin: (roomId: string) => tellStage({ type: "pinned", room: { roomId } }),
   arrive: () => sharedStore.set(isBroughtHereAtom, true),
@@ -42,6 +43,7 @@ test.each<[what: string, ...course: [step: string, notice: string | null][]]>([
     ["stop 2", null],
   ],
   ["what this page shows doesn't matter", ["list A1 I2", ANNS], ["choose 2", ANNS], ["choose 1", ANNS]],
+  ["nor does what it can't play", ["list A1 I2", ANNS], ["giveUp 1", ANNS], ["stop 1", OWN]],
   ["a pin", ["list I2", null], ["start A1", null], ["pin 1", ANNS], ["pin 2", OWN]],
   [
     "between two videos nothing changes",

@@ -32,6 +32,8 @@ export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.
 /** The participant's presentation came here as they opened the meeting. */
 export const isBroughtHereAtom = atom(false);
 
+/** Tell of this page only: what its participant wants to see, and what it can play. */
+const OWN_EVENTS: readonly StageEvent["type"][] = ["wanted", "wishDropped", "givenUp", "reachable"];
 /** The stage of everybody who has chosen nothing. */
 const commonStageAtom = atom(EMPTY_STAGE);
 /** Whose presentation that is, whatever this page shows. Undefined between two videos. */
@@ -43,8 +45,7 @@ export const commonPresentationAtom = atom((get) => {
 const stageEventAtom = atom(null, (get, set, event: StageEvent) => {
   const now = performance.now();
   set(stageRoomAtom, nextStage(get(stageRoomAtom), event, now));
-  const isWish = event.type === "wanted" || event.type === "wishDropped";
-  if (!isWish) set(commonStageAtom, nextStage(get(commonStageAtom), event, now));
+  if (!OWN_EVENTS.includes(event.type)) set(commonStageAtom, nextStage(get(commonStageAtom), event, now));
 });
 
 interface ListChange {
