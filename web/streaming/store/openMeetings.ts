@@ -20,23 +20,24 @@ export interface MeetingWithRole {
 
 /** By meeting id; "" stands for a meeting without one. Null in pages that aren't told. */
 export const meetingClientsAtom = atom<Readonly<Record<string, string>> | null>(null);
-export const meetingRightsAtom = atom<readonly MeetingWithRole[]>([]);
+/** By meeting id; null for a meeting that the account has left. */
+export const meetingRightsAtom = atom<ReadonlyMap<string, MeetingWithRole | null>>(new Map());
 
-function mayPresentIn({ canPresent, permissionRole }: MeetingWithRole): boolean | null {
-  if (typeof canPresent === "boolean") return canPresent;
-  return permissionRole === "admin" ? true : null;
+function mayPresentIn(meeting: MeetingWithRole | null | undefined): boolean | null {
+  if (typeof meeting?.canPresent === "boolean") return meeting.canPresent;
+  return meeting?.permissionRole === "admin" ? true : null;
 }
 
 /** The two atoms above are written through `streamingStoreActions`, and read nowhere else. */
 export const openMeetingsAtom = atom((get): readonly OpenMeeting[] => {
   const clients = get(meetingClientsAtom);
-  const rights = new Map(get(meetingRightsAtom).map((meeting) => [meeting.meetingId, mayPresentIn(meeting)]));
-  const ids = clients ? Object.keys(clients) : [...rights.keys()];
+  const rights = get(meetingRightsAtom);
+  const ids = clients ? Object.keys(clients) : [...rights.keys()].filter((id) => rights.get(id));
   return ids.map((id) => ({
     id,
     client: clients?.[id] ?? "",
-    mayPresent: rights.get(id) ?? null,
-    isLeft: !rights.has(id),
+    mayPresent: mayPresentIn(rights.get(id)),
+    isLeft: rights.get(id) === null,
   }));
 });
 

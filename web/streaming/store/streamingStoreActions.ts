@@ -62,8 +62,14 @@ export const streamingStoreActions = {
   },
   clearConnectedPlatforms: (): void => sharedStore.set(meetingClientsAtom, {}),
 
+  /** Takes all meetings that the account has open. Any other that was named before has been left. */
   setMeetingWithRoles: (meetings: readonly MeetingWithRole[] | null | undefined): void =>
-    sharedStore.set(meetingRightsAtom, meetings ?? []),
+    sharedStore.set(meetingRightsAtom, (known) => {
+      const rights = new Map<string, MeetingWithRole | null>();
+      for (const id of known.keys()) rights.set(id, null);
+      for (const meeting of meetings ?? []) rights.set(meeting.meetingId, meeting);
+      return rights;
+    }),
   setPlaybackState: setter<EnginePlayback | null>(playbackStateAtom),
   setSources(change: (current: ScreenAccessState) => ScreenAccessState): void {
     sharedStore.set(screenAccessStateAtom, change);
