@@ -5,6 +5,7 @@ import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { meetingClientsAtom } from "../store/openMeetings";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { watchAudience } from "./audience";
 
@@ -16,15 +17,7 @@ const AWAY = "away";
 /** Minutes, the meetings that the presenter has open, and those in which somebody else is. */
 type Stretch = [minutes: number, open: string, attended: string];
 
-test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
-  ["it waits for its first viewer", false, [120, "a", ""], [60, "b", ""]],
-  ["it goes on while somebody is there, also without its presenter", false, [9, "a", "a"], [120, "", "a"]],
-  ["somebody comes back", false, [9, "a", "a"], [2, "a", ""], [1, "a", "a"], [2, "a", ""]],
-  ["all have left", true, [9, "a", "a"], [4, "a", ""]],
-  ["all have left, also its presenter", true, [9, "a", "a"], [4, "", ""]],
-  ["of two meetings, one goes on", false, [9, "a", "a"], [9, "a b", "a b"], [60, "a", "b"]],
-  ["after an outage, all need a moment", false, [9, "a", "a"], [30, "a", AWAY], [2, "a", ""], [1, "a", "a"]],
-])("%s", async (_rule, isEnded, ...course) => {
+async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) => void): Promise<boolean> {
   vi.useFakeTimers();
   sharedStore.set(userCell, { id: "me", email: "" });
   let attended = "";
@@ -37,15 +30,39 @@ test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   const end = watchAudience(() => "7", onGone);
   onTestFinished(() => {
     end();
+    sharedStore.set(meetingClientsAtom, null);
     vi.useRealTimers();
   });
   for (const [minutes, open, there] of course) {
     attended = there;
-    const meetings = open.split(" ").filter(Boolean);
-    streamingStoreActions.setMeetingWithRoles(meetings.map((meetingId) => ({ meetingId })));
+    tellOpen(open.split(" ").filter(Boolean));
     await vi.advanceTimersByTimeAsync(minutes * 60_000);
   }
-  expect(onGone.mock.calls.length > 0).toBe(isEnded);
+  return onGone.mock.calls.length > 0;
+}
+
+test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
+  ["it waits for its first viewer", false, [120, "a", ""], [60, "b", ""]],
+  ["it goes on while somebody is there, also without its presenter", false, [9, "a", "a"], [120, "", "a"]],
+  ["somebody comes back", false, [9, "a", "a"], [2, "a", ""], [1, "a", "a"], [2, "a", ""]],
+  ["all have left", true, [9, "a", "a"], [4, "a", ""]],
+  ["all have left, also its presenter", true, [9, "a", "a"], [4, "", ""]],
+  ["of two meetings, one goes on", false, [9, "a", "a"], [9, "a b", "a b"], [60, "a", "b"]],
+  ["after an outage, all need a moment", false, [9, "a", "a"], [30, "a", AWAY], [2, "a", ""], [1, "a", "a"]],
+])("%s", async (_rule, isEnded, ...course) => {
+  const tellConsole = (open: string[]) =>
+    sharedStore.set(meetingClientsAtom, Object.fromEntries(open.map((id) => [id, "zoom"])));
+  expect(await isEndedAfter(course, tellConsole)).toBe(isEnded);
+});
+
+test("a capture window ends nothing, as it isn't told of meetings that are opened later", async () => {
+  const course: Stretch[] = [
+    [9, "a", "a"],
+    [60, "a", "b"],
+  ];
+  const tellWindow = (open: string[]) =>
+    streamingStoreActions.setMeetingWithRoles(open.map((meetingId) => ({ meetingId })));
+  expect(await isEndedAfter(course, tellWindow)).toBe(false);
 });
 
 test("a browser's page is told only by the count that another meeting watches", async () => {

@@ -43,7 +43,8 @@ export function watchAudience(heldRoomId: () => string | undefined, onGone: () =
 
   const ends = [
     followAtom(reachableMeetingsAtom, (open) => {
-      for (const { id } of open) meetings.add(id);
+      // A capture window is in no meeting, and isn't told of those that are opened after its start.
+      for (const { id, client } of open) if (client || ownMeeting !== undefined) meetings.add(id);
     }),
     hear(streamEvents, {
       "stream-viewer-counts": ({ counts }) => {
