@@ -345,6 +345,11 @@ describe("a lock that replaces what is live", () => {
     expect([page.record(), page.log]).toEqual([null, ["ended superseded", "lost"]]);
   });
 
+  it("gives it up only when it is refused, and frees no other device's seat", async () => {
+    const page = await replace(false, ({ giveUp }) => giveUp("audience_gone"));
+    expect([page.record(), page.log]).toEqual([null, ["ended refused audience_gone", "release R c1"]]);
+  });
+
   it("frees the seat that comes for a start that was called off: the service has ended the former one", async () => {
     const called = new AbortController();
     const page = await replace(true, () => called.abort(), called.signal);

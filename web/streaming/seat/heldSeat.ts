@@ -400,6 +400,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
     release,
 
+    /** Ends the presentation without a press of Stop: what was presented waits for the next Start. */
+    giveUp: unlessReplaced((reason: "not_allowed" | "audience_gone"): void => {
+      const record = held;
+      end("refused", reason);
+      if (record) void releases.release(record);
+    }),
+
     /** Releases the seat of another page, which the presenter sees in the service's list and wants to end. */
     releaseListed(roomId: string): Promise<SeatRelease> {
       if (leftover?.roomId === roomId) leftover = null;

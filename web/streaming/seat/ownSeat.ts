@@ -73,7 +73,7 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
       keepPresenterScreenOn(),
       watchAudience(
         () => ownSeat.record()?.roomId,
-        () => giveUpOwn("audience_gone"),
+        () => ownSeat.giveUp("audience_gone"),
       ),
     ];
     return () => {
@@ -96,14 +96,6 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
     if (!end.isExplanation) stopSending(end);
   },
 });
-
-/** Ends the presentation without a press of Stop: what was presented waits for the next Start. */
-export function giveUpOwn(reason: "not_allowed" | "audience_gone"): void {
-  const roomId = ownSeat.record()?.roomId;
-  if (!roomId) return;
-  ownSeat.takeEnd(roomId, "refused", reason);
-  void ownSeat.releaseListed(roomId);
-}
 
 /** The account's own entry of a list. */
 export const listedPresentation = (entry: StreamEntry): ListedPresentation => ({

@@ -31,13 +31,12 @@ it.each<[what: string, meetings: MeetingWithRole[], isTold: boolean, hasEnded: b
   vi.useFakeTimers();
   const error = vi.spyOn(toast, "error").mockReturnValue(undefined as never);
   vi.spyOn(ownSeat, "record").mockReturnValue({ roomId: "7" } as never);
-  const end = vi.spyOn(ownSeat, "takeEnd").mockReturnValue();
-  const release = vi.spyOn(ownSeat, "releaseListed").mockResolvedValue({ failure: null });
+  const giveUp = vi.spyOn(ownSeat, "giveUp").mockReturnValue();
   sharedStore.set(userCell, { id: "me", email: "me@example.com" });
 
   streamingStoreActions.setMeetingWithRoles(meetings);
   takeStreamBlocked({ publisherId: "me" });
   vi.runAllTimers();
   expect(error.mock.calls.length > 0).toBe(isTold);
-  expect([end.mock.calls.length, release.mock.calls.length]).toEqual(hasEnded ? [1, 1] : [0, 0]);
+  expect(giveUp.mock.calls).toEqual(hasEnded ? [["not_allowed"]] : []);
 });

@@ -5,7 +5,7 @@ import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingsAtom, reachableMeetingsAtom } from "../store/openMeetings";
 import { showStreamBlocked } from "../store/streamNotices";
-import { giveUpOwn, ownSeat } from "./ownSeat";
+import { ownSeat } from "./ownSeat";
 
 /**
  * A meeting doesn't let its presenter present. The service would show it there as soon as they may, perhaps an hour
@@ -19,7 +19,7 @@ export function endUnlessSeen(): void {
     const isSeen = sharedStore.get(meetingPermissionsAtom).canPresent;
     if (isSeen || sharedStore.get(reachableMeetingsAtom).length > 0 || !connectedSocket()) return;
     if (ownSeat.record()?.roomId !== roomId) return;
-    giveUpOwn("not_allowed");
+    ownSeat.giveUp("not_allowed");
   }, NOTICE_LAG_MS);
 }
 
