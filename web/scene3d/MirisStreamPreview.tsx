@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { sceneEvents } from "../realtime/events/scenes";
+import { streamEvents } from "../realtime/events/streams";
 import { hear } from "../realtime/hear";
 import { getSocket } from "../realtime/socket";
 import { presentedSourceAtom } from "../stores/presentation";
@@ -84,7 +84,7 @@ export function MirisStreamPreview({
   // biome-ignore lint/correctness/useExhaustiveDependencies: `settle` only uses a ref
   useEffect(
     () =>
-      hear(sceneEvents, {
+      hear(streamEvents, {
         "miris-shared-orientation-control": (change) => {
           const isAwaited = change.sharedOrientationControl === pending.current?.isShared;
           if (change.roomId === roomId && isAwaited) settle();

@@ -1,6 +1,5 @@
 import * as z from "zod/mini";
 import { optional } from "../../lib/schemaFields";
-import { streamEvents } from "./streams";
 
 const roomId = z.string().check(z.regex(/^\d+$/));
 
@@ -37,7 +36,6 @@ export const sceneEvents = {
       error: optional(z.string()),
       context: optional(z.string()),
     }),
-    "miris-shared-orientation-control": streamEvents.toPage["miris-shared-orientation-control"],
   },
 };
 
