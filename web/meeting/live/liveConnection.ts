@@ -11,7 +11,7 @@ import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
 import { RoomRetries } from "./roomRetries";
 import { NoPublisherError } from "./videoRoomMessages";
-import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
+import { clientHealthSnapshot } from "./viewerRecoveryLog";
 
 const CONNECT_LIMIT_MS = 45_000;
 const WATCHDOG_MS = 2_500;
@@ -201,7 +201,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (this.setup?.roomId !== roomId) this.setup = undefined;
     if (!this.clientOf(roomId)) this.removeClient("nothing");
     if (this.retries.roomId === roomId) return;
-    viewerRecoveryLog.finish(this.retries.roomId, "abandoned");
+    this.retries.log.finish("abandoned");
     this.retries = this.retriesOf(roomId);
   }
 
@@ -368,7 +368,7 @@ export class LiveConnection<Client extends ViewingClient> {
     const { roomId, client } = this.room;
     const reason = client.unhealthyReason();
     if (!reason) {
-      viewerRecoveryLog.finish(roomId, "recovered");
+      this.retries.log.finish("recovered");
       if (!hasReceivedMedia(client)) return;
       this.retries.forget();
       this.deps.onReached();
@@ -378,9 +378,9 @@ export class LiveConnection<Client extends ViewingClient> {
     console.warn(
       `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
     );
-    viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
+    this.retries.log.noteAttempt(health, source, reason);
     if (source === "watchdog") this.retries.noteFailure("is unhealthy");
-    if (this.retries.isGivenUp()) viewerRecoveryLog.finish(roomId, "gave_up");
+    if (this.retries.isGivenUp()) this.retries.log.finish("gave_up");
     this.removeClient("retry");
   }
 

@@ -8,6 +8,7 @@ import {
   REFUSED,
   waitUntilRetry,
 } from "./connectRetries";
+import { ViewerRecoveryLog } from "./viewerRecoveryLog";
 
 interface RoomRetriesDeps {
   onGivenUp(roomId: string): void;
@@ -17,6 +18,7 @@ interface RoomRetriesDeps {
 
 /** What the attempts to reach one room have led to. */
 export class RoomRetries {
+  readonly log: ViewerRecoveryLog;
   private entry: ConnectRetryEntry | undefined;
   private isReported = false;
   private refusedPin: string | undefined;
@@ -24,7 +26,9 @@ export class RoomRetries {
   constructor(
     readonly roomId: string,
     private readonly deps: RoomRetriesDeps,
-  ) {}
+  ) {
+    this.log = new ViewerRecoveryLog(roomId);
+  }
 
   isGivenUp = (): boolean => isGivenUp(this.entry);
   isRefused = (): boolean => this.entry === REFUSED;
