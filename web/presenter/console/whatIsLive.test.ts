@@ -60,6 +60,7 @@ vi.mock("../../api/playbackAuth", () => ({
 vi.mock("../../publishing/realTime/janusPublisherClient", () => ({
   JanusPublisherClient: class {
     on() {}
+    removeAllListeners() {}
     async connect() {
       await new Promise((resolve) => setTimeout(resolve, world.connectMs));
     }

@@ -50,6 +50,9 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   let tokens = 0;
   const client = {
     on: (name: string, handler: () => void) => Object.assign(handlers, { [name]: handler }),
+    removeAllListeners() {
+      for (const name of Object.keys(handlers)) delete handlers[name];
+    },
     connect: vi.fn(async () => {}),
     joinAsPublisher: async () => {},
     publishStream: vi.fn(async () => {}),
@@ -138,7 +141,12 @@ test.each<[cause: string, notices: number, left: object, end: (world: ReturnType
       handlers.hangup?.({ reason: "Close PC" });
     },
   ],
-  ["a lost gateway, told twice", 1, KEPT, ({ handlers }) => [handlers.lost?.(), handlers.lost?.()]],
+  [
+    "a lost gateway, told twice and as a failure",
+    1,
+    KEPT,
+    ({ handlers }) => [handlers.lost?.(), handlers.lost?.(), handlers.error?.(new Error("failed"))],
+  ],
 ])("%s: the publish and the seat end, and %i notices say so", async (_cause, notices, left, end) => {
   const world = setUp();
   await world.controller.startScreenShare();

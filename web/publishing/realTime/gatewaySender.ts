@@ -110,6 +110,8 @@ export class GatewaySender implements Sender {
   }
 
   async end({ close, freeSeat }: EndSteps): Promise<boolean> {
+    // A lost connection also reports an error, which would replace the notice that says why the presentation ended.
+    this.client?.removeAllListeners();
     const unpublished = this.client?.unpublish().catch(warn("unpublish failed during stop:"));
     await Promise.race([unpublished, delay(UNPUBLISH_WAIT_MS)]);
     try {
@@ -205,7 +207,7 @@ export class GatewaySender implements Sender {
     this.client = client;
     client.on("error", (error) => {
       console.error("[webPublisherController] publisher error:", error);
-      if (!signal.aborted) this.deps.tellFailure(error);
+      this.deps.tellFailure(error);
     });
     client.on("lost", () => onLost());
     client.on("hangup", ({ reason }) => {
