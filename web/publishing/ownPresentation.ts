@@ -149,11 +149,11 @@ export function createOwnPresentation<OwnSender extends Sender>(
   /** Lets the presenter choose what to capture. What is live, or waits, is left alone until then. */
   async function pick(onPicked = () => {}): Promise<MediaStream> {
     const capture = await picker.pick();
-    if (!capture) throw supersededPick();
+    if (!capture) throw supersededPick;
     onPicked();
     if (!hasLiveVideo(capture)) {
       stopCapture(capture);
-      throw supersededPick();
+      throw supersededPick;
     }
     const source = { capture };
     followCapture(capture, () => endWith(source));

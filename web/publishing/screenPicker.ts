@@ -22,7 +22,7 @@ interface CaptureController {
 }
 
 /** The browser would show what was picked, and hide the page on which the presenter is about to press Start. */
-export function captureDisplay(options: DisplayMediaStreamOptions): Promise<MediaStream> {
+export async function captureDisplay(options: DisplayMediaStreamOptions): Promise<MediaStream> {
   const { CaptureController } = window as { CaptureController?: new () => CaptureController };
   const controller = CaptureController && new CaptureController();
   controller?.setFocusBehavior("no-focus-change");
@@ -42,11 +42,11 @@ export const isRefusedPick = (error: unknown) =>
 export const FORBIDDEN_CAPTURE_TEXT =
   "Your system doesn't let this browser record the screen. Allow it in System Settings > Privacy & Security > Screen & System Audio Recording, then restart the browser.";
 
-/** Also when something newer took the place of what was picked: nothing to tell. */
-export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPick(error);
-
 /** Something newer took the place of what was picked. */
-export const supersededPick = () => new DOMException("Screen selection was superseded", "AbortError");
+export const supersededPick = new DOMException("Screen selection was superseded", "AbortError");
+
+/** Nothing to tell. A browser's own "AbortError" says that it couldn't start the capture. */
+export const isDismissedPick = (error: unknown) => error === supersededPick || isRefusedPick(error);
 
 export const hasLiveVideo = (capture: MediaStream) =>
   capture.getVideoTracks().some(({ readyState }) => readyState === "live");

@@ -229,6 +229,11 @@ test.each<[what: string, changes: Partial<WebPublisherDeps>, error?: string]>([
     },
     "System Settings",
   ],
+  [
+    "a capture that the browser can't start",
+    { captureScreen: () => Promise.reject(new DOMException("Error starting capture", "AbortError")) },
+    "Error starting capture",
+  ],
 ])("%s leaves what is live, and what waits, as it is", async (_what, changes, error) => {
   const captureScreen = vi
     .fn(changes.captureScreen)

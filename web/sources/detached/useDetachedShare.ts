@@ -4,7 +4,7 @@ import { endLivePublishes } from "../../analytics/livePublishes";
 import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
-import { isDismissedPick } from "../../publishing/screenPicker";
+import { isAbort, isRefusedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
 import { followSocket, getSocket, onEachConnection, renewWebSocket } from "../../realtime/socket";
 import { isLossAcceptedAtom } from "../../stores/loss";
@@ -23,7 +23,8 @@ import { createPublishGate } from "./publishGate";
 export const POPUP_TEARDOWN_GRACE_MS = 10_000;
 
 export function reportScreenshareError(error: unknown): void {
-  if (!isDismissedPick(error)) console.error("[ScreensharePopup] The screenshare failed:", error);
+  if (!isAbort(error) && !isRefusedPick(error))
+    console.error("[ScreensharePopup] The screenshare failed:", error);
 }
 
 /** Calls back when the person has signed out in another window of this browser. Returns the unsubscribe function. */

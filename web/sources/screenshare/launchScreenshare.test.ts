@@ -71,6 +71,23 @@ it.each([
 });
 
 it.each([
+  ["has no screen capture", {}],
+  [
+    "can't start the capture",
+    { getDisplayMedia: () => Promise.reject(new DOMException("Error starting capture", "AbortError")) },
+  ],
+])("answers each press where the browser %s", async (_fault, mediaDevices) => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal("navigator", { mediaDevices, userAgent: "" });
+  window.history.replaceState(null, "", "/meeting/m1");
+  const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
+  warn.mockClear();
+  await launchBufferedShare({ x: 0, y: 0 });
+  await launchBufferedShare({ x: 0, y: 0 });
+  expect(warn).toHaveBeenCalledTimes(2);
+});
+
+it.each([
   ["says that the window can't pick anything else while it shares", "5", 1],
   ["only brings the window forward while it shares nothing", null, 0],
 ])("%s", async (_rule, liveRoomId, notices) => {
