@@ -11,7 +11,7 @@ import type { HeldSeat } from "../streaming/seat/heldSeat";
 import { isReleaseRefused, type Seat, type SeatStart, webrtcError } from "../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel, StreamingError } from "../streaming/streamingErrors";
 import { followCapture } from "./followCapture";
-import { hasLiveVideo, isCaptureKept, ScreenPicker, stopCapture, supersededPick } from "./screenPicker";
+import { hasLiveVideo, ScreenPicker, stopCapture, supersededPick } from "./screenPicker";
 
 /** A capture, or a file that the page plays. */
 export type OwnSource =
@@ -149,7 +149,6 @@ export function createOwnPresentation<OwnSender extends Sender>(
   /** Lets the presenter choose what to capture. What is live, or waits, is left alone until then. */
   async function pick(onPicked = () => {}): Promise<MediaStream> {
     const capture = await picker.pick();
-    if (!capture) throw supersededPick;
     onPicked();
     if (!hasLiveVideo(capture)) {
       stopCapture(capture);
@@ -216,7 +215,8 @@ export function createOwnPresentation<OwnSender extends Sender>(
   /** Resolves when all is torn down, with whether a seat may still be taken. */
   async function takeOffAir(
     endReason: LivePublishEndReason,
-    keepsCapture = isCaptureKept(endReason),
+    // What nobody has ended goes on with the next press of Start.
+    keepsCapture = endReason === "connection-lost",
   ): Promise<boolean> {
     for (const own of queue.filter(({ phase }) => phase === "live" || phase === "starting")) {
       if (keepsCapture && own.source.capture) keep(own.source);

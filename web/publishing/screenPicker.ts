@@ -1,4 +1,3 @@
-import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { errorMessage } from "../lib/errorMessage";
 
 /** Browsers take captured sound for speech, unless told: they mix it down to one channel and remove steady tones. */
@@ -53,9 +52,6 @@ export const hasLiveVideo = (capture: MediaStream) =>
 
 export const captureEnded = () => new Error("Screen capture ended before publishing could start");
 
-/** What nobody has ended goes on with the next press of Start, and nothing else takes its place by then. */
-export const isCaptureKept = (endReason: LivePublishEndReason): boolean => endReason === "connection-lost";
-
 export function stopCapture(capture: MediaStream): void {
   for (const track of capture.getTracks()) {
     track.onended = null;
@@ -69,27 +65,21 @@ export class ScreenPicker {
 
   constructor(private readonly open: () => Promise<MediaStream>) {}
 
-  /** Resolves with null when the pick was superseded meanwhile, whatever became of it. */
-  async pick(): Promise<MediaStream | null> {
+  /** Rejects with `supersededPick` if something newer counts by then, whatever became of the pick. */
+  async pick(): Promise<MediaStream> {
     this.supersede();
-    const isCurrent = this.watch();
+    const own = this.latest;
     try {
       const capture = await this.open();
-      if (isCurrent()) return capture;
+      if (own === this.latest) return capture;
       stopCapture(capture);
     } catch (error) {
-      if (isCurrent()) throw error;
+      if (own === this.latest) throw error;
     }
-    return null;
+    throw supersededPick;
   }
 
   supersede(): void {
     this.latest += 1;
-  }
-
-  /** Returns a function that tells whether nothing has superseded what counts now. */
-  watch(): () => boolean {
-    const own = this.latest;
-    return () => own === this.latest;
   }
 }
