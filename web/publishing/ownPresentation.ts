@@ -8,7 +8,7 @@ import type { PipelineState } from "../stores/presentation";
 import type { PipelineName, SelectedSource } from "../stores/selectedSource";
 import type { FilmStart } from "../streaming/pipelines/pipeline";
 import type { HeldSeat } from "../streaming/seat/heldSeat";
-import { isReleaseRefused, type Seat, type SeatStart, webrtcError } from "../streaming/seat/publisherSeat";
+import { type Seat, type SeatStart, webrtcError } from "../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel, StreamingError } from "../streaming/streamingErrors";
 import { followCapture } from "./followCapture";
 import { hasLiveVideo, ScreenPicker, stopCapture, supersededPick } from "./screenPicker";
@@ -51,20 +51,20 @@ export interface Sender {
   open(film?: FilmStart): Promise<OpenedSource>;
   /** The room is about to show it no more. */
   leaveRoom?(roomId: string, endReason: LivePublishEndReason): void;
-  /** Takes both steps, in the order that suits its viewers. Resolves with what `freeSeat` does. */
-  end(steps: EndSteps): Promise<boolean>;
+  /** Takes both steps, in the order that suits its viewers. */
+  end(steps: EndSteps): Promise<void>;
   close?(): void;
   reportFailure(error: unknown): void;
 }
 
 export interface EndSteps {
   close(): void;
-  /** Resolves `lagMs` after the release, with whether the service has refused that. */
-  freeSeat(lagMs?: number): Promise<boolean>;
+  /** Resolves `lagMs` after the release. */
+  freeSeat(lagMs?: number): Promise<void>;
 }
 
 export interface OwnPresentationDeps {
-  seat: Pick<Seat, "startConnection" | "giveBackSoon">;
+  seat: Pick<Seat, "startConnection" | "giveBackOwn">;
   /** The page's record of its seat. */
   held: Pick<HeldSeat, "record" | "lose" | "whenLost">;
   /** Opens the browser's picker. */
@@ -102,7 +102,7 @@ export function createOwnPresentation<OwnSender extends Sender>(
     readonly lifetime: AbortController;
     sender?: OwnSender;
     /** While it is taken off the air. */
-    ending?: Promise<boolean>;
+    ending?: Promise<void>;
   }
 
   const { pipeline, kind, seat, held } = deps;
@@ -189,16 +189,14 @@ export function createOwnPresentation<OwnSender extends Sender>(
     });
   }
 
-  async function freeSeat({ roomId }: Entry, lagMs: number): Promise<boolean> {
+  async function freeSeat({ roomId }: Entry, lagMs: number): Promise<void> {
     // By now the room can show what the presenter started on another device.
-    if (!roomId || held.record()?.roomId !== roomId) return false;
-    const { released } = await seat.giveBackSoon(roomId);
-    const failure = await Promise.race([released, null]);
+    if (!roomId || held.record()?.roomId !== roomId) return;
+    await seat.giveBackOwn(roomId);
     if (lagMs > 0) await delay(lagMs);
-    return isReleaseRefused(failure);
   }
 
-  async function end(own: Entry, endReason: LivePublishEndReason): Promise<boolean> {
+  async function end(own: Entry, endReason: LivePublishEndReason): Promise<void> {
     own.phase = "stopping";
     leaveRoom(own, endReason);
     // What viewers don't see yet must not go live while its seat is being released.
@@ -206,24 +204,24 @@ export function createOwnPresentation<OwnSender extends Sender>(
     setQueue(queue);
     const steps = { close: () => close(own), freeSeat: (lagMs = 0) => freeSeat(own, lagMs) };
     try {
-      return (await own.sender?.end(steps)) === true;
+      await own.sender?.end(steps);
     } finally {
       setQueue(queue.filter((one) => one !== own));
     }
   }
 
-  /** Resolves when all is torn down, with whether a seat may still be taken. */
+  /** Resolves when all is torn down. */
   async function takeOffAir(
     endReason: LivePublishEndReason,
     // What nobody has ended goes on with the next press of Start.
     keepsCapture = endReason === "connection-lost",
-  ): Promise<boolean> {
+  ): Promise<void> {
     for (const own of queue.filter(({ phase }) => phase === "live" || phase === "starting")) {
       if (keepsCapture && own.source.capture) keep(own.source);
       if (own.roomId) own.ending = end(own, endReason);
       else drop(own);
     }
-    return (await Promise.all(queue.map(({ ending }) => ending))).includes(true);
+    await Promise.all(queue.map(({ ending }) => ending));
   }
 
   async function run(own: Entry, { selected, film }: StartOptions, former: Promise<unknown>): Promise<void> {
@@ -299,7 +297,7 @@ export function createOwnPresentation<OwnSender extends Sender>(
     forget: () => choose(),
     start,
     /** The presenter's own stop also takes back what waits. */
-    stop(endReason: LivePublishEndReason = "stop"): Promise<boolean> {
+    stop(endReason: LivePublishEndReason = "stop"): Promise<void> {
       if (endReason === "stop") {
         picker.supersede();
         choose();

@@ -75,7 +75,7 @@ it.each<[failure: string, error: unknown, told: string[]]>([
   // The last retry has failed by then.
   await vi.advanceTimersByTimeAsync(10_000);
   await stopped;
-  expect(log).toEqual(["stop engine", ...told]);
+  expect(log).toEqual([...told, "stop engine"]);
 });
 
 it("starts and stops also while the service is being renewed", async () => {

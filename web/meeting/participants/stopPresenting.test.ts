@@ -6,7 +6,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { stopPresenting } from "./stopPresenting";
 
 it("ends a buffered share that is still connecting", async () => {
-  const stop = vi.spyOn(screensharePublisher, "stop").mockResolvedValue(false);
+  const stop = vi.spyOn(screensharePublisher, "stop").mockResolvedValue();
   await stopPresenting("");
   expect(stop).not.toHaveBeenCalled();
   sharedStore.set(shareLifecycleAtom, { status: "connecting" });

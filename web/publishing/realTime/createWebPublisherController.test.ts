@@ -76,6 +76,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     held,
     sendWatermark() {},
     warn() {},
+    showError() {},
     askToSignIn() {},
   });
   const publisher = createWebPublisherController({

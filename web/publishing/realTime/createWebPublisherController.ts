@@ -1,4 +1,3 @@
-import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { errorMessage } from "../../lib/errorMessage";
 import { isReadable } from "../../media/container/sourceFile";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
@@ -117,6 +116,6 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
         if (!isTold && !isAbort(error) && !isCrossWorkspaceCancel(error)) deps.tellFailure(asError(error));
       }
     },
-    stop: async (endReason?: LivePublishEndReason) => void (await own.stop(endReason)),
+    stop: own.stop,
   };
 }

@@ -109,7 +109,7 @@ export class GatewaySender implements Sender {
     this.deps.clearRoomPlayback(roomId);
   }
 
-  async end({ close, freeSeat }: EndSteps): Promise<boolean> {
+  async end({ close, freeSeat }: EndSteps): Promise<void> {
     // A lost connection also reports an error, which would replace the notice that says why the presentation ended.
     this.client?.removeAllListeners();
     const unpublished = this.client?.unpublish().catch(warn("unpublish failed during stop:"));
@@ -119,7 +119,7 @@ export class GatewaySender implements Sender {
     } catch (error) {
       console.error("[webPublisherController] stop failed mid-teardown:", error);
     }
-    return freeSeat();
+    await freeSeat();
   }
 
   close(): void {

@@ -57,7 +57,7 @@ function setUp({ lockSeat, releaseSeat, ...changes }: Changes = {}) {
     releaseSeat: releaseSeat ?? (async (roomId) => void log.push(`release ${roomId}`)),
   });
   const warn = (title: string) => void log.push(title);
-  const seat = createPublisherSeat({ held, sendWatermark() {}, warn, askToSignIn() {} });
+  const seat = createPublisherSeat({ held, sendWatermark() {}, warn, showError: warn, askToSignIn() {} });
   const publisher = createScreensharePublisher({
     captureScreen: () => new Promise((resolve) => picks.push(resolve)),
     seat,
@@ -152,7 +152,7 @@ it("does not wait for a release that hangs", async () => {
   await vi.advanceTimersByTimeAsync(1_899);
   expect(sharedStore.get(isScreenshareStoppingAtom)).toBe(true);
   await vi.advanceTimersByTimeAsync(1);
-  expect(await stopped).toBe(false);
+  await stopped;
   expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
 });
 
@@ -192,12 +192,15 @@ it("keeps what is picked while the former share still waits for its seat", async
   grant({ video_room_id: 5 } as PublisherSeat);
 });
 
-it("tells every stop of a share that its seat may still be taken", async () => {
-  const { pick, publish, stop, finish } = setUp({ releaseSeat: () => Promise.reject(new Error("refused")) });
+it("tells once that the seat of a share may still be taken, and ends it all the same", async () => {
+  const { pick, publish, stop, finish, log } = setUp({
+    releaseSeat: () => Promise.reject(new Error("refused")),
+  });
   await pick();
   await finish(publish());
-  expect(await finish(Promise.all([stop(), stop()]))).toEqual([true, true]);
-  expect(await finish(stop())).toBe(false);
+  await finish(Promise.all([stop(), stop()]));
+  await finish(stop());
+  expect(log).toEqual(["lock 1", "live", "The picture has stopped", "close"]);
 });
 
 it("ends a share whose connection is lost, says so, and keeps the capture for the next press", async () => {

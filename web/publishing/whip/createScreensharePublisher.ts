@@ -53,7 +53,6 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
         if (!isCrossWorkspaceCancel(error)) throw error;
       });
     },
-    /** Returns whether the seat may still be taken. */
     stop: (reason?: string) => own.stop(normalizeEndReason(reason, "stop")),
     forget: own.forget,
     letGo,

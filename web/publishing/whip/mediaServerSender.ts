@@ -63,10 +63,9 @@ export class MediaServerSender implements Sender {
     };
   }
 
-  async end({ close, freeSeat }: EndSteps): Promise<boolean> {
-    const isSeatKept = await freeSeat(AFTER_RELEASE_MS);
+  async end({ close, freeSeat }: EndSteps): Promise<void> {
+    await freeSeat(AFTER_RELEASE_MS);
     close();
-    return isSeatKept;
   }
 
   reportFailure(error: unknown): void {

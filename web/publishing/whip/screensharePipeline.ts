@@ -6,9 +6,8 @@ import { heldRoomAtom, screenshareRoomIdAtom } from "../../stores/activityState"
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
-import { SEAT_KEPT_TEXTS, SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { INTERRUPTION, START_AGAIN_TEXT } from "../../streaming/store/streamNotices";
-import { StreamingErrorCode } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 import { isAbort } from "../screenPicker";
 import type { createScreensharePublisher } from "./createScreensharePublisher";
@@ -51,13 +50,9 @@ export function createScreensharePipeline(
       await publisher.publish(source ?? undefined, signal).catch(explainFailure);
     },
 
-    /** Rejects when the share has ended, but the service keeps its seat. */
     async stop(endReason) {
       track(MixpanelEvent.DesktopBufferedScreenshareStop);
-      if (await publisher.stop(endReason)) {
-        toast.error(...SEAT_KEPT_TEXTS, INTERRUPTION);
-        throw new SurfacedStreamingError(SEAT_KEPT_TEXTS[0], StreamingErrorCode.WEBRTC_FAILURE);
-      }
+      await publisher.stop(endReason);
     },
   };
 }

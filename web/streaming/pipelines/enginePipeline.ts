@@ -19,9 +19,7 @@ import { ENGINE_DELIVERY } from "../protectionBlock";
 import { reportNativeAddonError } from "../reportNativeAddonError";
 import {
   gatewayUnknown,
-  isReleaseRefused,
   nothingSelected,
-  SEAT_KEPT_TEXTS,
   type Seat,
   START_FAILED_TEXT,
   SurfacedStreamingError,
@@ -136,13 +134,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     const isFile = sharedStore.get(streamingStatusAtom).source?.video?.type === "file";
     endPublishRecords(roomId, endReason);
     try {
-      if (roomId) {
-        const { released } = await seat.giveBackSoon(roomId);
-        // A switch takes another seat, which replaces this one.
-        if (endReason !== "switch") {
-          void released.then((failure) => isReleaseRefused(failure) && deps.showError(...SEAT_KEPT_TEXTS));
-        }
-      }
+      if (roomId) await seat.giveBackOwn(roomId);
       await stopEngine();
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
       // Stop rewinds a film. One that was lost stays where the room stood, and must not play on for the presenter alone.

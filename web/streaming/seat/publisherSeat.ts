@@ -28,6 +28,7 @@ export interface SeatDeps {
   /** Sends it to the current room. */
   sendWatermark: () => void;
   warn: (title: string, body: string) => void;
+  showError: (title: string, body?: string) => void;
   /** The session has ended elsewhere. */
   askToSignIn: () => void;
 }
@@ -66,13 +67,10 @@ export const nothingSelected = () =>
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
 
 /** The presentation has ended, but the service takes the room for live until its seat lapses. */
-export const SEAT_KEPT_TEXTS = [
+const SEAT_KEPT_TEXTS = [
   "The picture has stopped",
   "Viewers may still see you as live for half a minute.",
 ] as const;
-
-/** After an outage the seat is released again, and the presenter has nothing to know or do. */
-export const isReleaseRefused = (failure: unknown): boolean => failure !== null && !isOutage(failure);
 
 /**
  * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat
@@ -132,6 +130,15 @@ export function createPublisherSeat(deps: SeatDeps) {
     // Viewers should see the end before the video stops.
     await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
     return { released };
+  }
+
+  /** Like `giveBackSoon`, for a video that this device sends: it ends whatever the service answers. */
+  async function giveBackOwn(roomId: string): Promise<void> {
+    const { released } = await giveBackSoon(roomId);
+    void released.then((failure) => {
+      // After an outage the seat is released again, and the presenter has nothing to know or do.
+      if (failure !== null && !isOutage(failure)) deps.showError(...SEAT_KEPT_TEXTS);
+    });
   }
 
   function explainRefusal(error: unknown): StreamingError {
@@ -208,6 +215,7 @@ export function createPublisherSeat(deps: SeatDeps) {
   return {
     startConnection,
     giveBackSoon,
+    giveBackOwn,
     /** The gateway that the last start was given. */
     publisherServerInfo: () => serverInfo,
   };
