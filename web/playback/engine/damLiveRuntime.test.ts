@@ -7,6 +7,7 @@ import { mediaPackageApi } from "../../api/mediaPackageApi";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
 import { sharedStore } from "../../stores/sharedStore";
 import { mutedAtom } from "../../stores/viewerSound";
+import { waitAtGaps } from "../player/waitAtGaps";
 import type { TimeRange } from "../sync/bufferedRanges";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
@@ -537,7 +538,7 @@ test("a paused element that a network retry has emptied says so until it has a f
 
 describe("a film that is still being uploaded", () => {
   test("whoever seeks waits for the upload with the same player, and takes the room back to that place", async () => {
-    const { socket, room, video, controller } = await joinRoom({
+    const { socket, room, video, hls, loadLevel, controller } = await joinRoom({
       live: true,
       record: { state: "playing", sealed: false, availableUntil: 20 },
     });
@@ -546,6 +547,9 @@ describe("a film that is still being uploaded", () => {
     await room.accept();
     await wait(15_000);
     expect([video.currentTime, shown()?.isBuffering]).toEqual([40.02, true]);
+    Object.assign(hls, { bufferingEnabled: false, resumeBuffering() {} });
+    waitAtGaps(hls as unknown as Hls, video.element);
+    loadLevel(true);
     room.change({ availableUntil: 60 });
     video.ranges = [[0, 60]];
     await wait(500);

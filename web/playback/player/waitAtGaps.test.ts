@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import Hls, { type ErrorData, type Fragment, type LevelLoadedData } from "hls.js";
 import { expect, test, vi } from "vitest";
-import { type HlsGapInternals, waitAtGaps } from "./waitAtGaps";
+import { type HlsGapInternals, waitAtGaps, waitedAtGapUntil } from "./waitAtGaps";
 
 /** With a real instance, so that the test fails when an update of hls.js moves its private fields. */
 test("at a gap, loading rests until the next playlist or seek, and the gap is forgotten", () => {
@@ -17,10 +17,12 @@ test("at a gap, loading rests until the next playlist or seek, and the gap is fo
     hls.emit(Hls.Events.ERROR, Hls.Events.ERROR, error);
     return hls.bufferingEnabled;
   };
+  const showsPicture = vi.spyOn(video, "readyState", "get").mockReturnValue(4);
   expect(meetGap()).toBe(false);
   expect(forget).toHaveBeenCalledWith(frag);
   hls.emit(Hls.Events.LEVEL_LOADED, Hls.Events.LEVEL_LOADED, {} as LevelLoadedData);
-  expect([hls.bufferingEnabled, meetGap()]).toEqual([true, false]);
+  expect([hls.bufferingEnabled, meetGap(), waitedAtGapUntil(video)]).toEqual([true, false, 0]);
+  showsPicture.mockReturnValue(1);
   video.dispatchEvent(new Event("seeking"));
-  expect(hls.bufferingEnabled).toBe(true);
+  expect([hls.bufferingEnabled, waitedAtGapUntil(video) > 0]).toEqual([true, true]);
 });

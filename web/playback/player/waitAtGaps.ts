@@ -1,9 +1,15 @@
 import Hls, { type FragmentTracker } from "hls.js";
+import { ReadyState } from "../sync/bufferedRanges";
 
 /** Private fields of hls.js, which is why its version is pinned. */
 export interface HlsGapInternals {
   streamController?: { fragmentTracker?: Pick<FragmentTracker, "removeFragment"> };
 }
+
+const waitedUntil = new WeakMap<HTMLMediaElement, number>();
+
+/** When the player last waited for a segment that wasn't uploaded yet, by `performance.now()`. */
+export const waitedAtGapUntil = (video: HTMLMediaElement): number => waitedUntil.get(video) ?? 0;
 
 /**
  * The playlist of a film that is being uploaded lists its missing segments as gaps. hls.js would go on to what comes after
@@ -11,7 +17,12 @@ export interface HlsGapInternals {
  * playlist, and after a seek.
  */
 export function waitAtGaps(hls: Hls, video: HTMLMediaElement): void {
-  const lookAgain = () => hls.resumeBuffering();
+  const lookAgain = () => {
+    // Loading also rests at a gap that lies ahead.
+    const isWaiting = !hls.bufferingEnabled && video.readyState < ReadyState.FUTURE_DATA;
+    if (isWaiting) waitedUntil.set(video, performance.now());
+    hls.resumeBuffering();
+  };
   hls.on(Hls.Events.ERROR, (_, { details, frag }) => {
     if (details !== Hls.ErrorDetails.FRAG_GAP || !frag) return;
     (hls as unknown as HlsGapInternals).streamController?.fragmentTracker?.removeFragment(frag);

@@ -1,6 +1,7 @@
 import { listen } from "../../../lib/listen";
 import { clamp, isPositiveNumber } from "../../../lib/numbers";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
+import { waitedAtGapUntil } from "../../player/waitAtGaps";
 import { isAdvancing, ReadyState } from "../../sync/bufferedRanges";
 import { isOwnSeekInFlight } from "../../sync/ownSeek";
 import { isHlsFileRecord, recordPositionAt } from "../../sync/playbackRecord";
@@ -25,14 +26,18 @@ const MOVING_AGAIN_SECONDS = 0.02;
 const EDGE_SECONDS = 1;
 const PLAY_RESTART = { watchMs: 3000, progressSeconds: 0.1, maxLeadSeconds: 0.5 };
 
-export type RecordAnchor = Pick<PlaybackRecord, "epoch" | "anchorServerMs" | "anchorPos" | "seekId">;
+export type RecordAnchor = Pick<
+  PlaybackRecord,
+  "epoch" | "anchorServerMs" | "anchorPos" | "anchorAuto" | "seekId"
+>;
 
 export const recordAnchorOf = ({
   epoch,
   anchorServerMs,
   anchorPos,
+  anchorAuto,
   seekId,
-}: PlaybackRecord): RecordAnchor => ({ epoch, anchorServerMs, anchorPos, seekId });
+}: PlaybackRecord): RecordAnchor => ({ epoch, anchorServerMs, anchorPos, anchorAuto, seekId });
 
 export const isSameAnchor = (a: RecordAnchor, b: RecordAnchor | null | undefined): boolean =>
   a.epoch === b?.epoch && a.anchorServerMs === b.anchorServerMs && a.anchorPos === b.anchorPos;
@@ -75,6 +80,8 @@ interface ReanchorFacts {
 export interface StallFacts extends ReanchorFacts {
   stall: Stall;
   resumedAt: number;
+  /** Until then, what the player needed wasn't uploaded yet. Monotonic. */
+  missingUntil: number;
   intentPlay: boolean;
   elementPaused: boolean;
   isPublisher: boolean;
@@ -104,24 +111,29 @@ function isWaitedFor({
   record,
   stall,
   resumedAt,
+  missingUntil,
   serverNowMs,
   ownAnchor,
   isPublisher,
   isOnlyViewer,
   lastReanchor,
 }: StallFacts): boolean {
-  const isOwn = isSameAnchor(record, ownAnchor);
-  // Nobody has seen yet what is uploaded only now. As it grows, the service moves the anchor, but keeps the seek's id.
-  const isOwnSeek = isOwn || (record.seekId != null && record.seekId === ownAnchor?.seekId);
-  if (stall.atEdge) return isOwnSeek || isPublisher;
+  // As an upload grows, the service moves the anchor of a room that waits for it, but keeps the seek's id.
+  const isOwnSeek = record.seekId != null && record.seekId === ownAnchor?.seekId;
+  const command = record.anchorAuto && isOwnSeek ? ownAnchor : record;
   const followsCommand =
-    record.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !record.anchorAuto;
+    command.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !command.anchorAuto;
   if (followsCommand) {
-    const mayTakeBack = isOnlyViewer || resumedAt - stall.startedAt <= LONGEST_WAIT_MS;
-    return isOwn && mayTakeBack && !isSameAnchor(record, lastReanchor?.anchor);
+    const waitedMs = resumedAt - Math.max(stall.startedAt, missingUntil);
+    const mayTakeBack = isOnlyViewer || waitedMs <= LONGEST_WAIT_MS;
+    return isSameAnchor(command, ownAnchor) && mayTakeBack && !isSameAnchor(record, lastReanchor?.anchor);
   }
-  const isUnsealed = stall.unsealed ?? !record.sealed;
-  return isPublisher && (isUnsealed || loopWrappedDuringStall(record, stall.startedServerMs, serverNowMs));
+  // A seek past the end of a channel has waited in the engine before it stalls.
+  if (stall.atEdge && isSameAnchor(record, ownAnchor)) return true;
+  if (loopWrappedDuringStall(record, stall.startedServerMs, serverNowMs)) return isPublisher;
+  // A jump is waited for by the page that made it.
+  const hasRunDry = stall.cause !== "seeking" && (stall.atEdge || (stall.unsealed ?? !record.sealed));
+  return isPublisher && hasRunDry;
 }
 
 export function loopWrappedDuringStall(
@@ -228,6 +240,7 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
       ...factsFor(record),
       stall: ended,
       resumedAt: performance.now(),
+      missingUntil: waitedAtGapUntil(element),
       intentPlay: deps.intentPlay(),
       elementPaused: element.paused,
       isPublisher: deps.isPublisher(),
