@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
-import Hls, { type ErrorData, type Fragment, type LevelLoadedData } from "hls.js";
+import Hls, { type ErrorData, type Fragment, type LevelDetails, type LevelLoadedData } from "hls.js";
 import { expect, test, vi } from "vitest";
 import { type HlsGapInternals, waitAtGaps, waitedAtGapUntil } from "./waitAtGaps";
 
 /** With a real instance, so that the test fails when an update of hls.js moves its private fields. */
-test("at a gap, loading rests until the next playlist or seek, and the gap is forgotten", () => {
+test("at a gap of a growing film, loading rests until the next playlist or seek, and the gap is forgotten", () => {
   const hls = new Hls();
   hls.removeAllListeners();
   const video = document.createElement("video");
@@ -17,6 +17,8 @@ test("at a gap, loading rests until the next playlist or seek, and the gap is fo
     hls.emit(Hls.Events.ERROR, Hls.Events.ERROR, error);
     return hls.bufferingEnabled;
   };
+  expect(meetGap()).toBe(true);
+  vi.spyOn(hls, "latestLevelDetails", "get").mockReturnValue({ live: true } as LevelDetails);
   const showsPicture = vi.spyOn(video, "readyState", "get").mockReturnValue(4);
   expect(meetGap()).toBe(false);
   expect(forget).toHaveBeenCalledWith(frag);

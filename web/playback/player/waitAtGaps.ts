@@ -24,7 +24,8 @@ export function waitAtGaps(hls: Hls, video: HTMLMediaElement): void {
     hls.resumeBuffering();
   };
   hls.on(Hls.Events.ERROR, (_, { details, frag }) => {
-    if (details !== Hls.ErrorDetails.FRAG_GAP || !frag) return;
+    // A complete playlist isn't loaded again, and what it lacks will never come.
+    if (details !== Hls.ErrorDetails.FRAG_GAP || !frag || !hls.latestLevelDetails?.live) return;
     (hls as unknown as HlsGapInternals).streamController?.fragmentTracker?.removeFragment(frag);
     hls.pauseBuffering();
   });
