@@ -27,9 +27,14 @@ export function withLoadingTimes(
 /** By room. Only admins and presenters receive them. */
 export const streamViewerCountsAtom = atom<Record<string, StreamViewerCount>>({});
 
-/** Whether this page knows that nobody else has the room's picture. The counts leave out its presenter. */
+/**
+ * Whether this page knows that nobody else has the room's picture. The counts leave out its presenter, and may come without
+ * the list.
+ */
 export function isOnlyViewer(roomId: string): boolean {
   const ownId = sharedStore.get(currentUserIdAtom);
-  const { viewers } = sharedStore.get(streamViewerCountsAtom)[roomId] ?? {};
-  return viewers?.every(({ userId, state }) => userId === ownId || state !== "playing") ?? false;
+  const { total, viewers = [] } = sharedStore.get(streamViewerCountsAtom)[roomId] ?? {};
+  return (
+    viewers.length === total && viewers.every(({ userId, state }) => userId === ownId || state !== "playing")
+  );
 }
