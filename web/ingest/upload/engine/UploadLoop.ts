@@ -61,11 +61,14 @@ export class UploadLoop<Segment> {
   /** Continues at a segment. Resolves when those around it are stored, or can't be for now. */
   async seekTo(target: number, reason: Error): Promise<void> {
     const { stored, count, workAhead } = this.deps;
-    this.nextSeek.abort(reason);
-    this.nextSeek = new AbortController();
-    const seek = AbortSignal.any([this.signal, this.nextSeek.signal]);
-    this.seek = seek;
     const first = Math.max(0, target - 1);
+    // Otherwise it is on its way there, and what is being sent would be sent twice.
+    if (first !== this.anchor) {
+      this.nextSeek.abort(reason);
+      this.nextSeek = new AbortController();
+      this.seek = AbortSignal.any([this.signal, this.nextSeek.signal]);
+    }
+    const { seek } = this;
     const last = Math.min(count - 1, target + SEGMENTS_AFTER_TARGET);
     const wanted = Array.from({ length: last - first + 1 }, (_, offset) => first + offset);
     if (!this.isWhole) this.anchor = first;

@@ -14,7 +14,7 @@ vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 
 afterEach(disconnectWebSocket);
 
-it("uploads next where the room has jumped to, and tells pages that wait for it", async () => {
+it("uploads next where the room begins and has jumped to, and tells pages that wait for it", async () => {
   connectWebSocket("iris");
   const reports: PlaybackRecordCommand[] = [];
   testSocket().on("playback-command", (command) => {
@@ -24,10 +24,11 @@ it("uploads next where the room has jumped to, and tells pages that wait for it"
   sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
   const show = (film: Partial<PlaybackRecord>) =>
     sharedStore.set(latestFilmAtom, testRecord({ sealed: false, ...film }));
-  show({ seekId: "before", anchorPos: 20 });
+  show({ anchorPos: 20 });
   const stop = followPresentedFilm();
   // The file has just been analysed.
   sharedStore.set(progressiveSeekHandlerAtom, { assetId: "clip", handler });
+  show({ anchorPos: 20.04 });
   show({ seekId: "jump", anchorPos: 40 });
   show({ seekId: "jump", anchorPos: 40.04 });
   show({ seekId: "other", anchorPos: 50, assetId: "other" });

@@ -12,14 +12,16 @@ const growingFilmAtom = atom((get) => {
   return upload ? { film, upload } : null;
 });
 
-/** Uploads next what the room has jumped to. Returns the function that ends it. */
+/** Uploads next what the room begins with or has jumped to. Returns the function that ends it. */
 export function followPresentedFilm(): () => void {
-  let followed: string | undefined;
+  let followed: string | number | undefined;
   return followAtom(growingFilmAtom, async (growing) => {
-    // A frame step or a pause keeps the id of the seek before it, and must not restart the upload.
-    if (!growing?.film.seekId || growing.film.seekId === followed) return;
+    if (!growing) return;
     const { film, upload } = growing;
-    followed = growing.film.seekId;
+    // A frame step or a pause keeps the id of the seek before it, and must not restart the upload.
+    const place = film.seekId ?? film.epoch;
+    if (place === followed) return;
+    followed = place;
     try {
       await upload(film.anchorPos);
       const socket = getSocket();
