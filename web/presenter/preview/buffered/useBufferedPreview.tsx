@@ -14,7 +14,7 @@ import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQu
 import { DamType } from "../../../stores/vocabulary";
 import { isEncrypted, isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
-import { isStoppedByHandAtom, playbackStateAtom } from "../../../streaming/store/streamingState";
+import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
@@ -54,7 +54,6 @@ const hasChannelMediaAtom = atom((get) => {
   return status === "ready" || ingestStart !== undefined;
 });
 const isShownEncryptedAtom = atom((get) => isEncrypted(get, get(shownSourceAtom)?.damFile));
-const isPreviewPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
 
 /** A buffered file, played from the same HLS stream as the viewers get. */
 export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
@@ -90,7 +89,6 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     assetId: file?.damType === DamType.MEDIAPACKAGE && preview ? file.assetId : undefined,
     isSealed: useAtomValue(channelStatusAtom) === "ready",
     previewUrl: closedUrl && closedUrl.stream === stream ? closedUrl.url : stream?.url,
-    isPlaying: useAtomValue(isPreviewPlayingAtom),
     onRefresh(url) {
       if (!stream) return;
       setClosedUrl({ stream, url });
