@@ -92,7 +92,7 @@ export class DamLiveRuntime {
     const engine = this.createEngine();
     const controls = new SentControls(client.roomId, (isDone) => {
       // The engine has acted already, and no record will come to correct it.
-      if (!isDone && !controls.controlInFlight()) this.feed.onRecord(null);
+      if (!isDone && !controls.controlInFlight()) this.feed.tellEngine(null);
       this.afterChange();
     });
     const parts: RuntimeParts = {
@@ -290,7 +290,7 @@ export class DamLiveRuntime {
 
   private onRecord(previous: PlaybackRecord | null): void {
     if (this.record()?.sealed && !previous?.sealed) this.engine.recheckSeal();
-    this.feed.onRecord(previous);
+    this.feed.tellEngine(previous);
     this.afterChange();
   }
 

@@ -35,7 +35,7 @@ export class RecordEchoFeed {
 
   constructor(private readonly deps: RecordEchoFeedDeps) {
     this.stops = [
-      listen(document, { visibilitychange: () => document.hidden || this.feed(null, "visibility") }),
+      listen(document, { visibilitychange: () => document.hidden || this.tellEngine(null, "visibility") }),
       listen(deps.element, {
         playing: () => {
           clearTimeout(this.afterPlayingTimer);
@@ -45,14 +45,9 @@ export class RecordEchoFeed {
     ];
   }
 
-  /** Feeds the current record: it has just arrived, the player is new, or this page's own control was refused. */
-  onRecord(previous: PlaybackRecord | null): void {
-    this.feed(previous);
-  }
-
-  /** Feeds a record that was held back, as soon as this page's action is over. */
+  /** Tells of a record that was held back, as soon as this page's action is over. */
   catchUp(): void {
-    if (this.owed) this.feed(this.owed.previous);
+    if (this.owed) this.tellEngine(this.owed.previous);
   }
 
   dispose(): void {
@@ -67,7 +62,7 @@ export class RecordEchoFeed {
     const record = this.deps.record();
     if (!record || document.hidden || pressHold || controls.controlInFlight()) return;
     if (seek.kind === "none" && (record.state === "playing" || intent.play) && this.isOff(record))
-      this.feed(null);
+      this.tellEngine(null);
   }
 
   private isOff(record: PlaybackRecord): boolean {
@@ -86,7 +81,8 @@ export class RecordEchoFeed {
     });
   }
 
-  private feed(latest: PlaybackRecord | null, reason?: Echo["reason"]): void {
+  /** Tells of the current record: it has just arrived, the player is new, or this page's own control was refused. */
+  tellEngine(latest: PlaybackRecord | null, reason?: Echo["reason"]): void {
     const { element, engine, controls, tracker } = this.deps;
     const { intent, seek, pressHold } = engine.state;
     const record = this.deps.record();

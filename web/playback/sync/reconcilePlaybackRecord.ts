@@ -33,8 +33,6 @@ export interface Echo {
   action?: EngineAction;
   isLooping?: boolean;
   pauseAfterSeek?: boolean;
-  /** The jump is a re-anchor after a stall, not a user's seek. */
-  reanchor?: boolean;
   elementTime?: number;
   /** The element has data at `videoTime`. */
   buffered?: boolean;
@@ -99,7 +97,6 @@ export function reconcilePlaybackRecord(
     action,
     isLooping: record.loop,
     ...(action === "seek" && !play && { pauseAfterSeek: true }),
-    ...(action === "seek" && record.anchorAuto && { reanchor: true }),
     elementTime,
     buffered,
     ...(synced && { now }),
