@@ -126,7 +126,7 @@ it.each([
   ]);
 });
 
-it("protects what it is notified of at once, and the rest at a restart and before it seals", async () => {
+it("protects what it is notified of at once, and the rest only before it seals", async () => {
   await ask("hls/drm-key", {});
   await upload([0, 1]);
   const { init, segment } = await fragmentedTestFilm({ seconds: 1 });
@@ -136,8 +136,6 @@ it("protects what it is notified of at once, and the rest at a restart and befor
   await ask("hls/drm-encrypt", { keys: ["clear/init.mp4", "clear/segment_1.m4s"] });
   const isReady = async (index: number) => (await ask(`hls/enc-ready?assetId=a1&index=${index}`)).body.ready;
   await vi.waitFor(async () => expect([await isReady(0), await isReady(1)]).toEqual([false, true]));
-  await ask("hls/plan", PLAN);
-  await vi.waitFor(async () => expect(await isReady(0)).toBe(true));
   await put("clear/segment_2.m4s");
   await confirm(2);
   await store("clear/segment_2.m4s");

@@ -270,8 +270,6 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
           plan: { segmentDurations: kept.segmentDurations, firstStartTime: kept.firstStartTime },
         });
       }
-      // A run that ended took its unsent notifications with it, and viewers would stand at that gap.
-      if (get(asset).isProtected && confirmed !== "") encryptRest(get(asset)).catch(() => {});
       return { confirmed, sealed: isSealed };
     },
 

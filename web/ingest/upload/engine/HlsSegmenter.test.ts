@@ -340,6 +340,23 @@ it("holds a seek until its protected copies exist, also once the upload is compl
   await seek;
 });
 
+it("has what an interrupted run has stored encrypted by the next one", async () => {
+  vi.spyOn(damApi, "mintDrmKey").mockResolvedValue({
+    eligible: true,
+    hlsSignaling: { widevine: { media: btoa("#EXT-X-KEY") } },
+    encryptVia: "notify",
+  });
+  const notify = vi.spyOn(damApi, "notifyDrmEncrypt").mockReturnValue(new Promise(() => {}));
+  respond = (name) => (/segment_[1-9]/.test(name) ? 404 : 200);
+  await start(film, true);
+  respond = () => 200;
+  notify.mockClear().mockResolvedValue(undefined);
+  await start(film, true);
+  expect(notify.mock.calls.flatMap(([, names]) => names)).toEqual(
+    expect.arrayContaining(["clear/init.mp4", "clear/segment_0.m4s", "clear/segment_9.m4s"]),
+  );
+});
+
 it("transcodes ahead of a stuck upload only up to the memory bound", async () => {
   const prores = await testFilmFile("film.mov", { seconds: 30, fps: 5, video: PRORES, audio: false });
   const made: unknown[] = [];

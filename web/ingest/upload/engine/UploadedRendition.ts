@@ -69,7 +69,10 @@ export class UploadedRendition {
   /** Takes over what an earlier run has stored. The init is among it, unless the service reports it missing. */
   adopt(confirmed: readonly number[]): void {
     for (const index of confirmed) this.s3Uploaded.add(index);
-    if (confirmed.length > 0) this.initUpload = Promise.resolve();
+    if (confirmed.length === 0) return;
+    this.initUpload = Promise.resolve();
+    // The earlier run may have ended before it could name them.
+    for (const name of [INIT_NAME, ...confirmed.map(segmentObjectName)]) this.drmNotifier?.enqueue(name);
   }
 
   /** Stores a segment, preceded by the init if that is missing. */
