@@ -11,7 +11,8 @@ import { applyFeatureDefaults } from "./securityState";
 import { DRM_ON, FORENSIC_ON, protectionToggles } from "./useProtection";
 
 const UPLOAD = { id: "a", fileName: "a.mp4", source: "local", status: "processing", progress: 62 };
-const LOSS = "This cancels an upload that is at 62%.";
+const WAITING = { ...UPLOAD, id: "b", status: "queued", progress: 0 };
+const LOSS = "This cancels 2 unfinished uploads.";
 const heard = vi.fn();
 const question = () => sharedStore.get(dialogRegistryAtom).confirm;
 
@@ -22,7 +23,7 @@ beforeEach(() => {
   sharedStore.set(workspaceFileBufferDefaultAtom, null);
   heard.mockClear();
   onTestFinished(onDeliveryChange(heard));
-  sharedStore.set(uploadQueueAtom, [UPLOAD as UploadQueueItem]);
+  sharedStore.set(uploadQueueAtom, [UPLOAD, WAITING] as UploadQueueItem[]);
   applyFeatureDefaults(undefined);
   storeFileBufferMode("s3");
 });
@@ -39,9 +40,9 @@ it("asks before DRM is turned off where only that has made files buffered", asyn
   protectionToggles.enableDrm();
   protectionToggles.disableDrm();
   expect(question()?.body).toContain(LOSS);
-  expect(heard.mock.lastCall).toEqual([{ from: "manual", to: "s3", isDrmNew: true }]);
+  expect(heard.mock.lastCall).toMatchObject([{ from: "manual", to: "s3", isDrmNew: true }]);
   await question()?.onConfirm();
-  expect(heard.mock.lastCall).toEqual([{ from: "s3", to: "manual", isDrmNew: false }]);
+  expect(heard.mock.lastCall).toMatchObject([{ from: "s3", to: "manual", isDrmNew: false }]);
 });
 
 it("changes at once what costs nothing", () => {

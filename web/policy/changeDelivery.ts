@@ -4,6 +4,7 @@ import { lossOf, lossText } from "../stores/loss";
 import type { SelectedSource } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
+import { hasEnded } from "../stores/uploadRules";
 import { DamType } from "../stores/vocabulary";
 import { type FileBufferMode, nextFileBufferMode } from "./bufferModes";
 import { fileModeSourcesAtom, forcedFileBufferMode, nextFileBufferModeAtom } from "./bufferState";
@@ -22,6 +23,8 @@ interface DeliveryChange {
   from: FileBufferMode;
   to: FileBufferMode;
   isDrmNew: boolean;
+  /** No local file may go to storage any more. */
+  endsUploads: boolean;
 }
 
 const listeners = new Set<(change: DeliveryChange) => void>();
@@ -46,12 +49,18 @@ function changeBy({ mode, ...protection }: DeliveryChoice): DeliveryChange {
     ...(mode && (sources.isOrgWorkspace ? { page: mode } : { user: mode })),
     forced: forcedFileBufferMode(get, next),
   });
-  return { from: get(nextFileBufferModeAtom), to, isDrmNew: next.drm && !former.drm };
+  const from = get(nextFileBufferModeAtom);
+  return {
+    from,
+    to,
+    isDrmNew: next.drm && !former.drm,
+    endsUploads: to !== "s3" && (from !== to || next.forensic),
+  };
 }
 
 /** Which uploads would have to start over, as a sentence; empty if none. */
 export function lossByDelivery(choice: DeliveryChoice): string {
-  const { from, to, isDrmNew } = changeBy(choice);
+  const { from, to, isDrmNew, endsUploads } = changeBy(choice);
   const { get } = sharedStore;
   const isLost = ({ damFile }: SelectedSource): boolean => {
     if (!damFile || damFile.assetId === get(activeDamAssetIdAtom)) return false;
@@ -59,7 +68,7 @@ export function lossByDelivery(choice: DeliveryChoice): string {
     if (damType === DamType.MEDIAPACKAGE)
       return from !== to || (isDrmNew && !isDrmMediaPackageAsset(assetId));
     const item = get(uploadQueueAtom).find(({ id, s3Key }) => (s3Key ?? id) === assetId);
-    return from !== to && item !== undefined && (item.progress > 0 || item.status === "processing");
+    return endsUploads && item !== undefined && !hasEnded(item);
   };
   const loss = lossOf(get, isLost);
   return loss ? lossText(loss) : "";

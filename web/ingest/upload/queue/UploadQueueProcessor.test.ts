@@ -283,13 +283,13 @@ it("doesn't restart an upload that was removed during its rest", async () => {
   expect(starts).toEqual(["a@0"]);
 });
 
-it("ends an upload that has stored something once the storage is changed", async () => {
+it("ends all uploads once nothing may be stored any more, and begins none of those that waited", async () => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
-  const [running, waiting] = [await add("a"), await add("b")];
-  uploadQueue.tell(running, { type: "stored", progress: 5 });
+  for (const name of ["a", "b"]) await add(name);
   cleanupOnBufferModeSwitch("s3", "mediapackage");
-  expect(sharedStore.get(uploadQueueAtom).map(({ id }) => id)).toEqual([waiting]);
+  await secondsPass(1);
+  expect([sharedStore.get(uploadQueueAtom), starts]).toEqual([[], ["a@0"]]);
 });
 
 it.each<[SelectedSource | null, "dam" | "webrtc", string]>([

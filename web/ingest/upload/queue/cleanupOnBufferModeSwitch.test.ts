@@ -26,12 +26,15 @@ it.each([
   const damFile = { assetId, name: "a.mp4", damType: "local" } as const;
   sharedStore.set(uploadQueueAtom, [
     { id: "running", source: "local", status: "processing" } as UploadQueueItem,
+    { id: "waiting", source: "local", status: "queued", progress: 0 } as UploadQueueItem,
+    { id: "in real time", source: "local", status: "queued", uploadDeferred: true } as UploadQueueItem,
   ]);
   setSelectedSource({ type: "dam", damFile });
   setPublisherRoomId("1", isPresented ? { type: "dam", damFile } : undefined);
   cleanupOnBufferModeSwitch("s3", mode);
   await vi.waitFor(() => expect(deleteFile.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(deleted));
-  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
+  const left = sharedStore.get(uploadQueueAtom).map(({ id }) => id);
+  expect(left).toEqual(isPresented ? ["running", "in real time"] : ["in real time"]);
   expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).toBe(selected);
 });
 

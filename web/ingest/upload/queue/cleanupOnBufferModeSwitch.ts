@@ -6,6 +6,7 @@ import { browserFileList } from "../../../stores/browserFileList";
 import { presentedSourceAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { hasEnded } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
 import { streaming } from "../../../streaming/streaming";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
@@ -14,8 +15,8 @@ import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQu
 
 /** Cleans up when the presenter has chosen another file buffer mode. Returns the unsubscribe function. */
 export const followDeliveryChanges = (): (() => void) =>
-  onDeliveryChange(({ from, to }) => {
-    if (from !== to) cleanupOnBufferModeSwitch(from, to);
+  onDeliveryChange(({ from, to, endsUploads }) => {
+    if (from !== to || endsUploads) cleanupOnBufferModeSwitch(from, to);
   });
 
 /** Drops the work that was under way for the former mode. The processor then stops its engine and FFmpeg. */
@@ -27,11 +28,13 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   const isPresented = (item: UploadQueueItem) =>
     [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
   const changesStorage = (from === "mediapackage") !== (to === "mediapackage");
-  // The service prepares cloud files alike for all modes but channels.
-  const isAffected = ({ source }: UploadQueueItem) => source === DamType.LOCAL || changesStorage;
-  const dropped = sharedStore
-    .get(uploadQueueAtom)
-    .filter((item) => isUnderWay(item) && isAffected(item) && !isPresented(item));
+  const isAffected = (item: UploadQueueItem) =>
+    item.source === DamType.LOCAL
+      ? // Those that wait would still be stored in their turn.
+        to !== "s3" && !item.uploadDeferred && !hasEnded(item)
+      : // The service prepares cloud files alike for all modes but channels.
+        changesStorage && isUnderWay(item);
+  const dropped = sharedStore.get(uploadQueueAtom).filter((item) => isAffected(item) && !isPresented(item));
   const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
   void streaming.withdraw(({ damFile }) => {
     if (!damFile || damFile.assetId === presented) return false;
