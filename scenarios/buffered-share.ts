@@ -115,7 +115,7 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
 
   harness.step("a refused offer leads to the standard share");
   await first.pickScreen();
-  await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 400 });
+  await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 400, times: 9 });
   await first.press("Start presenting");
   await first.page.getByText("Switching to standard screenshare").waitFor();
   await first.page.getByRole("button", { name: "Pick window" }).click();

@@ -52,6 +52,15 @@ export const webPublisherController = createWebPublisherController({
   tellFileUnreadable: showPresentedFileUnreadable,
 });
 
+/** Has what is picked wait for Start, in place of everything else. Resolves with whether something was picked. */
+export async function chooseScreen(onPicked?: () => void): Promise<boolean> {
+  if (!(await webPublisherController.prepareScreen(onPicked))) return false;
+  streaming.releaseOthers("browser");
+  // Still selected, a file would take the capture's place when that ends, and end it when it is removed.
+  browserFileList.select(null);
+  return true;
+}
+
 const snapshotAtom = atom(webPublisherController.getSnapshot());
 export const webPublisherAtom = atom((get) => get(snapshotAtom));
 

@@ -68,7 +68,7 @@ async function explainFailure(error: unknown): Promise<void> {
     return;
   }
   console.warn("[screenshare-web] buffered publish failed, falling back to WebRTC", error);
-  const { webPublisherController } = await import("../realTime/webPublisherController");
+  const { chooseScreen } = await import("../realTime/webPublisherController");
   // Browsers open their picker only within a few seconds of a click, and the failed attempt has taken longer.
   toast.action("Switching to standard screenshare", {
     group: FALLBACK_GROUP,
@@ -76,7 +76,7 @@ async function explainFailure(error: unknown): Promise<void> {
     autoClose: false,
     actions: [
       { label: "Cancel", onClick() {} },
-      { label: "Pick window", primary: true, onClick: () => void webPublisherController.prepareScreen() },
+      { label: "Pick window", primary: true, onClick: () => void chooseScreen() },
     ],
   });
   // What is picked replaces what is live, and this offer was not made for that.
