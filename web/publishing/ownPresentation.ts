@@ -2,7 +2,6 @@ import { untilAborted } from "../../src/shared/untilAborted";
 import { endLivePublishes, type LivePublishEndReason } from "../analytics/livePublishes";
 import type { LivePublishKind } from "../analytics/livePublishStorage";
 import type { PublisherSeat } from "../api/meetingApi";
-import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
 import type { PipelineState } from "../stores/presentation";
 import type { PipelineName, SelectedSource } from "../stores/selectedSource";
@@ -51,16 +50,12 @@ export interface Sender {
   open(film?: FilmStart): Promise<OpenedSource>;
   /** The room is about to show it no more. */
   leaveRoom?(roomId: string, endReason: LivePublishEndReason): void;
-  /** Takes both steps, in the order that suits its viewers. */
-  end(steps: EndSteps): Promise<void>;
+  /** What has to happen before and after the release of the seat. Neither may reject. */
+  beforeRelease?(): Promise<void>;
+  afterRelease?(): Promise<void>;
+  /** Can be called twice. */
   close?(): void;
   reportFailure(error: unknown): void;
-}
-
-export interface EndSteps {
-  close(): void;
-  /** Resolves `lagMs` after the release. */
-  freeSeat(lagMs?: number): Promise<void>;
 }
 
 export interface OwnPresentationDeps {
@@ -142,8 +137,10 @@ export function createOwnPresentation<OwnSender extends Sender>(
     if (former) drop(former);
   }
 
-  function keep(source: OwnSource): void {
-    if (!waiting() && (source.file || hasLiveVideo(source.capture))) choose(source);
+  /** Has its source wait for the next start, unless something else was picked since. */
+  function keep(own: Entry): void {
+    const { source } = own;
+    if (own === queue.at(-1) && (source.file || hasLiveVideo(source.capture))) choose(source);
   }
 
   /** Lets the presenter choose what to capture. What is live, or waits, is left alone until then. */
@@ -155,7 +152,7 @@ export function createOwnPresentation<OwnSender extends Sender>(
       throw supersededPick;
     }
     const source = { capture };
-    followCapture(capture, () => endWith(source));
+    followCapture(capture, () => endWithSource(source));
     choose(source);
     return capture;
   }
@@ -170,59 +167,57 @@ export function createOwnPresentation<OwnSender extends Sender>(
     if (roomId) sender?.leaveRoom?.(roomId, endReason);
   }
 
-  function endWith(source: OwnSource): void {
-    const own = queue.find((one) => one.source === source && one.phase !== "stopping");
-    if (own && own === current()) {
-      if (source.file || own.isSeen) deps.tellSourceEnded(source);
-      void takeOffAir(source.file ? "error" : "stop");
-    } else if (own) drop(own);
-  }
-
-  function endWithConnection(own: Entry, isExplained: boolean): void {
-    // The service ends the former room before this page knows that it has the next one.
-    held.whenLost(pipeline, () => {
-      if (own !== current()) return;
-      const isKnown = held.lose() || isExplained;
-      if (!isKnown) deps.tellConnectionLost();
-      // What the service has ended on purpose may go on elsewhere.
-      void takeOffAir("connection-lost", !isKnown);
-    });
-  }
-
-  async function freeSeat({ roomId }: Entry, lagMs: number): Promise<void> {
-    // By now the room can show what the presenter started on another device.
-    if (!roomId || held.record()?.roomId !== roomId) return;
-    await seat.giveBackOwn(roomId);
-    if (lagMs > 0) await delay(lagMs);
-  }
-
-  async function end(own: Entry, endReason: LivePublishEndReason): Promise<void> {
+  async function end(own: Entry, roomId: string, endReason: LivePublishEndReason): Promise<void> {
     own.phase = "stopping";
     leaveRoom(own, endReason);
     // What viewers don't see yet must not go live while its seat is being released.
     if (!own.isSeen) own.lifetime.abort();
     setQueue(queue);
-    const steps = { close: () => close(own), freeSeat: (lagMs = 0) => freeSeat(own, lagMs) };
-    try {
-      await own.sender?.end(steps);
-    } finally {
-      setQueue(queue.filter((one) => one !== own));
+    await own.sender?.beforeRelease?.();
+    // By now the room can show what the presenter started on another device.
+    if (held.record()?.roomId === roomId) {
+      await seat.giveBackOwn(roomId);
+      await own.sender?.afterRelease?.();
     }
+    drop(own);
   }
 
-  /** Resolves when all is torn down. */
-  async function takeOffAir(
+  function takeOffAir(
+    own: Entry,
     endReason: LivePublishEndReason,
     // What nobody has ended goes on with the next press of Start.
     keepsCapture = endReason === "connection-lost",
-  ): Promise<void> {
-    for (const own of queue.filter(({ phase }) => phase === "live" || phase === "starting")) {
-      if (keepsCapture && own.source.capture) keep(own.source);
-      if (own.roomId) own.ending = end(own, endReason);
-      else drop(own);
-    }
-    await Promise.all(queue.map(({ ending }) => ending));
+  ): void {
+    if (keepsCapture && own.source.capture) keep(own);
+    if (own.roomId) own.ending = end(own, own.roomId, endReason);
+    else drop(own);
   }
+
+  /**
+   * It has broken off by itself. If the next one gets the seat, nobody needs to know: the service also ends the former
+   * room before this page hears of the next one.
+   */
+  const unlessReplaced = (own: Entry, act: () => void) =>
+    held.whenLost(pipeline, () => own === current() && act());
+
+  function endWithSource(source: OwnSource): void {
+    const own = queue.find((one) => one.source === source && one.phase !== "stopping");
+    if (!own) return;
+    const act = () => {
+      if (source.file || own.isSeen) deps.tellSourceEnded(source);
+      takeOffAir(own, source.file ? "error" : "stop");
+    };
+    if (own.roomId) unlessReplaced(own, act);
+    else act();
+  }
+
+  const endWithConnection = (own: Entry, isExplained: boolean) =>
+    unlessReplaced(own, () => {
+      const isKnown = held.lose() || isExplained;
+      if (!isKnown) deps.tellConnectionLost();
+      // What the service has ended on purpose may go on elsewhere.
+      takeOffAir(own, "connection-lost", !isKnown);
+    });
 
   async function run(own: Entry, { selected, film }: StartOptions, former: Promise<unknown>): Promise<void> {
     const { source, lifetime } = own;
@@ -230,14 +225,14 @@ export function createOwnPresentation<OwnSender extends Sender>(
     const use: SenderUse = {
       signal,
       onLost: (isExplained = false) => endWithConnection(own, isExplained),
-      onSourceEnded: () => endWith(source),
+      onSourceEnded: () => endWithSource(source),
     };
     try {
       await former;
       signal.throwIfAborted();
       own.sender = deps.send(source, use, current()?.sender);
-      const { option, request, connect } = await own.sender.open(film);
-      signal.throwIfAborted();
+      // A film on a drive that doesn't answer must not hold up the next start.
+      const { option, request, connect } = await untilAborted(own.sender.open(film), signal);
       const goLive = async (roomId: string, granted: PublisherSeat) => {
         own.roomId = roomId;
         // A closed peer connection never settles its pending promises, and the next start would wait for this one.
@@ -260,7 +255,7 @@ export function createOwnPresentation<OwnSender extends Sender>(
       // Whoever called it off has cleaned up.
       signal.throwIfAborted();
       // Without a seat of its own, what is live goes on, here or in another pipeline.
-      if (own.roomId || !held.record()) keep(source);
+      if (own.roomId || !held.record()) keep(own);
       drop(own);
       if (!isCrossWorkspaceCancel(error)) own.sender?.reportFailure(error);
       throw error;
@@ -286,8 +281,7 @@ export function createOwnPresentation<OwnSender extends Sender>(
   });
 
   return {
-    /** Sends what is live, or about to be. */
-    sender: () => current()?.sender ?? null,
+    current,
     pick,
     play(file: File): void {
       picker.supersede();
@@ -296,16 +290,18 @@ export function createOwnPresentation<OwnSender extends Sender>(
     /** Drops what waits for its start. What is live goes on. */
     forget: () => choose(),
     start,
-    /** The presenter's own stop also takes back what waits. */
-    stop(endReason: LivePublishEndReason = "stop"): Promise<void> {
+    /** Resolves when all is torn down. The presenter's own stop also takes back what waits. */
+    async stop(endReason: LivePublishEndReason = "stop"): Promise<void> {
       if (endReason === "stop") {
         picker.supersede();
         choose();
       }
-      return takeOffAir(endReason);
+      for (const own of queue)
+        if (own.phase === "live" || own.phase === "starting") takeOffAir(own, endReason);
+      await Promise.all(queue.map(({ ending }) => ending));
     },
     /** The view goes, and nothing can be waited for. */
-    leave(): void {
+    disposeOnUnmount(): void {
       const isPresenting = current()?.roomId !== undefined;
       picker.supersede();
       if (isPresenting) endLivePublishes({ kinds: [kind], endReason: "stop" });

@@ -20,6 +20,12 @@ export type WebPublisherLifecycle =
   | ({ status: "preview" | "starting" | "stopping" } & SourceView)
   | ({ status: "publishing"; roomId: string } & SourceView);
 
+export interface WebPublisherSnapshot {
+  lifecycle: WebPublisherLifecycle;
+  /** Of the last start or pick, until something changes. */
+  error: Error | null;
+}
+
 export interface WebPublisherDeps extends OwnPresentationDeps, GatewaySenderDeps {
   /** The presentation has ended with the window, tab or screen that it showed. */
   tellCaptureEnded: () => void;
@@ -51,22 +57,62 @@ const asError = (error: unknown) => (error instanceof Error ? error : new Error(
 /** Presents captured screens and local files from the browser, in real time. */
 export function createWebPublisherController(deps: WebPublisherDeps) {
   const listeners = new Set<() => void>();
-  let snapshot: { lifecycle: WebPublisherLifecycle } = { lifecycle: IDLE };
+  let snapshot: WebPublisherSnapshot = { lifecycle: IDLE, error: null };
   let consumers = 0;
+
+  function update(next: WebPublisherSnapshot): void {
+    snapshot = next;
+    for (const listener of [...listeners]) listener();
+  }
+
+  function tellFailure(error: Error): void {
+    update({ ...snapshot, error });
+    deps.tellFailure(error);
+  }
+
   const own = createOwnPresentation<GatewaySender>({
     ...deps,
     pipeline: "browser",
     kind: "webrtc",
-    send: (source, use, live) => new GatewaySender(deps, source, use, live?.player?.isLooping()),
+    send: (source, use, live) =>
+      new GatewaySender({ ...deps, tellFailure }, source, use, live?.player?.isLooping()),
     tellSourceEnded({ file }) {
       if (file) void isReadable(file).then(deps.tellFileUnreadable);
       else deps.tellCaptureEnded();
     },
     onChange(first) {
-      snapshot = { lifecycle: first ? lifecycleOf(first) : IDLE };
-      for (const listener of [...listeners]) listener();
+      update({ lifecycle: first ? lifecycleOf(first) : IDLE, error: null });
     },
   });
+
+  /** Resolves with whether something was picked; what is live, or waits, is left alone until then. */
+  async function prepareScreen(onPicked?: () => void): Promise<boolean> {
+    if (consumers === 0) return false;
+    try {
+      await own.pick(onPicked);
+      return true;
+    } catch (error) {
+      if (isDismissedPick(error)) return false;
+      console.error("[webPublisherController] screen capture failed:", error);
+      const isForbidden = isForbiddenBySystem(error);
+      tellFailure(isForbidden ? new Error(FORBIDDEN_CAPTURE_TEXT, { cause: error }) : asError(error));
+      return false;
+    }
+  }
+
+  function prepareFile(file: File): void {
+    if (consumers > 0) own.play(file);
+  }
+
+  /** Never rejects: it tells the presenter what went wrong. */
+  async function startPresenting(film?: FilmStart, signal?: AbortSignal): Promise<void> {
+    try {
+      await own.start({ film }, signal);
+    } catch (error) {
+      const isTold = error instanceof SurfacedStreamingError;
+      if (!isTold && !isAbort(error) && !isCrossWorkspaceCancel(error)) tellFailure(asError(error));
+    }
+  }
 
   return {
     getSnapshot: () => snapshot,
@@ -84,37 +130,22 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       }
       return () => {
         consumers -= 1;
-        if (consumers === 0) own.leave();
+        if (consumers === 0) own.disposeOnUnmount();
       };
     },
-    getFilePlayer: () => own.sender()?.player ?? null,
-    getPtsStamping: () => own.sender()?.ptsStamping ?? null,
-    /** Resolves with whether something was picked; what is live, or waits, is left alone until then. */
-    async prepareScreen(onPicked?: () => void): Promise<boolean> {
-      if (consumers === 0) return false;
-      try {
-        await own.pick(onPicked);
-        return true;
-      } catch (error) {
-        if (isDismissedPick(error)) return false;
-        console.error("[webPublisherController] screen capture failed:", error);
-        const isForbidden = isForbiddenBySystem(error);
-        deps.tellFailure(isForbidden ? new Error(FORBIDDEN_CAPTURE_TEXT, { cause: error }) : asError(error));
-        return false;
-      }
-    },
-    prepareFile(file: File): void {
-      if (consumers > 0) own.play(file);
-    },
+    getFilePlayer: () => own.current()?.sender?.player ?? null,
+    getOwnedRoomId: () => own.current()?.roomId ?? null,
+    getPtsStamping: () => own.current()?.sender?.ptsStamping ?? null,
+    prepareScreen,
+    prepareFile,
     forget: own.forget,
-    /** Never rejects: it tells the presenter what went wrong. */
-    async startPresenting(film?: FilmStart, signal?: AbortSignal): Promise<void> {
-      try {
-        await own.start({ film }, signal);
-      } catch (error) {
-        const isTold = error instanceof SurfacedStreamingError;
-        if (!isTold && !isAbort(error) && !isCrossWorkspaceCancel(error)) deps.tellFailure(asError(error));
-      }
+    startPresenting,
+    async startScreenShare(): Promise<void> {
+      if (await prepareScreen()) await startPresenting();
+    },
+    startFilePresentation(file: File): Promise<void> {
+      prepareFile(file);
+      return startPresenting();
     },
     stop: own.stop,
   };

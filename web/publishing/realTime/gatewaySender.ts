@@ -23,7 +23,7 @@ import { gatewayUnknown, SurfacedStreamingError } from "../../streaming/seat/pub
 import { hangupText, TOKEN_REFRESH_MS } from "../../webrtc/janusSession";
 import { filePositions } from "../filePlayer/filePositions";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
-import type { EndSteps, OpenedSource, OwnSource, Sender, SenderUse } from "../ownPresentation";
+import type { OpenedSource, OwnSource, Sender, SenderUse } from "../ownPresentation";
 import { attachPtsStamping, type PtsStampingHandle } from "./attachPtsStamping";
 import type { PublishOptions } from "./janusPublisher";
 import type { JanusPublisherClient } from "./janusPublisherClient";
@@ -109,17 +109,16 @@ export class GatewaySender implements Sender {
     this.deps.clearRoomPlayback(roomId);
   }
 
-  async end({ close, freeSeat }: EndSteps): Promise<void> {
+  async beforeRelease(): Promise<void> {
     // A lost connection also reports an error, which would replace the notice that says why the presentation ended.
     this.client?.removeAllListeners();
     const unpublished = this.client?.unpublish().catch(warn("unpublish failed during stop:"));
     await Promise.race([unpublished, delay(UNPUBLISH_WAIT_MS)]);
     try {
-      close();
+      this.close();
     } catch (error) {
       console.error("[webPublisherController] stop failed mid-teardown:", error);
     }
-    await freeSeat();
   }
 
   close(): void {

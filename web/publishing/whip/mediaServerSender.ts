@@ -2,13 +2,14 @@ import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publi
 import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";
 import type { PublisherSeat } from "../../api/meetingApi";
+import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliveryOptions";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { requireProtection } from "../../streaming/seat/publisherSeat";
-import type { EndSteps, OpenedSource, OwnSource, Sender, SenderUse } from "../ownPresentation";
+import type { OpenedSource, OwnSource, Sender, SenderUse } from "../ownPresentation";
 import { captureEnded, hasLiveVideo } from "../screenPicker";
 import type { startScreenshareReporting } from "./screenshareReporting";
 import { screenshareDrmActiveAtom } from "./screenshareState";
@@ -63,9 +64,8 @@ export class MediaServerSender implements Sender {
     };
   }
 
-  async end({ close, freeSeat }: EndSteps): Promise<void> {
-    await freeSeat(AFTER_RELEASE_MS);
-    close();
+  afterRelease(): Promise<void> {
+    return delay(AFTER_RELEASE_MS);
   }
 
   reportFailure(error: unknown): void {
