@@ -91,7 +91,7 @@ function openPage({ lockSeat, releaseSeat, ...changes }: Changes) {
       held,
       sendWatermark() {},
       warn: tell,
-      showError: tell,
+      tellSeatKept: () => tell("seat kept"),
       askToSignIn() {},
     }),
     held,
@@ -316,7 +316,7 @@ describe.each([
     void stop();
     await later();
     expect(state()).toMatchObject({ phase: "idle", captures: 0 });
-    expect(log.filter((entry) => entry === "The picture has stopped")).toHaveLength(1);
+    expect(log.filter((entry) => entry === "seat kept")).toHaveLength(1);
   });
 
   test.each<[what: string, overtake: (page: ReturnType<typeof open>) => Promise<unknown>]>([

@@ -14,7 +14,7 @@ import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
-import { INTERRUPTION } from "./store/streamNotices";
+import { INTERRUPTION, showSeatKept } from "./store/streamNotices";
 
 async function findRoute(): Promise<PublishRoute> {
   const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
@@ -47,6 +47,7 @@ export const streaming = {
     sendWatermark: sendWatermarkToNewRoom,
     showError: (title, body) => toast.error(title, body, INTERRUPTION),
     warn: (title, body) => toast.warning(title, body, INTERRUPTION),
+    tellSeatKept: showSeatKept,
     askToSignIn,
   }),
   setWatermark,

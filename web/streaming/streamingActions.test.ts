@@ -59,11 +59,7 @@ it("sends the watermark before there is a video that could be seen without it", 
 });
 
 it.each<[failure: string, error: unknown, told: string[]]>([
-  [
-    "is refused",
-    refusal(500),
-    ["error: The picture has stopped / Viewers may still see you as live for half a minute."],
-  ],
+  ["is refused", refusal(500), ["seat kept"]],
   ["meets an outage, and is repeated", new ApiError("Network Error"), []],
   ["finds no seat any more", refusal(404), []],
   ["finds another's seat", refusal(403), []],

@@ -128,6 +128,7 @@ export function createTestStreaming({
     sendWatermark: () => {},
     warn: (title) => void log.push(`warning: ${title}`),
     showError: (...texts) => void log.push(`error: ${texts.join(" / ")}`),
+    tellSeatKept: () => void log.push("seat kept"),
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });

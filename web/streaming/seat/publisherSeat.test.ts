@@ -27,7 +27,7 @@ test("a start right after a stop keeps its seat, even if the stopped one was sti
     }),
     sendWatermark() {},
     warn() {},
-    showError() {},
+    tellSeatKept() {},
     askToSignIn() {},
   });
   const request = { streamType: "webrtc", forensicWatermarkEnabled: false } as const;

@@ -28,7 +28,8 @@ export interface SeatDeps {
   /** Sends it to the current room. */
   sendWatermark: () => void;
   warn: (title: string, body: string) => void;
-  showError: (title: string, body?: string) => void;
+  /** The presentation has ended, but the service takes the room for live until its seat lapses. */
+  tellSeatKept: () => void;
   /** The session has ended elsewhere. */
   askToSignIn: () => void;
 }
@@ -65,12 +66,6 @@ export const nothingSelected = () =>
 
 /** The seat names no gateway to publish to. */
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
-
-/** The presentation has ended, but the service takes the room for live until its seat lapses. */
-const SEAT_KEPT_TEXTS = [
-  "The picture has stopped",
-  "Viewers may still see you as live for half a minute.",
-] as const;
 
 /**
  * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat
@@ -137,7 +132,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     const { released } = await giveBackSoon(roomId);
     void released.then((failure) => {
       // After an outage the seat is released again, and the presenter has nothing to know or do.
-      if (failure !== null && !isOutage(failure)) deps.showError(...SEAT_KEPT_TEXTS);
+      if (failure !== null && !isOutage(failure)) deps.tellSeatKept();
     });
   }
 

@@ -1,5 +1,6 @@
 import type * as z from "zod/mini";
 import type { streamEvents } from "../../realtime/events/streams";
+import { SEAT_LIFE_MS } from "../../stores/serviceDelays";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
@@ -19,8 +20,11 @@ export const START_FAILED_TITLE = "Couldn’t start presenting";
 const LAPSE_GROUP = "stream-lapsed";
 
 export const dismissLapse = () => toast.dismiss(LAPSE_GROUP);
+const SEAT_KEPT_GROUP = "seat-kept";
+
 export function dismissInterruption(): void {
   toast.dismiss(INTERRUPTION.group);
+  toast.dismiss(SEAT_KEPT_GROUP);
   dismissLapse();
 }
 export const showStreamDisconnected = (why: string) =>
@@ -33,6 +37,13 @@ export function showStreamLapsed(): void {
   toast.dismiss(INTERRUPTION.group);
   showStreamLost("The connection to the server lapsed. Start Presenting again to restore it.", LAPSE_GROUP);
 }
+
+/** Beside the notice that says why the presentation ended. */
+export const showSeatKept = () =>
+  toast.error("The picture has stopped", "Viewers may still see you as live for half a minute.", {
+    group: SEAT_KEPT_GROUP,
+    autoClose: SEAT_LIFE_MS,
+  });
 
 /** The page's process has ended, and the desktop app has loaded the page anew. */
 export const showPageCrashed = () => showStreamLost("The app had to start anew. Start presenting again.");
