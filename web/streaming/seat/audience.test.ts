@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { type MeetingParticipants, meetingApi } from "../../api/meetingApi";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { meetingClientsAtom } from "../store/openMeetings";
@@ -27,7 +28,7 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
     return { viewers, publishers: { data: [{ id: "me" }] } } as MeetingParticipants;
   });
   const onGone = vi.fn();
-  const end = watchAudience(() => "7", onGone);
+  const end = watchAudience(onGone);
   onTestFinished(() => {
     end();
     sharedStore.set(meetingClientsAtom, null);
@@ -71,10 +72,12 @@ test("a browser's page is told only by the count that another meeting watches", 
   const nobody = { viewers: { data: [] }, publishers: { data: [] } } as unknown as MeetingParticipants;
   vi.spyOn(meetingApi, "getParticipants").mockResolvedValue(nobody);
   connectWebSocket("me", { meetingId: "a" });
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
   const onGone = vi.fn();
-  const end = watchAudience(() => "7", onGone);
+  const end = watchAudience(onGone);
   onTestFinished(() => {
     end();
+    sharedStore.set(heldRoomAtom, null);
     vi.useRealTimers();
   });
   const count = (viewers: { userId: string; state: string }[]) =>

@@ -2,13 +2,14 @@ import { meetingApi } from "../../api/meetingApi";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedMeetingId } from "../../realtime/socket";
+import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { followAtom, sharedStore } from "../../stores/sharedStore";
 import { reachableMeetingsAtom } from "../store/openMeetings";
 
 const CHECK_INTERVAL_MS = 30_000;
-/** Whoever has to restart the computer is back by then. */
-const PATIENCE_MS = 180_000;
+/** Whoever has to restart the computer is back within three minutes. */
+const EMPTY_CHECKS = 6;
 
 const isOther = (userId: string) => userId !== sharedStore.get(currentUserIdAtom);
 
@@ -21,24 +22,24 @@ async function isAttended(meetingId: string): Promise<boolean> {
  * Calls back when everybody but the presenter has left the meetings that show the held room: the next to come may be
  * another client. Never before somebody has come. Returns the function that ends this.
  */
-export function watchAudience(heldRoomId: () => string | undefined, onGone: () => void): () => void {
+export function watchAudience(onGone: () => void): () => void {
   const ownMeeting = connectedMeetingId();
   /** Also those that the presenter has left since. */
   const meetings = new Set(ownMeeting === undefined ? [] : [ownMeeting]);
   /** Also in a meeting that this page isn't told of. */
   let isWatched = false;
-  let lastThereAt: number | null = null;
+  /** Checks in a row that found nobody. None counts until somebody has come. */
+  let emptyChecks = Number.NEGATIVE_INFINITY;
   let hasEnded = false;
 
   async function check(): Promise<void> {
     const answers = await Promise.all([...meetings].map(isAttended)).catch(() => null);
     if (hasEnded) return;
-    const now = performance.now();
-    if (isWatched || answers?.includes(true)) lastThereAt = now;
-    else if (lastThereAt === null) return;
+    if (isWatched || answers?.includes(true)) emptyChecks = 0;
+    else if (answers) emptyChecks += 1;
     // After an outage, they need a moment to be back.
-    else if (!answers) lastThereAt = now;
-    else if (now - lastThereAt >= PATIENCE_MS) onGone();
+    else emptyChecks = Math.min(emptyChecks, 0);
+    if (emptyChecks >= EMPTY_CHECKS) onGone();
   }
 
   const ends = [
@@ -48,7 +49,7 @@ export function watchAudience(heldRoomId: () => string | undefined, onGone: () =
     }),
     hear(streamEvents, {
       "stream-viewer-counts": ({ counts }) => {
-        const own = counts.find(({ roomId }) => roomId === heldRoomId());
+        const own = counts.find(({ roomId }) => roomId === sharedStore.get(heldRoomAtom)?.roomId);
         if (own) isWatched = own.viewers?.some(({ userId }) => isOther(userId)) ?? own.total > 0;
       },
     }),

@@ -71,10 +71,7 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
       () => setTitlePart("presentation", ""),
       sendPublisherHeartbeats(onSent),
       keepPresenterScreenOn(),
-      watchAudience(
-        () => ownSeat.record()?.roomId,
-        () => ownSeat.giveUp("audience_gone"),
-      ),
+      watchAudience(() => ownSeat.giveUp("audience_gone")),
     ];
     return () => {
       for (const end of ends) end();
