@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test, vi } from "vitest";
+import { deliver } from "../../realtime/hear";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { followOthersView } from "./followOthersView";
 import { NO_STREAMS, withFullList, withStarted, withStopped } from "./streamList";
-import { changeStreamList, isBroughtHereAtom, tellStage } from "./streamsState";
+import { changeStreamList, tellStage } from "./streamsState";
 
 const ANNS = "Everybody sees Ann's presentation";
 const OWN = "Everybody in this meeting now sees what you present";
@@ -26,7 +27,7 @@ const steps = {
   giveUp: (roomId: string) => tellStage({ type: "givenUp", roomId }),
   choose: (roomId: string) => tellStage({ type: "wanted", roomId, why: "chosen" }),
   pin: (roomId: string) => tellStage({ type: "pinned", room: { roomId } }),
-  arrive: () => sharedStore.set(isBroughtHereAtom, true),
+  arrive: () => deliver("stream-auto-linked", { userId: "I" }),
 };
 
 /** "I" present. After each step stands the notice that is up. */
@@ -61,7 +62,6 @@ test.each<[what: string, ...course: [step: string, notice: string | null][]]>([
     shown = null;
   });
   sharedStore.set(userCell, { id: "I", email: "" });
-  sharedStore.set(isBroughtHereAtom, false);
   const end = followOthersView();
   onTestFinished(() => {
     tellStage({ type: "pinned", room: null });

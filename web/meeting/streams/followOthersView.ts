@@ -1,32 +1,50 @@
+import { streamEvents } from "../../realtime/events/streams";
+import { hear } from "../../realtime/hear";
+import { connectedSocket } from "../../realtime/socket";
+import { currentUserIdAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
-import { atom, followAtom } from "../../stores/sharedStore";
+import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { tellWhatOthersSee } from "../../streaming/store/othersSee";
-import { commonPresentationAtom, isBroughtHereAtom } from "./streamsState";
+import { commonPresentationAtom } from "./streamsState";
 
-const STARTED_HERE = Symbol("started here");
-const BROUGHT_HERE = Symbol("brought here");
+const OWN = Symbol("own presentation");
 
 /** What everybody sees while the participant presents: that, or whose presentation else. Undefined while it changes. */
 const shownAtom = atom((get) => {
   const own = get(ownPresentationAtom);
   const shown = own && get(commonPresentationAtom);
   if (!shown) return own === null ? null : undefined;
-  if (shown.roomId !== own.roomId) return shown.userName;
-  return get(isBroughtHereAtom) ? BROUGHT_HERE : STARTED_HERE;
+  return shown.roomId === own.roomId ? OWN : shown.userName;
 });
 
 /** Tells a presenter what everybody sees, unless their press of Start has just led to it. Returns the function that ends this. */
 export function followOthersView(): () => void {
-  let hasWaited = false;
-  const unfollow = followAtom(shownAtom, (shown) => {
-    if (shown === undefined) return;
-    const isOthers = typeof shown === "string";
-    hasWaited = isOthers || (hasWaited && shown !== null);
-    if (isOthers) tellWhatOthersSee({ presentationOf: shown });
-    else tellWhatOthersSee(hasWaited || shown === BROUGHT_HERE ? "it now" : null);
-  });
+  let shown: string | typeof OWN | null = null;
+  /** The own presentation comes before everybody without a press of Start. */
+  let isNews = false;
+  const tell = () => {
+    if (typeof shown === "string") tellWhatOthersSee({ presentationOf: shown });
+    else tellWhatOthersSee(shown && isNews ? "it now" : null);
+  };
+  const ends = [
+    followAtom(shownAtom, (next) => {
+      if (next === undefined) return;
+      // The first list may not name yet what has come along with its presenter.
+      isNews = typeof next === "string" || (isNews && (next !== null || shown === null));
+      shown = next;
+      tell();
+    }),
+    hear(streamEvents, {
+      "stream-auto-linked": ({ userId }) => {
+        if (userId !== sharedStore.get(currentUserIdAtom)) return;
+        connectedSocket()?.emit("request-streams-sync", {});
+        isNews = true;
+        tell();
+      },
+    }),
+    () => tellWhatOthersSee(null),
+  ];
   return () => {
-    unfollow();
-    tellWhatOthersSee(null);
+    for (const end of ends) end();
   };
 }

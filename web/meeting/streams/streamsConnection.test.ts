@@ -7,7 +7,6 @@ import { activeRoomIdAtom, meetingRoleAtom, stageRoomAtom } from "../../stores/m
 import { isFileOnAirAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { openStreamsConnection } from "./streamsConnection";
-import { isBroughtHereAtom } from "./streamsState";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
@@ -92,17 +91,4 @@ test("the participant's film on air is the latest one, also when its change was 
   expect(onAir()).toEqual(["SH020"]);
   list("SH030");
   await vi.waitFor(() => expect(onAir()).toEqual(["SH030"]));
-});
-
-test("a presentation that came along is marked, also if that was told before the participant was admitted", async () => {
-  sharedStore.set(userCell, { id: "iris", email: "" });
-  connectWebSocket("iris");
-  testSocket().open("a");
-  testSocket().emit("stream-auto-linked", { userId: "iris" });
-  const { close } = openStreamsConnection();
-  onTestFinished(() => {
-    close();
-    sharedStore.set(userCell, null);
-  });
-  await vi.waitFor(() => expect(sharedStore.get(isBroughtHereAtom)).toBe(true));
 });

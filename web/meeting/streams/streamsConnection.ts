@@ -4,7 +4,7 @@ import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
-import { currentIdentityAtom, currentUserIdAtom } from "../../stores/identityState";
+import { currentIdentityAtom } from "../../stores/identityState";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
@@ -14,7 +14,7 @@ import { openMeetingStreams } from "./meetingStreams";
 import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
 import { tellRoomEvent } from "./roomEvents";
 import { entryOfRoom } from "./streamList";
-import { isBroughtHereAtom, streamListAtom } from "./streamsState";
+import { streamListAtom } from "./streamsState";
 import { createStreamWatch } from "./streamWatch";
 import { noteWatchRequest, takeWatchAnswer, takeWatchRefusal, takeWatermark } from "./watchAnswers";
 import { blockRefusedGuest } from "./watchBlock";
@@ -53,7 +53,6 @@ export function openStreamsConnection() {
   });
   const streams = openMeetingStreams({ requestList, endOwnPresentation: endUnlessSeen });
   sharedStore.set(watchBlockAtom, null);
-  sharedStore.set(isBroughtHereAtom, false);
   setGuestAccessRefusedHandler(blockRefusedGuest);
 
   const requestListLater = (delayMs: number) => {
@@ -71,11 +70,6 @@ export function openStreamsConnection() {
         else tellRoomEvent("channel-restored", null);
       },
       "stream-started": streams.takeStarted,
-      "stream-auto-linked": ({ userId }) => {
-        if (userId !== sharedStore.get(currentUserIdAtom)) return;
-        sharedStore.set(isBroughtHereAtom, true);
-        requestList();
-      },
       "stream-stopped": ({ roomId, publisherId, cause, reason }) =>
         streams.takeStopped(roomId, publisherId, cause, reason),
       "stream-info-updated": streams.takeInfo,

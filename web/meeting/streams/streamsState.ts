@@ -29,9 +29,6 @@ export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), g
 
 export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
 
-/** The participant's presentation came here as they opened the meeting. */
-export const isBroughtHereAtom = atom(false);
-
 /** Tell of this page only: what its participant wants to see, and what it can play. */
 const OWN_EVENTS: readonly StageEvent["type"][] = ["wanted", "wishDropped", "givenUp", "reachable"];
 /** The stage of everybody who has chosen nothing. */
@@ -85,8 +82,6 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
   set(liveRoomIdsAtom, list.isLoading ? null : rooms);
-  // The first list may not name it yet.
-  if (!own && get(ownPresentationAtom)) set(isBroughtHereAtom, false);
   const presented = own && { roomId: own.roomId, assetId: own.damMetadata?.assetId };
   set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
