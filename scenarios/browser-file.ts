@@ -155,7 +155,7 @@ export default scenario(
     await panel.addScreen();
     await seesCounting(viewer);
     assert.equal((await control.listSeats()).length, 1);
-    await panel.row("b-frames.mp4").click();
+    await panel.show("b-frames.mp4");
     await restOn(0);
 
     harness.step("a file in which seeks are slow is buffered instead, and takes over once it is playable");
@@ -165,7 +165,9 @@ export default scenario(
     await panel.button("Buffer it").click();
     await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
     const [realTimeSeat] = await control.listSeats();
-    await panel.row("open-gops.mp4").filter({ hasText: /Ready/ }).click({ timeout: SLOW_UPLOAD_MS });
+    await panel.show("open-gops.mp4", (row) =>
+      row.filter({ hasText: /Ready/ }).click({ timeout: SLOW_UPLOAD_MS }),
+    );
     await until("another seat is taken", async () => {
       const [seat] = await control.listSeats();
       return seat?.isLive && seat.roomId !== realTimeSeat?.roomId;

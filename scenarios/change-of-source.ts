@@ -81,15 +81,15 @@ export default scenario("change-of-source", async (harness) => {
   harness.step(
     "from film to film, to a tab and back, the viewer always sees the last frame or the next video",
   );
-  await panel.row("two.mp4").click();
+  await panel.show("two.mp4");
   await expectRestingFrame({ viewer }, TWO);
   await panel.addScreen();
   await seesCounting(viewer);
-  await panel.row("one.mp4").click();
+  await panel.show("one.mp4");
   await expectRestingFrame({ viewer }, ONE);
 
   harness.step("a film that the browser can't play, and a cancelled pick, change nothing");
-  await panel.row("master.mov").click();
+  await panel.show("master.mov");
   await presenter.getByText("can't be played in a browser").waitFor();
   await goesOn(ONE);
   await cancelNextPick(presenter);

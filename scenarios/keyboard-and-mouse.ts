@@ -34,7 +34,7 @@ export default scenario("keyboard-and-mouse", async (harness) => {
   assert.equal(await panel.button("Stop presenting").count(), 1);
 
   harness.step("a double-click on a film shows that film");
-  await panel.row("bravo.mp4").dblclick({ delay: 100 });
+  await panel.show("bravo.mp4", (row) => row.dblclick({ delay: 100 }));
   const current = panel.panel.locator("[data-current]");
   // Its place in the list is kept while the mouse rests there.
   await until("that film is playing", async () => {

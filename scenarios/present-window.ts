@@ -3,7 +3,7 @@ import { numberOfFrame } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { attendMeeting } from "./support/meetingPeople";
+import { attendMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
@@ -202,24 +202,27 @@ export default scenario("present-window", async (harness) => {
   console = await openConsole(harness, await desktop.page(), PRESENTER);
 
   harness.step(
-    "she leaves the meeting without a stop: once her client has left, too, it ends for the next one",
+    "she leaves the meeting without a stop: her client goes on watching, and the next one finds an empty room",
   );
   await console.page.clock.install();
   await console.pick("Reel 3");
   const own = await attendMeeting(harness, PRESENTER, "review-7");
   const client = await attendMeeting(harness, "tess@harbour.example", "review-7");
   await console.start();
-  await liveSeat(harness);
+  const watched = await liveSeat(harness);
   own.leave();
   await console.hears("You still present in a meeting that you have closed");
-  await console.page.clock.fastForward(5 * 60_000);
-  await liveSeat(harness);
+  await passFiveMinutes(console.page);
+  await sees(harness, watched);
   client.leave();
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
-  await console.page.clock.fastForward(5 * 60_000);
+  await passFiveMinutes(console.page);
   await console.hears("Everybody had left");
   await console.isOffAir();
   assert.deepEqual(await harness.control.listSeats(), []);
+  const nextClient = await openMeetingAsGuest(harness, "Kim", "review-7", SMALL);
+  await nextClient.getByText("No active presentations").waitFor();
+  await nextClient.close();
 
   harness.step("the application is closed while it presents");
   await console.pick("Reel 3");
@@ -235,6 +238,11 @@ const previewColor = (page: Page) =>
     context?.drawImage(video as HTMLVideoElement, 0, 0, 1, 1);
     return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
   });
+
+async function passFiveMinutes({ clock }: Page): Promise<void> {
+  // Each call fires a timer once, however long its interval.
+  for (let seconds = 0; seconds < 300; seconds += 30) await clock.fastForward(30_000);
+}
 
 const viewersOf = (page: Page, meetingId: string) =>
   page.evaluate(async (id) => {

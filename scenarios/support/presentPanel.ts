@@ -1,4 +1,4 @@
-import type { FrameLocator, Page } from "playwright-core";
+import type { FrameLocator, Locator, Page } from "playwright-core";
 import { until } from "./expect";
 import { readStage } from "./restingFrame";
 
@@ -42,6 +42,11 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
     },
     /** Only a row that can be chosen is a button. */
     row: (name: string) => button(new RegExp(`^${name.replaceAll(".", "\\.")}`)),
+    /** Chooses a row while something is live. */
+    async show(name: string, press = (row: Locator) => row.click()) {
+      await press(this.row(name));
+      await app.getByRole("button", { name: "Show", exact: true }).click();
+    },
     previewShows: (frame: number) =>
       until(
         `the preview shows frame ${frame}`,

@@ -1,7 +1,10 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import { Button } from "./Button";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import type { ConfirmDialogConfig } from "./dialogs";
+import { onFirstClick } from "./repeatedClicks";
+
+const DOUBLE_CLICK_MS = 500;
 
 interface ConfirmDialogProps {
   config: ConfirmDialogConfig;
@@ -16,6 +19,7 @@ function ignoreHeldPress(event: KeyboardEvent): void {
 export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
   // A double click, or the dismissal that follows a confirm, must not answer twice.
   const answered = useRef<ConfirmDialogConfig | null>(null);
+  const [openedAt] = useState(() => performance.now());
   const confirmButton = useRef<HTMLButtonElement>(null);
   const isDestructive = config.variant === "destructive";
 
@@ -48,6 +52,10 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
           confirmButton.current?.focus();
         }}
         onKeyDown={ignoreHeldPress}
+        // The second half of a double click that led here would answer it unread, too.
+        onInteractOutside={(event) => {
+          if (performance.now() - openedAt < DOUBLE_CLICK_MS) event.preventDefault();
+        }}
       >
         <DialogHeader>
           <DialogTitle>{config.title}</DialogTitle>
@@ -62,7 +70,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
           <Button
             ref={confirmButton}
             variant={isDestructive ? "destructive" : "primary"}
-            onClick={() => void confirm()}
+            onClick={onFirstClick(() => void confirm())}
           >
             {config.confirmLabel ?? "Continue"}
           </Button>

@@ -117,7 +117,7 @@ export const SOURCES: Record<SourceName, SourceOfDay> = {
     by: "browser",
     kind: "file",
     numbers: FILMS["browser.mp4"],
-    choose: ({ panel }) => panel.row("browser.mp4").click(),
+    choose: ({ live, panel }) => (live ? panel.show("browser.mp4") : panel.row("browser.mp4").click()),
   },
 };
 

@@ -1,13 +1,11 @@
 import { Pin } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { browserStorage } from "../../platform/browserStorage";
 import { connectedSocket } from "../../realtime/socket";
 import { isPinningAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { Checkbox } from "../../ui/Checkbox";
-import { ConfirmDialog } from "../../ui/ConfirmDialog";
+import { askUnlessDismissed } from "../../ui/askUnlessDismissed";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
@@ -15,6 +13,14 @@ import { showPinFailure } from "../streams/followPin";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
+const PIN_QUESTION = {
+  title: "Show this presentation",
+  body: "This will hide the current presentation and change the view for everyone in the meeting.",
+  confirmLabel: "OK",
+  onTick: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDontShowAgain),
+  onConfirm: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogConfirm),
+  onCancel: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogCancel),
+};
 
 /**
  * Shows a presentation to everybody. It lies in the corner of a tile, which is a Tailwind `group`: whoever only wants to
@@ -23,7 +29,6 @@ const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
 export function PinButton({ roomId }: { roomId: string }) {
   const { userId: pinnedBy } = useMeetingIdentity();
   const isPinning = useAtomValue(isPinningAtom);
-  const [isAsking, setAsking] = useState(false);
   useEffect(() => meetingRoomStreams.setIsPinning(false), []);
 
   const pin = () => {
@@ -39,48 +44,13 @@ export function PinButton({ roomId }: { roomId: string }) {
   };
 
   return (
-    <>
-      <IconButton
-        label="Pin stream for all participants"
-        size="lg"
-        className="absolute right-2 bottom-2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 any-pointer-coarse:opacity-100"
-        onClick={() => (isPinConfirmationDismissed() ? pin() : setAsking(true))}
-      >
-        {isPinning ? <Spinner size={20} aria-hidden /> : <Pin size={20} strokeWidth={1.75} />}
-      </IconButton>
-      {isAsking && <PinConfirmDialog onConfirm={pin} onClose={() => setAsking(false)} />}
-    </>
+    <IconButton
+      label="Pin stream for all participants"
+      size="lg"
+      className="absolute right-2 bottom-2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 any-pointer-coarse:opacity-100"
+      onClick={() => askUnlessDismissed(PIN_CONFIRMATION_DISMISSED_KEY, PIN_QUESTION, pin)}
+    >
+      {isPinning ? <Spinner size={20} aria-hidden /> : <Pin size={20} strokeWidth={1.75} />}
+    </IconButton>
   );
 }
-
-function PinConfirmDialog({ onConfirm, onClose }: { onConfirm(): void; onClose(): void }) {
-  const [isTicked, setTicked] = useState(false);
-  const tick = (isNow: boolean) => {
-    if (isNow) mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDontShowAgain);
-    setTicked(isNow);
-  };
-  return (
-    <ConfirmDialog
-      onClose={onClose}
-      config={{
-        title: "Show this presentation",
-        body: (
-          <>
-            <p>This will hide the current presentation and change the view for everyone in the meeting.</p>
-            <Checkbox className="mt-4" label="Don't show this again" checked={isTicked} onChange={tick} />
-          </>
-        ),
-        confirmLabel: "OK",
-        onConfirm() {
-          mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogConfirm);
-          if (isTicked) dismissPinConfirmation();
-          onConfirm();
-        },
-        onCancel: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogCancel),
-      }}
-    />
-  );
-}
-
-const isPinConfirmationDismissed = () => browserStorage.read(PIN_CONFIRMATION_DISMISSED_KEY) === "true";
-const dismissPinConfirmation = () => browserStorage.write(PIN_CONFIRMATION_DISMISSED_KEY, "true");

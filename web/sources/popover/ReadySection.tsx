@@ -2,9 +2,10 @@ import { Fragment, useId } from "react";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
-import { isPresentationShownAtom } from "../../stores/presentation";
-import { useAtomValue } from "../../stores/sharedStore";
+import { isPresentationShownAtom, isReplaceableAtom } from "../../stores/presentation";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { askUnlessDismissed } from "../../ui/askUnlessDismissed";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
@@ -58,9 +59,22 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
   const select = (item: ReadyItem) => {
     closeSidePanel();
     if (!items.canPick(item)) return;
-    if (item.source === "webrtc") return selectBrowserFile(item.id);
-    streaming.releaseOthers("buffered");
-    void items.select(item);
+    const choose = () => {
+      if (item.source === "webrtc") return selectBrowserFile(item.id);
+      streaming.releaseOthers("buffered");
+      void items.select(item);
+    };
+    if (!sharedStore.get(isReplaceableAtom)) return choose();
+    // Whoever only wants to check the next client's film would show it to this one.
+    askUnlessDismissed(
+      "show-confirmation-dismissed",
+      {
+        title: `Show “${item.name}” to everybody?`,
+        body: "It replaces what you present.",
+        confirmLabel: "Show",
+      },
+      choose,
+    );
   };
 
   const renderRow = ({ item }: { item: ReadyItem }) => {
