@@ -136,10 +136,18 @@ export default scenario(
     await until("the app is back in the main meeting", async () => (await meetingOf(robin)) === MEETING);
     await robin.isInMeeting();
 
-    harness.step("the end of collaborate mode returns both to the waiting room");
+    harness.step("the end of collaborate mode returns both to the waiting room, where a presenter can stop");
+    await control.setPermissions(MEETING, TESS, { canPresent: true });
+    await inRoom.open();
+    await inRoom.row("rough-cut.mp4").click();
+    await inRoom.start();
     await noel.press("End collaborate mode");
     await noel.button("Get started").waitFor();
     await robin.app.getByText("Welcome Tess Okoro").waitFor();
+    assert.equal((await control.listSeats()).length, 1, "others may still watch in a browser");
+    await robin.app.getByText("You are still presenting").waitFor();
+    await robin.button("Stop presenting").click();
+    await until("the seat is free", async () => (await control.listSeats()).length === 0);
 
     harness.step("a missing scope takes Zoom's button away, and leaves the other ways");
     await noel.button("Get started").click();

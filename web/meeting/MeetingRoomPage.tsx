@@ -18,6 +18,7 @@ import { useOnceGone } from "../ui/useOnceGone";
 import { useStartWait } from "../ui/useStartWait";
 import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
+import { offerStopOnceLeft } from "./session/offerStop";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
 import { useKeepDetachedWindow } from "./session/useKeepDetachedWindow";
@@ -90,6 +91,7 @@ export default function MeetingRoomPage() {
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
   useEffect(followOthersView, []);
+  useEffect(offerStopOnceLeft, []);
   useSignInAgain(permissions.isAuthError);
 
   const [hasStageStarted, setStageStarted] = useState(false);
