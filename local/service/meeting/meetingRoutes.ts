@@ -30,7 +30,7 @@ type MeetingRoute = { Params: { meetingId: string } };
 type PersonRoute = { Params: { meetingId: string; personId: string } };
 
 export function meetingRoutes(app: FastifyInstance, { sessions, meetings }: Service) {
-  const { attendance, book, participants, forensicWatermarks } = meetings;
+  const { attendance, book, participants, streams, forensicWatermarks } = meetings;
   const asPerson = (caller: { id: string; kind: string }) => ({
     id: caller.id,
     isGuest: caller.kind === "guest",
@@ -45,8 +45,11 @@ export function meetingRoutes(app: FastifyInstance, { sessions, meetings }: Serv
   };
   const attendee = (meetingId: string, personId: string) => {
     const person = attendance.find(meetingId, personId);
-    if (!person) throw notFound("This person isn't in the meeting.");
-    return person;
+    if (person) return person;
+    // Whoever has closed the page is listed for as long as others see what they present.
+    const isPresenter = streams.inMeeting(meetingId).some(({ userId }) => userId === personId);
+    if (!isPresenter) throw notFound("This person isn't in the meeting.");
+    return { id: personId, isGuest: false };
   };
 
   app.get<MeetingRoute>("/api/v1/meeting/:meetingId/permissions/me", async (request) => {

@@ -123,10 +123,14 @@ export function openParticipants({ attendance, meetings, streams, consoles }: Pa
       const people = attendance.participants(meetingId);
       const before = new Map(people.map((one) => [one.id, meetings.permissions(meetingId, one)]));
       change();
+      // Also of presenters who have closed the meeting's page.
+      for (const { userId } of streams.inMeeting(meetingId)) {
+        const { canPresent } = meetings.permissions(meetingId, { id: userId, isGuest: false });
+        if (!canPresent) streams.withdraw(meetingId, userId);
+      }
       const changed = people.flatMap((one): PermissionEntry[] => {
         const now = meetings.permissions(meetingId, one);
         const had = before.get(one.id);
-        if (had?.canPresent && !now.canPresent) streams.withdraw(meetingId, one.id);
         if (!had?.canPresent && now.canPresent) streams.bringToMeeting(one.id, meetingId);
         return JSON.stringify(had) === JSON.stringify(now) ? [] : [{ id: one.id, ...now }];
       });
