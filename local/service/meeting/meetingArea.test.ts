@@ -15,7 +15,7 @@ async function presentation() {
   presenter.socket.emit("publisher-ready", {});
   await viewer.next("stream-started");
   const adminId = (await control().listConnections())[0]?.callerId;
-  return { admin, viewer, roomId, adminId };
+  return { admin, viewer, presenter, roomId, adminId };
 }
 
 /** Resolves when the service has handled what this page sent before. */
@@ -35,6 +35,51 @@ it("pins for those who may, tells a latecomer once, and unpins when the presenta
   await control().endSeat("iris@example.com", "seat-released");
   for (const page of [viewer, late]) {
     await vi.waitFor(() => expect(page.heard["pin-room"]).toEqual([{ roomId, pinnedBy: adminId }, null]));
+  }
+});
+
+it("keeps the place in the list and the pin of a presenter who changes the source", async () => {
+  const { admin, viewer, roomId } = await presentation();
+  const start = async (page: Page, who: string) => {
+    const { body } = await (await person(who)).lock();
+    page.socket.emit("publisher-ready", {});
+    await vi.waitFor(() =>
+      expect(viewer.heard["stream-started"]).toContainEqual(
+        expect.objectContaining({ roomId: String(body.video_room_id) }),
+      ),
+    );
+    return String(body.video_room_id);
+  };
+  const other = await start(admin, "noel@example.com");
+  admin.socket.emit("pin-room", { roomId });
+  await viewer.next("pin-room");
+  const next = await start(await join("iris@example.com"), "iris@example.com");
+  const late = await join("guest_kim");
+  await flush(late);
+  const [list] = late.heard["streams-sync"] as { streams: { roomId: string }[] }[];
+  expect(list?.streams.map((stream) => stream.roomId)).toEqual([next, other]);
+  expect(late.heard["pin-room"]).toMatchObject([{ roomId: next }]);
+  expect(viewer.heard["pin-room"]).toMatchObject([{ roomId }, { roomId: next }]);
+});
+
+it("takes the right to present also from somebody who has closed the meeting", async () => {
+  const { admin, viewer, presenter, roomId } = await presentation();
+  const console = await (await person("iris@example.com")).open({ clientKind: "desktop" });
+  presenter.socket.close();
+  await vi.waitFor(
+    () =>
+      expect(viewer.heard["participants-batch"]).toContainEqual(
+        expect.objectContaining({ left: [expect.anything()] }),
+      ),
+    5_000,
+  );
+  const noel = await person("noel@example.com");
+  const nobody = { pinAudience: ["admins"], drawAudience: ["admins"], presentAudience: ["no-one"] };
+  expect((await noel.ask("PUT", "/meeting/m1/participants/permissions-config", nobody)).status).toBe(200);
+  for (const page of [admin, console]) {
+    await vi.waitFor(() =>
+      expect(page.heard["stream-stopped"]).toMatchObject([{ roomId, cause: "present-revoked" }]),
+    );
   }
 });
 

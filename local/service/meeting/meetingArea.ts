@@ -74,7 +74,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     participants,
     watching,
     rights,
-    pins: openPins({ pins: tables.table("pins"), channel, attendance, meetings: book, streams }),
+    pins: openPins({ pins: tables.table("pins"), channel, attendance, meetings: book, seats, streams }),
     forensicWatermarks: openForensicWatermarks(),
 
     watchableSeat,

@@ -2,6 +2,7 @@ import type { EventChannel } from "../channel/eventChannel";
 import type { Table } from "../core/jsonTables";
 import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
+import { RETURN_MS, type Seats } from "./seats";
 import type { Streams } from "./streams";
 
 interface PinDeps {
@@ -10,11 +11,12 @@ interface PinDeps {
   channel: EventChannel;
   attendance: Attendance;
   meetings: MeetingBook;
+  seats: Seats;
   streams: Streams;
 }
 
 /** Keeps the presentation that each meeting has pinned for everybody. */
-export function openPins({ pins, channel, attendance, meetings, streams }: PinDeps) {
+export function openPins({ pins, channel, attendance, meetings, seats, streams }: PinDeps) {
   let nextRefusal: string | undefined;
 
   const isListed = (meetingId: string, roomId: string) =>
@@ -46,12 +48,16 @@ export function openPins({ pins, channel, attendance, meetings, streams }: PinDe
     if (pin) connection.send("pin-room", pin);
   });
 
-  streams.onChange((meetingId) => {
+  const check = (meetingId: string) => {
     const pin = pins.get(meetingId);
     if (!pin || isListed(meetingId, pin.roomId)) return;
-    pins.delete(meetingId);
+    const next = streams.inMeeting(meetingId).find(({ formerRoomId }) => formerRoomId === pin.roomId);
+    if (next) pins.set(meetingId, { ...pin, roomId: next.roomId });
+    else if (seats.isReturning(pin.roomId)) return void setTimeout(check, RETURN_MS, meetingId).unref();
+    else pins.delete(meetingId);
     announce(meetingId);
-  });
+  };
+  streams.onChange(check);
 
   return {
     refuseNext(error: string) {

@@ -15,6 +15,8 @@ import { newId, newToken } from "../core/secrets";
 
 export const SEAT_LIFE_MS = 3 * HEARTBEAT_INTERVAL_MS;
 const CHECK_INTERVAL_MS = 1_000;
+/** A presenter who is back by then shows another source, or had lost the connection. */
+export const RETURN_MS = 15_000;
 const REGION = "us-east-1";
 
 export interface Seat {
@@ -35,6 +37,10 @@ export interface Seat {
   /** Of a buffered screenshare: its name at the media server, and what opens that to its presenter. */
   ingest?: { streamId: string; token: string };
   takenAt: number;
+  /** Of the first in a row of presentations without a break: lists are sorted by it. */
+  firstTakenAt: number;
+  /** The room of the one before in that row. */
+  formerRoomId?: string;
   heardAt: number;
   /** The stream is announced to viewers from now on. */
   isLive: boolean;
@@ -61,7 +67,16 @@ export interface SeatEnd {
 
 type NewSeat = Omit<
   Seat,
-  "roomId" | "pin" | "server" | "ingest" | "takenAt" | "heardAt" | "isLive" | "shownIn"
+  | "roomId"
+  | "pin"
+  | "server"
+  | "ingest"
+  | "takenAt"
+  | "firstTakenAt"
+  | "formerRoomId"
+  | "heardAt"
+  | "isLive"
+  | "shownIn"
 >;
 
 interface SeatDeps {
@@ -75,7 +90,8 @@ interface SeatDeps {
 export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
   const takeListeners: ((seat: Seat) => void)[] = [];
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
-  const formerRooms = new Map<string, string>();
+  /** By user. */
+  const formerSeats = new Map<string, { seat: Seat; returnsUntil: number }>();
   let lifeMs = SEAT_LIFE_MS;
   // While the service was down, nobody could be heard.
   for (const seat of seats.values()) seat.heardAt = now();
@@ -98,7 +114,8 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
   const end = (seat: Seat, how: SeatEnd) => {
     if (seats.get(seat.userId) !== seat) return;
     seats.delete(seat.userId);
-    formerRooms.set(seat.userId, seat.roomId);
+    const isStopped = how.reason === "seat-released";
+    formerSeats.set(seat.userId, { seat, returnsUntil: isStopped ? 0 : now() + RETURN_MS });
     // Viewers of a destroyed room hear nothing from the gateway: they must know before.
     notifyAll(endListeners, seat, how);
     if (seat.streamType === "webrtc") closing.set(seat.roomId, destroyRoom(seat.roomId));
@@ -138,13 +155,18 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
     get: (userId: string) => seats.get(userId),
     byRoom: (roomId: string) => seats.values().find((seat) => seat.roomId === roomId),
     byStream: (streamId: string) => seats.values().find(({ ingest }) => ingest?.streamId === streamId),
-    all: () => seats.values(),
+    all: () => seats.values().toSorted((one, other) => one.firstTakenAt - other.firstTakenAt),
+    /** The presentation in that room has ended, and its presenter may be back with the next one. */
+    isReturning: (roomId: string) =>
+      [...formerSeats.values()].some(
+        ({ seat, returnsUntil }) => seat.roomId === roomId && now() < returnsUntil,
+      ),
     /** After each change of a seat: it outlives the service. */
     save(seat: Seat) {
       if (seats.get(seat.userId) === seat) seats.set(seat.userId, seat);
     },
     /** The room of the presentation that ended last. */
-    formerRoom: (userId: string) => formerRooms.get(userId),
+    formerRoom: (userId: string) => formerSeats.get(userId)?.seat.roomId,
     onTake: (listener: (seat: Seat) => void) => void takeListeners.push(listener),
     onEnd: (listener: (typeof endListeners)[number]) => void endListeners.push(listener),
 
@@ -153,7 +175,8 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
       if (former) end(former, { reason: "superseded" });
       // Unauthorised viewers know the room number too, and the gateway allows 4000 guesses a second.
       const pin = newToken();
-      const reused = this.isReusingRooms ? formerRooms.get(wish.userId) : undefined;
+      const last = formerSeats.get(wish.userId);
+      const reused = this.isReusingRooms ? last?.seat.roomId : undefined;
       const roomId = reused ?? String(randomInt(1_000_000_000, 2 ** 47));
       await closing.get(roomId);
       const isBufferedScreen = wish.streamType === "buffered-screenshare";
@@ -166,8 +189,10 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
       const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
       const ingest = isBufferedScreen ? { streamId: newId("share"), token: newToken() } : undefined;
       const at = now();
+      const before = last && at < last.returnsUntil ? last.seat : undefined;
+      const row = { firstTakenAt: before?.firstTakenAt ?? at, formerRoomId: before?.roomId };
       const state = { takenAt: at, heardAt: at, isLive: false, shownIn: [] };
-      const seat: Seat = { ...wish, roomId, pin, server, ingest, ...state };
+      const seat: Seat = { ...wish, roomId, pin, server, ingest, ...row, ...state };
       seats.set(wish.userId, seat);
       notifyAll(takeListeners, seat);
       return seat;

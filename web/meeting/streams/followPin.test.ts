@@ -3,6 +3,7 @@ import { expect, it, vi } from "vitest";
 import { deliver } from "../../realtime/hear";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { userCell } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
   EMPTY_STAGE,
@@ -25,6 +26,29 @@ it("lets a room be pinned again when the connection was lost before the answer",
   meetingRoomStreams.setIsPinning(true);
   testSocket().lose();
   expect(sharedStore.get(isPinningAtom)).toBe(false);
+  stop();
+});
+
+it("pins the next room of a presenter whom this participant has pinned, but nobody else's", () => {
+  const stop = followPin();
+  sharedStore.set(userCell, { id: "iris", email: "" });
+  connectWebSocket("iris");
+  testSocket().open("a");
+  const list = [{ roomId: "1", presenterId: "ben" }];
+  const start = (userId: string, roomId: string) =>
+    deliver("stream-started", { userId, roomId, userName: userId, streamType: "webrtc" });
+  const pin = vi.fn();
+  testSocket().on("pin-room", pin);
+  for (const pinnedBy of ["noel", "iris"]) {
+    sharedStore.set(stageRoomAtom, nextStage(EMPTY_STAGE, { type: "listed", list }, 0));
+    deliver("pin-room", { roomId: "1", pinnedBy });
+    deliver("pin-room", null);
+    start("ann", "2");
+    expect(pin).not.toHaveBeenCalled();
+    start("ben", "3");
+  }
+  expect(pin.mock.calls).toEqual([[{ pinnedBy: "iris", roomId: "3" }]]);
+  sharedStore.set(userCell, null);
   stop();
 });
 

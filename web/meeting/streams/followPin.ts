@@ -1,10 +1,13 @@
 import { pinEvents } from "../../realtime/events/pin";
+import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import { onEachConnection } from "../../realtime/socket";
+import { connectedSocket, onEachConnection } from "../../realtime/socket";
+import { currentUserIdAtom } from "../../stores/identityState";
 import { meetingPermissionsAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { meetingRoomStreams } from "./meetingRoomStreams";
+import { RETURN_MS } from "./stageRoom";
 import { tellStage } from "./streamsState";
 
 export const showPinFailure = (reason: string) => toast.error("Pin failed", reason, { group: "pin-failed" });
@@ -18,16 +21,28 @@ function leaveChoice(): void {
 
 /** Keeps the meeting's pinned room current. Returns the function that ends this. */
 export function followPin(): () => void {
+  /** Whom this participant had pinned until the service dropped that with their room. */
+  let unpinned = { presenterId: "", until: 0 };
   const ends = [
     sharedStore.sub(meetingPermissionsAtom, leaveChoice),
     hear(pinEvents, {
       "pin-room": (room) => {
+        const { pin } = sharedStore.get(stageRoomAtom);
+        const isOwn = !room && pin?.room.pinnedBy === sharedStore.get(currentUserIdAtom);
+        unpinned = { presenterId: (isOwn && pin?.presenterId) || "", until: performance.now() + RETURN_MS };
         meetingRoomStreams.setIsPinning(false);
         meetingRoomStreams.setPinnedRoom(room);
       },
       "pin-room-error": ({ error }) => {
         meetingRoomStreams.setIsPinning(false);
         showPinFailure(error);
+      },
+    }),
+    hear(streamEvents, {
+      "stream-started": ({ userId, roomId }) => {
+        if (userId !== unpinned.presenterId || performance.now() > unpinned.until) return;
+        const pinnedBy = sharedStore.get(currentUserIdAtom);
+        connectedSocket()?.emit("pin-room", { pinnedBy, roomId });
       },
     }),
     // The answer to a request is lost with its connection.

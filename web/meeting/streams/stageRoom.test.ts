@@ -122,6 +122,7 @@ test.each<[rule: string, room: string | null, steps: string]>([
   ],
   ["a choice made meanwhile counts", "s", "1 list Ar Bs Cu, 4 end r, 5 choose s, 7 start Ar"],
   ["the pinned presenter moves to another room", "t", "1 list Ar Bs, 2 pin r, 4 start At, 5 pin"],
+  ["and leaves a choice alone", "s", "1 list Ar Bs, 2 pin r, 3 choose s, 4 start At, 5 pin t"],
   ["a pin is taken back during an outage", "s", "1 list Ar Bs, 2 pin r, 3 lose, 300 list Bs, 400 start At"],
   ["a pause between two presentations", "v", "1 list Ar, 2 end r, 30 start Dv, 40 start Ar"],
   ["a short one", "r", "1 list Ar, 2 end r, 5 start Dv, 10 start Ar"],

@@ -9,8 +9,8 @@ import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { NEXT_VIDEO_MS } from "./roomEvents";
 import { omitKeys } from "./streamList";
 
-/** By then a list has come from a node that knows the presentation again. */
-const RETURN_MS = NEW_NODE_MS + 3_000;
+/** By then a list has come from a node that knows the presentation again, or its presenter is back with the next one. */
+export const RETURN_MS = NEW_NODE_MS + 3_000;
 /** Listed again this soon after it was not found, it isn't new: stage and list would go in circles. */
 const CIRCLE_MS = 30_000;
 
@@ -84,9 +84,8 @@ function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom
     case "pinned": {
       const { room } = event;
       if (!room) return { ...stage, pin: null, shown: unpinned(shown), left: unpinned(left) };
-      // Each connection brings the pin again.
-      const presenterId = pin?.room.roomId === room.roomId ? pin.presenterId : undefined;
-      return { ...stage, pin: { room, presenterId, isNew: true } };
+      // Each connection brings the pin again, and each next room of its presenter.
+      return { ...stage, pin: { room, presenterId: pin?.presenterId, isNew: true } };
     }
     case "wanted": {
       const presenterId = presenterIn(stage, event.roomId);
