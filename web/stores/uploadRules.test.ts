@@ -90,7 +90,7 @@ describe("a picked file", () => {
   const take = { name: "take.mov", size: 9, modifiedAt: 5, path: "/a" };
   const copy = { path: "/b" };
   const next = { size: 8, modifiedAt: 6 };
-  const playing = { isRealTime: true, givesWay: true };
+  const playing = { isRealTime: true, isStored: false };
   const undated = { ...copy, modifiedAt: undefined };
   it.each<[rule: string, picked: object, entry: Partial<ListedCut>, place: "row" | "beside" | "instead"]>([
     ["takes the row of its content", {}, {}, "row"],
@@ -101,7 +101,7 @@ describe("a picked file", () => {
     [
       "is added beside an older cut from another folder",
       { ...copy, modifiedAt: 4 },
-      { givesWay: true },
+      { isStored: false },
       "beside",
     ],
     ["is added beside another film", { name: "b.mov" }, { isUseless: true }, "beside"],
@@ -111,8 +111,13 @@ describe("a picked file", () => {
     ["is added beside what was stored from another folder", {}, { ...undated, storedAt: 60_006 }, "beside"],
     ["takes the place of one that has failed", {}, { isUseless: true }, "instead"],
     ["leaves one on air that has failed", {}, { isUseless: true, isOnAir: true }, "beside"],
-    ["takes the place of an upload whose file it has overwritten", next, { givesWay: true }, "instead"],
-    ["takes the place of one that can't be read", { ...copy, ...next }, { isUnreadable: true }, "instead"],
+    ["takes the place of an upload whose file it has overwritten", next, { isStored: false }, "instead"],
+    [
+      "takes the place of one that can't be read",
+      { ...copy, ...next },
+      { isUnreadable: true, isStored: false },
+      "instead",
+    ],
     ["is played from its path, as the film before", next, playing, "instead"],
     ["is shown by a press on its row if that is on air", next, { ...playing, isOnAir: true }, "row"],
     ["is added beside a film that is played from another path", { ...copy, ...next }, playing, "beside"],
@@ -125,7 +130,7 @@ describe("a picked file", () => {
     ],
   ])("%s", (_rule, picked, entry, place) => {
     const { row, gone } = placeOfPicked({ ...take, isRealTime: true, ...picked }, [
-      { ...take, isOnAir: false, ...entry },
+      { ...take, isOnAir: false, isStored: true, ...entry },
     ]);
     expect(row ? "row" : gone.length > 0 ? "instead" : "beside").toBe(place);
   });

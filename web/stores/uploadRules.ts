@@ -140,8 +140,8 @@ export interface ListedCut extends FileFacts {
   isOnAir: boolean;
   /** The desktop app plays it from its path, whatever lies there by now. */
   isRealTime?: boolean;
-  /** To the next export over its file: it is played from there, isn't stored yet, or takes one of the few channels. */
-  givesWay?: boolean;
+  /** Whole, at the service: whatever becomes of its file. */
+  isStored?: boolean;
   /** The browser can't read its file any more. */
   isUnreadable?: boolean;
   /** It has failed, or lacks the protection that is on now. */
@@ -160,18 +160,13 @@ export function placeOfPicked<Cut extends ListedCut>(
   const isSame = (cut: Cut) => isSameContent(picked, cut) === true;
   const isSamePath = ({ path }: Cut) => path !== undefined && path === picked.path;
   const isToBeUploaded = (cut: Cut) => cut.isRealTime === true && !picked.isRealTime;
+  const isShownThere = (cut: Cut) => cut.isRealTime && cut.isOnAir && isSamePath(cut);
   const row = cuts.find(
-    (cut) =>
-      !cut.isUseless &&
-      !isToBeUploaded(cut) &&
-      (isSame(cut) || (cut.isRealTime && cut.isOnAir && isSamePath(cut))),
+    (cut) => !cut.isUseless && !isToBeUploaded(cut) && (isSame(cut) || isShownThere(cut)),
   );
   if (row) return { row, gone: [] };
-  const isOver = (cut: Cut) =>
-    cut.isUseless ||
-    cut.isUnreadable ||
-    (cut.givesWay && isSamePath(cut)) ||
-    (isToBeUploaded(cut) && isSame(cut));
+  const isOverwritten = (cut: Cut) => !cut.isStored && (cut.isUnreadable || isSamePath(cut));
+  const isOver = (cut: Cut) => cut.isUseless || isOverwritten(cut) || (isToBeUploaded(cut) && isSame(cut));
   return { gone: cuts.filter((cut) => !cut.isOnAir && isOver(cut)) };
 }
 

@@ -32,7 +32,6 @@ import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { askToRemove } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
-import { showFileNotAdded } from "../files/pickedFile";
 import type { ReadyItem } from "../rows/readyItem";
 import type { MediaPackageRowContext } from "../rows/readyItems";
 
@@ -108,7 +107,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   // The text watermark stays for the new try.
   if (item.channelId) await streaming.withdraw(isFileWithKey(item.channelId));
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
-  else showFileNotAdded(item.name);
+  else toast.error(`Couldn't add "${item.name}"`, "Check your connection and try again.");
 }
 
 /** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */

@@ -44,7 +44,6 @@ export interface PickedFile {
 export interface ListedEntry extends ListedCut {
   /** That of its row. */
   id: string;
-  /** What it is read from in a browser, until it is stored. */
   file?: UploadFile;
   /** The same cut is picked again, perhaps from another folder or drive. */
   adopt(picked: PickedFile): void;
@@ -71,18 +70,17 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
   const isOnAir = isRealTime
     ? isRealTimeFile(sharedStore.get(presentedSourceAtom), path)
     : sharedStore.get(isFileOnAirAtom)(assetIdOf(item));
-  const isStored = status === "completed";
   return {
     id: assetIdOf(item),
     name,
+    file,
     size: file?.size ?? item.fileSize,
     modifiedAt: file?.lastModified,
     path,
     isOnAir,
     isRealTime,
-    givesWay: !isStored,
+    isStored: status === "completed",
     isUseless: status === "failed" || (sharedStore.get(drmActiveAtom) && item.useDrm === false),
-    file: path || isStored ? undefined : file,
     adopt(picked) {
       if (isRealTime && isOnAir) return tellOfExport(picked.file);
       // The former one may be of a drive that was away.
@@ -112,6 +110,7 @@ function entryOfStored(stored: LocalFileRecord): ListedEntry {
     ...{ id, name, size, ...version },
     storedAt: isServerClockSynced() ? uploadedAt + Date.now() - serverNow() : undefined,
     isOnAir: sharedStore.get(isFileOnAirAtom)(id),
+    isStored: true,
     isUseless: sharedStore.get(drmActiveAtom) && stored.drmProtected === false,
     adopt({ file, path }) {
       // What let the desktop app look for newer exports has ended with its restart.
@@ -137,18 +136,15 @@ const listChannelFiles = (): ListedEntry[] =>
 function entryOfChannel(item: MediaPackageItem): ListedEntry {
   const { id, channelId = id, name, file, modifiedAt, path, status, useDrm } = item;
   const isDrm = item.channelId ? isDrmMediaPackageAsset(channelId) : useDrm;
-  const isUnprotected = sharedStore.get(drmActiveAtom) && !isDrm;
   const isStored = status === "ready";
   return {
-    ...{ id: channelId, name, size: file?.size, modifiedAt, path },
+    ...{ id: channelId, name, file, size: file?.size, modifiedAt, path, isStored },
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
-    givesWay: true,
     isUnreadable: item.isChanged || item.isUnreadable,
-    isUseless: status === "error" || isUnprotected,
-    file: path || isStored ? undefined : file,
+    isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
     adopt: () => updateMediaPackageItem(id, { pressedAt: Date.now() }),
-    // Once DRM is off, it can be presented.
-    drop: () => (isStored && isUnprotected) || removeMediaPackageItem(id),
+    // One without protection can be presented once DRM is off.
+    drop: () => isStored || removeMediaPackageItem(id),
   };
 }
 
@@ -171,9 +167,6 @@ function openAtNewPath(former: string | undefined, filePath: string | undefined)
   if (sharedStore.get(isPresentationUnderWayAtom)) return;
   void streaming.selectSource({ type: "file", filePath });
 }
-
-export const showFileNotAdded = (name: string) =>
-  toast.error(`Couldn't add "${name}"`, "Check your connection and try again.");
 
 /** Only the desktop app knows it. */
 export const localPathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
@@ -212,10 +205,11 @@ export function deselectFormer(): void {
   browserFileList.select(null);
 }
 
-/** A browser can't read a file any more that was exported again. */
+/** A browser can't read a file any more that was exported again. The desktop app tells that by its path. */
 async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
-  const isUnreadable = entry.isUnreadable || (entry.file && !(await isReadable(entry.file)));
-  return { ...entry, isUnreadable };
+  const { file, path, isStored, isUnreadable } = entry;
+  if (!file || path || isStored || isUnreadable) return entry;
+  return { ...entry, isUnreadable: !(await isReadable(file)) };
 }
 
 /**

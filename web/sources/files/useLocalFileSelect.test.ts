@@ -9,7 +9,6 @@ import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { setPublisherRoomId, setStreamingStatus } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
-import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { cutText } from "../rows/cuts";
 import { localFileRowsAtom } from "./localFileRows";
@@ -23,7 +22,6 @@ const queue = () => sharedStore.get(uploadQueueAtom);
 const files = () => queue().map(({ file }) => file);
 const selectedId = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
 const OTHER_FILM = { type: "dam", damFile: { assetId: "b", name: "b.mov", damType: "local" } } as const;
-const question = () => sharedStore.get(dialogRegistryAtom).confirm;
 
 beforeEach(() => {
   vi.spyOn(damApi, "checkFileExists").mockReturnValue(new Promise(() => {}));
@@ -34,7 +32,6 @@ beforeEach(() => {
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(selectedSourceAtom, null);
   setPublisherRoomId(null);
-  dialogs.close(DialogKind.Confirm);
 });
 
 it("lists all films at once, whatever the service does, and a file that is picked twice once", async () => {
@@ -93,7 +90,7 @@ it("adds another cut beside a film, and selects it in that one's place", async (
   const formerId = selectedId();
   now.mockReturnValue(2_000);
   await addLocalFiles([film("b.mov"), next], {});
-  expect([files(), question()]).toEqual([[former, expect.anything(), next], null]);
+  expect(files()).toEqual([former, expect.anything(), next]);
   expect([selectedId() === formerId, selectedId()]).toEqual([false, queue().at(-1)?.id]);
   const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => [item.name, item.cut]);
   expect(rows).toEqual([
@@ -121,20 +118,15 @@ it("adds another cut of a film in a channel beside that, and a known one only on
   const listed = () => sharedStore.get(mediaPackageQueueAtom).map(({ file }) => file?.lastModified);
   for (const name of ["a.mov", "A.mov"]) await addLocalFiles([film(name)], {});
   await addLocalFiles([film("a.mov", 2), film("b.mov", 3), film("c.mov", 4)], {});
-  expect([listed(), question()]).toEqual([[1, 2, 3, 4], null]);
+  expect(listed()).toEqual([1, 2, 3, 4]);
 
-  // One more place is free.
-  await addLocalFiles([film("a.mov", 5), film("b.mov", 6)], {});
-  expect([listed(), question()]).toMatchObject([[1, 2, 3, 4, 5], { title: "Replace b.mov?" }]);
-  await question()?.onConfirm();
-  expect(listed()).toEqual([1, 2, 4, 5, 6]);
   claim.mockRestore();
 });
 
 it.each([
-  ["takes the channel of what it has overwritten", null, [2]],
-  ["leaves that its channel while viewers see it", "channel", [1, 2]],
-])("a film's next export %s", async (_rule, onAir, left) => {
+  ["takes the channel of an upload whose file it has overwritten", "queued", [2]],
+  ["leaves a film that is buffered whole its channel", "ready", [1, 2]],
+] as const)("a film's next export %s", async (_rule, status, left) => {
   vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
   vi.spyOn(mediaPackageApi, "releaseChannel").mockResolvedValue();
   vi.stubGlobal("desktopAPI", { getPathForFile: () => "/a.mov" });
@@ -142,9 +134,7 @@ it.each([
   onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
   sharedStore.set(userFileBufferModeAtom, "mediapackage");
   const facts = { name: "a.mov", path: "/a.mov", modifiedAt: 1 };
-  sharedStore.set(mediaPackageQueueAtom, [{ id: "a", channelId: "channel", status: "ready", ...facts }]);
-  const damFile = { assetId: "channel", name: "a.mov", damType: "mediapackage" } as const;
-  if (onAir) setPublisherRoomId("1", { type: "dam", damFile });
+  sharedStore.set(mediaPackageQueueAtom, [{ id: "a", channelId: "channel", status, ...facts }]);
   await addLocalFiles([film("a.mov", 2)], {});
   expect(sharedStore.get(mediaPackageQueueAtom).map(({ modifiedAt }) => modifiedAt)).toEqual(left);
 });
@@ -155,7 +145,6 @@ it("lets an upload go on that a reload has interrupted, when its file is picked 
   const id = uploadQueue.addToQueue({ source: "local", fileName: name, file, progress: 60 });
   await addLocalFiles([film("a.mov")], {});
   expect(queue().map((item) => item.id)).toEqual([id]);
-  expect(question()).toBeNull();
 });
 
 it.each([1, 2])("keeps a film that is picked again just after its removal (cut %i)", async (version) => {
@@ -264,7 +253,7 @@ it("asks for a film that was changed, which Firefox would go on reading, and tak
   expect(queue()).toEqual([failed]);
   expect(ask).toHaveBeenCalledWith('Re-add "a.mov" to try again.', expect.anything());
   await addLocalFiles([film("a.mov", 2)], {});
-  expect([question(), queue()]).toMatchObject([null, [{ status: "queued", file: { lastModified: 2 } }]]);
+  expect(queue()).toMatchObject([{ status: "queued", file: { lastModified: 2 } }]);
 });
 
 it("takes the next cut of a film in its place if the browser can't read that any more", async () => {

@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { createRangeFile } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { ACCEPTED_VIDEO_TYPES, baseFileName, isVideoFileName } from "../../lib/fileNames";
@@ -19,7 +20,6 @@ import { DamType, type SourceType } from "../../stores/vocabulary";
 import { offerSource } from "../../streaming/sources";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
-import { addChannelFiles } from "./addChannelFiles";
 import {
   deselectFormer,
   type ListedEntry,
@@ -123,7 +123,7 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
     const handles = files.filter((file) => added.some((one) => one.file === file));
     if (onFilesSelected) return onFilesSelected(handles, added[0]?.path, next?.file);
     // Nothing may be stored in this mode.
-    if (sharedStore.get(isChannelModeAtom)) return addChannelFiles(handles, next?.file);
+    if (sharedStore.get(isChannelModeAtom)) return void addMediaPackageFiles(handles, next?.file);
     await queueFiles(added, next);
   });
 }

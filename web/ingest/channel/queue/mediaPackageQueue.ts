@@ -56,9 +56,9 @@ let isSynced = false;
 
 /**
  * Claims a channel for each file that fits, and buffers each from then on. Resolves once all are claimed. The first that has one
- * is selected when nothing else is: `wanted`, if given.
+ * is selected when nothing else is. `next` is the next cut of what is selected, and takes its place.
  */
-export async function addMediaPackageFiles(files: readonly File[], wanted?: UploadFile): Promise<void> {
+export async function addMediaPackageFiles(files: readonly File[], next?: UploadFile): Promise<void> {
   const used = countUsedMediaPackageSlots(
     getMediaPackageQueue(),
     sharedStore.get(mediaPackageChannelCountAtom),
@@ -94,8 +94,9 @@ export async function addMediaPackageFiles(files: readonly File[], wanted?: Uplo
   });
   updateMediaPackageQueue((listed) => [...listed, ...items]);
   for (const { id, file } of items) void noteAudioTracks(id, file);
+  if (items.some(({ file }) => file === next)) deselectSource(() => true);
   const claims = items.map((item) => ({ item, poster: extractPoster(item.file) }));
-  claims.sort((a, b) => Number(b.item.file === wanted) - Number(a.item.file === wanted));
+  claims.sort((a, b) => Number(b.item.file === next) - Number(a.item.file === next));
   for (const { item, poster } of claims) {
     await claimFor(item, (await poster)?.dataUrl);
     await startRunner();
