@@ -205,22 +205,17 @@ export default scenario("console-files", async (harness) => {
   await console.stop();
   await until("the seat is free", async () => (await room()) === undefined);
 
-  harness.step('"Stop buffering?" is answered both ways');
+  harness.step("an upload waits while another film goes out in real time");
   await hold("4");
   await console.addFiles(extra);
   await until("the upload is playable", () => storedFile(extra));
   await present(take);
-  await button("Start presenting").click();
-  await page.getByRole("dialog", { name: "Stop buffering?" }).getByRole("button", { name: "Cancel" }).click();
-  await fileRow(extra).filter({ hasText: "Buffering" }).waitFor();
-  assert.equal(await room(), undefined);
-  await button("Start presenting").click();
-  await button("Continue").click();
+  await console.start();
   await nowPlaying(take);
-  await until("the upload is gone", async () => !(await storedFile(extra)));
-  await fileRow(extra).waitFor();
+  await fileRow(extra).filter({ hasText: "Waits while you are live" }).waitFor();
   await control.stopFailingBucket();
   await console.stop();
+  await until("the upload is whole", async () => (await storedFile(extra))?.isPrepared);
 
   harness.step("a removal fails, then succeeds, and holds after a reload");
   await control.fail({ path: "/api/v1/dam/local-files", method: "DELETE", status: 500 });

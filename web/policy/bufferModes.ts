@@ -19,8 +19,6 @@ export const FILE_BUFFER_MODE_DESCRIPTIONS: Record<FileBufferMode, string> = {
   mediapackage: "Secure buffered delivery with ephemeral availability",
 };
 
-export const CANCELS_BUFFERING_TEXT = "This will cancel the file buffering in progress.";
-
 /** How a browser's screenshare is delivered. */
 export const ScreenshareBufferMode = { BUFFER: "buffer", NEVER: "never" } as const;
 export type ScreenshareBufferMode = (typeof ScreenshareBufferMode)[keyof typeof ScreenshareBufferMode];

@@ -6,9 +6,9 @@ import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { hasEnded } from "../stores/uploadRules";
 import { DamType } from "../stores/vocabulary";
+import { DialogKind, dialogs } from "../ui/dialogs";
 import { type FileBufferMode, nextFileBufferMode } from "./bufferModes";
 import { fileModeSourcesAtom, forcedFileBufferMode, nextFileBufferModeAtom } from "./bufferState";
-import { confirmStopBuffering } from "./confirmStopBuffering";
 import { resolveEntitledSecurityChoice } from "./securityChoice";
 import { securityInputsAtom } from "./securityState";
 
@@ -88,5 +88,11 @@ export function changeDelivery(choice: DeliveryChoice, apply: () => void): void 
     applyDelivery(choice, apply);
     return;
   }
-  confirmStopBuffering(loss, { onConfirm: async () => applyDelivery(choice, apply) });
+  dialogs.open(DialogKind.Confirm, {
+    title: "Stop buffering?",
+    body: `${loss} Continue?`,
+    confirmLabel: "Continue",
+    variant: "destructive",
+    onConfirm: async () => applyDelivery(choice, apply),
+  });
 }

@@ -2,7 +2,6 @@ import { useEffect, useState } from "react";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
-import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
@@ -66,7 +65,7 @@ export function DesktopContent() {
       <DisplayMediaPickDialog />
       {isPicking && (
         <ScreenShareDialog
-          onSelect={(window) => void guardRealtimeSwitch(() => selectWindow(window))}
+          onSelect={(window) => void selectWindow(window)}
           onClose={() => setPicking(false)}
         />
       )}

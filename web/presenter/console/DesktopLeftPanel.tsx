@@ -1,4 +1,3 @@
-import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { integrationPanelAtom } from "../../stores/consoleState";
 import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -22,7 +21,7 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
     const onAir = [sharedStore.get(presentedSourceAtom), sharedStore.get(selectedSourceAtom)];
     // Selected anew, it would be interrupted for viewers.
     if (onAir.every((source) => source?.type === "premiere")) setPanel(IntegrationPanel.Premiere);
-    else void guardRealtimeSwitch(pickPremiere);
+    else void pickPremiere();
   }
 
   return (

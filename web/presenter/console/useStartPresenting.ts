@@ -1,7 +1,6 @@
 import { useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { guardStartRealtime, shouldGuardRealtimeStart } from "../../sources/files/realtimeGuards";
 import { isStartPendingAtom } from "../../stores/activityState";
 import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -27,9 +26,7 @@ async function startUnlessStale(isStale: () => boolean): Promise<void> {
   }
   if (sharedStore.get(isPresentingAtom)) return;
   mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "start" });
-  // The dialog may stay open while something else goes live, which a toggle would stop.
-  const start = async () => sharedStore.get(isPresentingAtom) || streaming.toggleStreaming();
-  await (shouldGuardRealtimeStart() ? guardStartRealtime(start) : start());
+  await streaming.toggleStreaming();
 }
 
 /** The console offers Start again: what was given up must not go live when the presenter is doing something else. */

@@ -22,7 +22,6 @@ import { confirmRemoval } from "./confirmRemoval";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { hasNewerExportAtom, newerExportOfAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
-import { guardRealtimeSwitch } from "./realtimeGuards";
 import { storedFileItem } from "./storedFileItem";
 import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
 import { addNewerExport, retryUpload } from "./useLocalFileSelect";
@@ -118,7 +117,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
           fileSize,
           drmProtected: entry.useDrm,
         });
-      if (filePath) void guardRealtimeSwitch(() => streaming.selectSource({ type: "file", filePath }));
+      if (filePath) void streaming.selectSource({ type: "file", filePath });
     },
     remove: isPresented ? undefined : () => confirmRemoval(entry, cancelEntry),
   };
