@@ -253,7 +253,9 @@ export default scenario("console-files", async (harness) => {
     .filter({ hasText: /Ready/, hasNotText: /cut of Jan/ })
     .click();
   await roomShows("the new cut", 640);
-  const isWhole = async () => (await storedFiles()).filter(({ isPrepared }) => isPrepared).length === 3;
+  const isWhole = async () =>
+    (await storedFiles()).filter(({ name, isPrepared }) => isPrepared && name === basename(reel)).length ===
+    3;
   await until("all three cuts are stored", isWhole);
   await console.stop();
 

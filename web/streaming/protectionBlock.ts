@@ -28,7 +28,6 @@ import { findReplacement, uploadHistoryAtom, uploadQueueAtom } from "../stores/u
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
-import { effectiveStreamModeAtom } from "./store/streamingState";
 
 /** How the engine's sources go out. */
 export const ENGINE_DELIVERY = {
@@ -101,7 +100,7 @@ export function protectionBlock(option: DeliveryOption, assetId?: string): Block
   return obstacle && getStreamBlockMessage(obstacle.code);
 }
 
-function deliveryOf(get: Getter, source: SelectedSource): DeliveryOption {
+function deliveryOf(source: SelectedSource): DeliveryOption {
   switch (source.type) {
     case "dam":
       return deliveryOptionForStreamMode(StreamMode.DAM, source.damFile.damType);
@@ -109,9 +108,6 @@ function deliveryOf(get: Getter, source: SelectedSource): DeliveryOption {
       return "miris";
     case "screenshare":
       return "buffered-screenshare";
-    case "file":
-      // Until its upload is playable, a file that is to be buffered is selected by its path.
-      return get(effectiveStreamModeAtom) === StreamMode.DAM ? "file-s3" : ENGINE_DELIVERY.file;
     default:
       return ENGINE_DELIVERY[source.type];
   }
@@ -129,7 +125,7 @@ export const selectionObstacleAtom = atom((get): string | undefined => {
   const source = get(selectedSourceAtom);
   if (!source) return undefined;
   const preparing = source.damFile && preparationText(get, source.damFile);
-  return preparing ?? findObstacle(get, deliveryOf(get, source), source.damFile)?.reason;
+  return preparing ?? findObstacle(get, deliveryOf(source), source.damFile)?.reason;
 });
 
 /** The same for a capture of this page that is sent in real time. */

@@ -6,14 +6,12 @@ import { publisherRoomIdAtom } from "../stores/activityState";
 import { type PipelineState, presentationAtom, presentedSourceAtom } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore } from "../stores/sharedStore";
-import { StreamMode } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
 import type { Pipeline } from "./pipelines/pipeline";
 import type { SelectionRequest } from "./selectSource";
-import { isFileWithKey, offerSource, refineSource, resumeSource, switchInRoom } from "./sources";
+import { isFileWithKey, refineSource, resumeSource, switchInRoom } from "./sources";
 import { setPublisherRoomId, setSelectedSource } from "./store/presentationSetters";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
-import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
@@ -169,19 +167,6 @@ it("a window that closes during a switch to a film doesn't end the film", async 
   });
   await selectSource(film("a"));
   expect([presented(), selected(), log.at(-1)]).toEqual([film("a"), film("a"), "ready"]);
-});
-
-it("what an upload offers takes the place of its real-time stand-in alone, and never on air", async () => {
-  const { selectSource, toggleStreaming } = createTestStreaming();
-  expect([offerSource(film("a")), offerSource(film("b"))]).toEqual([true, false]);
-  streamingStoreActions.setPerFileStreamMode("c.mp4", StreamMode.DAM);
-  await selectSource({ type: "file", filePath: "/films/c.mp4", fileSize: 5 });
-  expect([offerSource(film("a")), offerSource(film("c"))]).toEqual([false, true]);
-  expect(selected()).toMatchObject({ ...film("c"), fileSize: 5 });
-  await selectSource({ type: "file", filePath: "/films/c.mp4" });
-  await toggleStreaming();
-  expect(offerSource(film("c"))).toBe(false);
-  streamingStoreActions.removePerFileStreamMode("c.mp4");
 });
 
 it("a film's next version doesn't take over its thumbnail", async () => {

@@ -1,8 +1,8 @@
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { LivePublishEndReason } from "../analytics/livePublishes";
-import { baseFileName, streamNameFromFile } from "../lib/fileNames";
+import { streamNameFromFile } from "../lib/fileNames";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
-import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
+import { presentedSourceAtom } from "../stores/presentation";
 import {
   fileNameOf,
   isOtherCut,
@@ -13,7 +13,7 @@ import {
   selectedSourceAtom,
 } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
-import { DamType, StreamMode } from "../stores/vocabulary";
+import { DamType } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import type { SeatEnd } from "./seat/heldSeat";
 import {
@@ -23,7 +23,6 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
-import { perFileStreamModesAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
   showPresentedFileRemoved,
@@ -52,14 +51,6 @@ export const isFileWithKey = (key: string): SourceTest => isFileWith((one) => on
 export const isEngineOnFile = (video: EngineSourceVideo | undefined, filePath: string | undefined): boolean =>
   video?.type === "file" && (video.filePath ?? filePath) === filePath;
 
-/** A real-time file stands in for its buffered copy until viewers can load that. */
-function isStandInFor(selected: SelectedSource, { damFile }: SelectedSource): boolean {
-  const name = selected.type === "file" ? baseFileName(selected.filePath) : null;
-  const isToBeBuffered =
-    name !== null && sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
-  return isToBeBuffered && name === damFile?.name && !sharedStore.get(isPresentingAtom);
-}
-
 /** Two stored films of one name. */
 function isOtherVersion({ damFile: one }: SelectedSource, { damFile: other }: SelectedSource): boolean {
   if (!one || !other) return false;
@@ -82,9 +73,8 @@ export function withFactsOf(previous: SelectedSource | null, source: SelectedSou
 
 /** Selects what has become presentable, unless the presenter has selected something else. Returns whether it did. */
 export function offerSource(source: SelectedSource): boolean {
-  const selected = sharedStore.get(selectedSourceAtom);
-  if (selected && !isStandInFor(selected, source)) return false;
-  setSelectedSource(withFactsOf(selected, source));
+  if (sharedStore.get(selectedSourceAtom)) return false;
+  setSelectedSource(source);
   return true;
 }
 

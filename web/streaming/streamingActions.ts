@@ -4,25 +4,18 @@ import { type LivePublishEndReason, normalizeEndReason } from "../analytics/live
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
-import { fileReadinessByName } from "../media/info/readiness";
 import { areRulesCurrentAtom } from "../policy/missedRules";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { isSwitchingAtom } from "../stores/presentation";
-import {
-  fileNameOf,
-  type PipelineName,
-  type SelectedSource,
-  selectedSourceAtom,
-} from "../stores/selectedSource";
+import { type PipelineName, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
-import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
-import { ConnectionStatus, DamType, StreamMode } from "../stores/vocabulary";
+import { ConnectionStatus } from "../stores/vocabulary";
 import type { Pipeline, Pipelines, StartOptions } from "./pipelines/pipeline";
 import { type HeldSeat, nextStartFollows } from "./seat/heldSeat";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
-import { effectiveStreamModeAtom, isStoppedByHandAtom } from "./store/streamingState";
+import { isStoppedByHandAtom } from "./store/streamingState";
 import { dismissInterruption, START_AGAIN_TEXT, START_FAILED_TITLE } from "./store/streamNotices";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
 
@@ -100,7 +93,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         // A start before the workspace's protection settings are known would leave out what was chosen. The buttons
         // wait too, but not a switch of the presentation.
         await untilTrue(areRulesCurrentAtom, signal);
-        const source = sourceToPresent();
+        const source = sharedStore.get(selectedSourceAtom);
         if (signal.aborted) return;
         start.pipeline = pipelineFor(source);
         const taken = sourceOf(source);
@@ -253,19 +246,3 @@ export type StreamingActions = ReturnType<typeof createStreamingActions>;
 
 const isWorthShowing = (error: unknown) =>
   !(error instanceof SurfacedStreamingError) && !isCrossWorkspaceCancel(error);
-
-/** The selection; for a local file that is to be buffered, its stored copy once that is playable. */
-function sourceToPresent(): SelectedSource | null {
-  const source = sharedStore.get(selectedSourceAtom);
-  const name = fileNameOf(source);
-  if (source?.type !== "file" || !name || sharedStore.get(effectiveStreamModeAtom) !== StreamMode.DAM)
-    return source;
-  const { isReady, s3Key } = fileReadinessByName(
-    name,
-    sharedStore.get(uploadQueueAtom),
-    sharedStore.get(uploadHistoryAtom),
-  );
-  return isReady && s3Key
-    ? { type: "dam", damFile: { assetId: s3Key, name, damType: DamType.LOCAL } }
-    : source;
-}

@@ -9,6 +9,8 @@ import { isModeSwitchInProgress, setModeSwitchInProgress } from "./store/streami
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming } from "./testStreaming";
 
+const uploadOf = (fileName: string) => ({ fileName, localFilePath: `/films/${fileName}` }) as UploadQueueItem;
+
 async function presentingAt(currentTime: number) {
   const streaming = createTestStreaming();
   await streaming.selectSource({ type: "file", filePath: "/films/a.mp4" });
@@ -31,7 +33,7 @@ it("keeps the position of a file that goes from real time to buffered and back",
   expect(locks[1]?.damOptions).toMatchObject({ assetId: "key", playbackState: { videoTime: 42.5 } });
   expect(isModeSwitchInProgress()).toBe(true);
 
-  streamingStoreActions.setFilePath("a.mp4", "/films/a.mp4");
+  sharedStore.set(uploadQueueAtom, [uploadOf("a.mp4")]);
   expect(await switchMode("webrtc")).toBe(true);
   expect(log.slice(-3)).toEqual(["pause 2 at 42.5", "lock 3", "publish 3"]);
   expect(engineSource().playback?.currentTime).toBe(42.5);
@@ -66,7 +68,7 @@ it.each(["dam", "webrtc"] as const)("changes nothing without a copy for %s", asy
 
 it("reports that the local file is gone", async () => {
   const { switchMode, log } = await presentingAt(1);
-  streamingStoreActions.setFilePath("gone.mp4", "/films/gone.mp4");
+  sharedStore.set(uploadQueueAtom, [uploadOf("gone.mp4")]);
   expect(await switchMode("webrtc", undefined, "gone.mp4")).toBe(false);
   expect(log.at(-1)).toBe("error: File not found");
 });

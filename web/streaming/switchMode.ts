@@ -5,12 +5,12 @@ import { publisherRoomIdAtom } from "../stores/activityState";
 import { isPresentingAtom } from "../stores/presentation";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
+import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
-import { filePathsAtom, playbackStateAtom } from "./store/streamingState";
+import { playbackStateAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import type { StreamingActions } from "./streamingActions";
 
@@ -34,8 +34,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     return null;
   }
 
-  function localCopy(name: string, item: UploadQueueItem | undefined): SelectedSource | null {
-    const filePath = sharedStore.get(filePathsAtom).get(name) ?? item?.localFilePath;
+  function localCopy(filePath: string | undefined): SelectedSource | null {
     if (filePath) return { type: "file", filePath };
     console.warn("[switchMode] cannot switch to WebRTC: no local path found");
     return null;
@@ -70,7 +69,9 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     const item = sharedStore.get(uploadQueueAtom).find((one) => isSameName(one.fileName, name));
     const toBuffered = mode === StreamMode.DAM;
     const isBuffering = toBuffered && item !== undefined && !["completed", "failed"].includes(item.status);
-    const copy = toBuffered ? await storedCopy(name, knownKey ?? item?.s3Key) : localCopy(name, item);
+    const copy = toBuffered
+      ? await storedCopy(name, knownKey ?? item?.s3Key)
+      : localCopy(item?.localFilePath);
     if (!copy) return false;
 
     const { thumbnailUrl, vttUrl, fileSize } = current;
@@ -78,8 +79,6 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     const position = (isSameFile && sharedStore.get(playbackStateAtom)?.currentTime) || 0;
     const select = () => selectAt({ ...copy, thumbnailUrl, vttUrl, fileSize }, position);
     if (!keepsMode || isBuffering) streamingStoreActions.setStreamMode(mode);
-    // A file's own mode would win over the switch at the next start.
-    streamingStoreActions.removePerFileStreamMode(name);
     const isLive = sharedStore.get(isPresentingAtom);
     // What is live goes on until the copy can take its place.
     const isReplaced = isLive && !isBuffering;

@@ -1,7 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
-import { fileReadinessByName } from "../../media/info/readiness";
 import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
@@ -11,13 +10,12 @@ import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { streamingLoadingAtom } from "../../stores/activityState";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom, isSwitchingAtom } from "../../stores/presentation";
-import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { mediaPackageQueueAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { ConnectionStatus, DamType, StreamMode } from "../../stores/vocabulary";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { ConnectionStatus, DamType } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
 import { selectionObstacleAtom } from "../../streaming/protectionBlock";
-import { perFileStreamModesAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
@@ -40,9 +38,7 @@ const isSelectionPresentableAtom = atom((get) => {
     const upload = findUploadOf(queue, source.damFile.assetId);
     return !upload || upload.status === "processing" || upload.status === "completed";
   }
-  const name = fileNameOf(source);
-  if (!name || get(perFileStreamModesAtom).get(name) !== StreamMode.DAM) return source !== null;
-  return fileReadinessByName(name, queue, get(uploadHistoryAtom)).isReady;
+  return source !== null;
 });
 
 function stop(): void {

@@ -1,13 +1,11 @@
 import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
-import { isSameName } from "../../lib/fileNames";
 import { cloudProviderOf } from "../../stores/cloudProviders";
 import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { shownSourceAtom } from "../../stores/presentation";
-import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
+import { isRealTimeFile, type SelectedSource } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { DamType, StreamMode } from "../../stores/vocabulary";
-import { perFileStreamModesAtom, streamModeAtomRead } from "../../streaming/store/streamingState";
+import { DamType } from "../../stores/vocabulary";
 
 export interface Buffering {
   /** "processing" is playable already. */
@@ -15,30 +13,21 @@ export interface Buffering {
   percent?: number;
 }
 
-/** How the shown source is delivered, and how far its buffering has come; no `buffering` when there is none. */
-export function useBufferingState(): { activeFileMode: StreamMode; buffering?: Buffering } {
+/** How far the buffering of the shown source has come, if it is being buffered. */
+export function useBufferingState(): { buffering?: Buffering } {
   const source = useAtomValue(shownSourceAtom);
-  const streamMode = useAtomValue(streamModeAtomRead);
-  const name = fileNameOf(source);
-  const isBuffered =
-    useAtomValue(perFileStreamModesAtom).get(name ?? "") === StreamMode.DAM || source?.type === "dam";
   const upload = useUploadOf(source);
   const channel = useAtomValue(channelBufferingAtom);
-  const sourceMode = isBuffered ? StreamMode.DAM : StreamMode.WebRTC;
   const isChannel = source?.damFile?.damType === DamType.MEDIAPACKAGE;
-  return {
-    activeFileMode: source ? sourceMode : streamMode,
-    buffering: isChannel ? channel : upload && bufferingOfUpload(upload),
-  };
+  return { buffering: isChannel ? channel : upload && bufferingOfUpload(upload) };
 }
 
-/** The queue's entry of a file. What has the name of a stored film can be another cut. */
+/** The queue's entry of a file. */
 export function useUploadOf(source: SelectedSource | null): UploadQueueItem | undefined {
   const queue = useAtomValue(uploadQueueAtom);
   const file = source?.damFile;
   if (file?.damType === DamType.LOCAL || cloudProviderOf(file)) return findUploadOf(queue, file?.assetId);
-  const name = fileNameOf(source);
-  return queue.find((item) => isSameName(name, item.fileName));
+  return queue.find(({ localFilePath }) => isRealTimeFile(source, localFilePath));
 }
 
 const channelBufferingAtom = atom((get): Buffering | undefined => {

@@ -9,13 +9,13 @@ import { cloudProviderOf } from "../../stores/cloudProviders";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { spriteUrlsAtom } from "../../stores/uploadQueueState";
-import { DamType, StreamMode } from "../../stores/vocabulary";
+import { DamType } from "../../stores/vocabulary";
 import { FileName } from "../../ui/FileName";
 import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { StatusDot } from "../../ui/StatusDot";
-import { useBufferingState, useUploadOf } from "../quality/useBufferingState";
+import { useUploadOf } from "../quality/useBufferingState";
 import type { SelectedRowProps } from "./SelectedCaptureRow";
 
 /** The selected file, while no list has a row for it. */
@@ -25,8 +25,7 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
   const sprite = useAtomValue(spriteUrlsAtom).get(assetId ?? "");
   const upload = useUploadOf(source);
   const { thumbnailUrl, vttUrl } = [sprite, source, upload].find((one) => one?.thumbnailUrl) ?? {};
-  const { activeFileMode } = useBufferingState();
-  const corner = sourceStateBadge(source, activeFileMode);
+  const corner = sourceStateBadge(source);
   // As in the lists, no thumbnail tells what a protected file shows.
   const isProtected = upload?.useDrm || isDrmMediaPackageAsset(assetId);
   return (
@@ -68,9 +67,9 @@ function fileFacts(source: SelectedSource): ReactNode {
 }
 
 /** A value and not a component: without a badge the tile has no corner at all. */
-function sourceStateBadge({ damFile }: SelectedSource, activeFileMode: StreamMode): ReactNode {
+function sourceStateBadge({ damFile }: SelectedSource): ReactNode {
   const provider = cloudProviderOf(damFile);
   if (provider) return <ProviderSourceIcon source={provider} />;
   if (damFile && damFile.damType !== DamType.LOCAL) return null;
-  return activeFileMode === StreamMode.WebRTC ? <Zap size={10} aria-hidden /> : <StatusDot tone="success" />;
+  return damFile ? <StatusDot tone="success" /> : <Zap size={10} aria-hidden />;
 }

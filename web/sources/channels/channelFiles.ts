@@ -13,7 +13,6 @@ import {
   updateMediaPackageItem,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
-import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isReplaceableAtom } from "../../stores/presentation";
@@ -95,8 +94,7 @@ async function giveChannelBack(rowId: string): Promise<void> {
 
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
 export async function retryChannelFile(row: ReadyItem): Promise<void> {
-  const item =
-    findChannelItem(row.id) ?? getMediaPackageQueue().find(({ name }) => isSameName(name, row.name));
+  const item = findChannelItem(row.id);
   // Firefox goes on reading a file that was changed since, and a drive may be back.
   if (!item?.file || item.isChanged || !(await isReadable(item.file))) {
     askToReAddFile(row.name);

@@ -1,7 +1,7 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { streamingStatusAtom } from "../../stores/activityState";
-import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
 
@@ -32,20 +32,6 @@ export const streamModeAtomRead = atom((get) => {
     source && ALLOWED_STREAM_MODES[source.type].every((mode) => mode === StreamMode.WebRTC);
   return isAlwaysLive ? StreamMode.WebRTC : get(streamModeAtom);
 });
-
-/** The delivery mode of single files, by file name, where it overrides the chosen one. */
-export const perFileStreamModesAtom = atom<ReadonlyMap<string, StreamMode>>(new Map());
-
-/** How the selected source would be delivered. */
-export const effectiveStreamModeAtom = atom((get) => {
-  const source = get(selectedSourceAtom);
-  if (source?.type === "dam") return StreamMode.DAM;
-  if (source?.type === "screenshare") return StreamMode.BufferedScreenshare;
-  return get(perFileStreamModesAtom).get(fileNameOf(source) ?? "") ?? get(streamModeAtomRead);
-});
-
-/** The paths of the files picked on this machine, by file name. */
-export const filePathsAtom = atom<ReadonlyMap<string, string>>(new Map());
 
 /** The file that the engine holds, which follows the selection a moment later. */
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);

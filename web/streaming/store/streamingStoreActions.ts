@@ -8,8 +8,6 @@ import {
   currentFpsAtom,
   currentQualityAtom,
   currentResolutionAtom,
-  filePathsAtom,
-  perFileStreamModesAtom,
   playbackStateAtom,
   previewEnabledAtom,
   publisherServerRegionAtom,
@@ -27,26 +25,10 @@ const setter =
   (value: Value): void =>
     sharedStore.set(target, () => value);
 
-function setEntry<Value>(
-  target: PrimitiveAtom<ReadonlyMap<string, Value>>,
-  key: string,
-  value?: Value,
-): void {
-  const entries = new Map(sharedStore.get(target));
-  if (value === undefined) entries.delete(key);
-  else entries.set(key, value);
-  sharedStore.set(target, entries);
-}
-
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
   setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),
   setStreamMode: setter<StreamMode>(streamModeAtom),
-  setFilePath: (fileName: string, path: string) => setEntry(filePathsAtom, fileName, path),
-  removeFilePath: (fileName: string) => setEntry(filePathsAtom, fileName),
-  setPerFileStreamMode: (fileName: string, mode: StreamMode) =>
-    setEntry(perFileStreamModesAtom, fileName, mode),
-  removePerFileStreamMode: (fileName: string) => setEntry(perFileStreamModesAtom, fileName),
 
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {

@@ -9,7 +9,6 @@ import { type SelectedSource, selectedSourceAtom } from "../../../stores/selecte
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadOutageAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
-import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { toast } from "../../../ui/toast";
 import { DrmUploadError } from "../engine/UploadedRendition";
 import { UploadStalledError } from "../engine/uploadWatchdog";
@@ -292,24 +291,17 @@ it("ends all uploads once nothing may be stored any more, and begins none of tho
   expect([sharedStore.get(uploadQueueAtom), starts]).toEqual([[], ["a@0"]]);
 });
 
-it.each<[SelectedSource | null, "dam" | "webrtc", string]>([
-  [null, "webrtc", "dam"],
-  [{ type: "file", filePath: "/a" }, "dam", "dam"],
-  [{ type: "file", filePath: "/a" }, "webrtc", "file"],
-  [{ type: "file", filePath: "/b" }, "dam", "file"],
-  [{ type: "window" }, "dam", "window"],
-])(
-  "with %j selected and the file's mode %s, leaves %s selected once it plays",
-  async (selected, mode, type) => {
-    sharedStore.set(selectedSourceAtom, selected);
-    sharedStore.set(perFileStreamModesAtom, new Map([["a", mode]]));
-    const id = await add("a");
-    processor.onPlaybackReady();
-    expect(sharedStore.get(selectedSourceAtom)?.type).toBe(type);
+it.each<[SelectedSource | null, string]>([
+  [null, "dam"],
+  [{ type: "file", filePath: "/a" }, "file"],
+])("with %j selected, leaves %s selected once it plays", async (selected, type) => {
+  sharedStore.set(selectedSourceAtom, selected);
+  const id = await add("a");
+  processor.onPlaybackReady();
+  expect(sharedStore.get(selectedSourceAtom)?.type).toBe(type);
 
-    uploadQueue.tell(id, { type: "playable" });
-    sharedStore.set(selectedSourceAtom, null);
-    processor.onPlaybackReady();
-    expect(sharedStore.get(selectedSourceAtom)).toBeNull();
-  },
-);
+  uploadQueue.tell(id, { type: "playable" });
+  sharedStore.set(selectedSourceAtom, null);
+  processor.onPlaybackReady();
+  expect(sharedStore.get(selectedSourceAtom)).toBeNull();
+});
