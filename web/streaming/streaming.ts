@@ -25,10 +25,8 @@ async function findRoute(): Promise<PublishRoute> {
   };
 }
 
-function controlRoom(roomId: string, command: ControlBody): void {
-  const socket = getSocket();
-  if (socket) void getPlaybackRecordChannel(socket).control(roomId, command);
-}
+const controlRoom = (roomId: string, command: ControlBody) =>
+  void getPlaybackRecordChannel().control(roomId, command);
 
 /** Presenting, for components and plain functions alike. */
 export const streaming = {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { type BufferedPlaybackState, damPlaybackStateAtom } from "../../playback/sync/playbackState";
 import { testRecord } from "../../playback/sync/testing/records";
 import type { DamMetadata } from "../../realtime/events/files";
@@ -52,7 +52,7 @@ function meeting(damMetadata = file("a")) {
     dropped: [] as unknown[],
     cookies: [] as string[],
   };
-  const socket = { connected: true, emit() {} };
+  const records = new PlaybackRecordChannel(() => ({ connected: true, emit() {} }));
   const connection = new BufferedConnection({
     meetingId: "m",
     async watch(roomId) {
@@ -69,12 +69,12 @@ function meeting(damMetadata = file("a")) {
     prefetch() {},
     onClientChanged() {},
     random: () => 0.5,
+    records,
     tracker: new StaleSourceTracker({
       report: (report) => seen.reports.push(report),
       trackDropped: ({ kind }) => seen.dropped.push(kind),
     }),
   });
-  connection.followRecords(socket);
   onTestFinished(connection.listen());
   let version = 0;
   return {
@@ -88,7 +88,7 @@ function meeting(damMetadata = file("a")) {
     },
     send: (event: string, payload?: object) => deliver(event, { roomId: "2", ...payload }),
     record: (assetId: string, epoch: number, rest: Partial<PlaybackRecord> = {}) =>
-      getPlaybackRecordChannel(socket).adopt(
+      records.adopt(
         "2",
         testRecord({ roomId: "2", assetId, epoch, version: ++version, sealed: false, ...rest }),
       ),

@@ -2,7 +2,7 @@ import type { PlaybackScope } from "../../api/playbackScope";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { getDeviceType } from "../../platform/platform";
 import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
-import { getPlaybackRecordChannel, type RecordSocket } from "../../playback/sync/playbackRecordChannel";
+import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { fileEvents } from "../../realtime/events/files";
 import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
@@ -38,6 +38,7 @@ export interface BufferedConnectionDeps {
   prefetch(client: DAMClient): void;
   /** The client was made or removed, or its source changed. */
   onClientChanged(): void;
+  records: PlaybackRecordChannel;
   tracker: StaleSourceTracker;
   /** From 0 to 1. */
   random?: () => number;
@@ -71,7 +72,6 @@ export class BufferedConnection {
   private setup: StreamEntry | undefined;
   /** The set-up that waits, or last waited, for the check of this device's hardware DRM. */
   private checkedSetup: StreamEntry | undefined;
-  private socket: RecordSocket | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the target's failures in a row have led to. */
   private retries: ConnectRetryEntry | undefined;
@@ -99,12 +99,6 @@ export class BufferedConnection {
     this.authorize(room);
     if (room.follower) room.client.setIsProcessing(true);
     void room.follower?.refreshUrls();
-  }
-
-  /** Follows the playback records that come by this socket. */
-  followRecords(socket: RecordSocket): void {
-    this.socket = socket;
-    this.watchRecord();
   }
 
   /** Takes what the service says of the rooms' films. Returns the function that ends it. */
@@ -247,7 +241,7 @@ export class BufferedConnection {
     // Now, so that the cookie arrives while the player's code is still loading.
     this.authorize(this.room);
     if (this.room.follower) this.deps.prefetch(this.room.client);
-    this.watchRecord();
+    this.room.follower?.followRecord();
     const anchoredAsset = this.anchoredAssets.get(stream.roomId);
     if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);
     this.deps.onClientChanged();
@@ -255,7 +249,7 @@ export class BufferedConnection {
   }
 
   private openFile(stream: StreamEntry, answer: WatchAnswer) {
-    const { meetingId, watch, tracker, onClientChanged } = this.deps;
+    const { meetingId, watch, records, tracker, onClientChanged } = this.deps;
     const file = fileOfAnswer(answer);
     if (!file) {
       console.warn(`[useDAMConnection] No DAM metadata for room ${stream.roomId}`);
@@ -266,7 +260,7 @@ export class BufferedConnection {
       ...filePlaybackData(file),
     });
     const fetchFile = () => watch(stream.roomId).then(fileOfAnswer);
-    const follower = new FileSourceFollower(client, file, { fetchFile, tracker, onClientChanged });
+    const follower = new FileSourceFollower(client, file, { fetchFile, records, tracker, onClientChanged });
     return { client, follower, scope: { kind: "viewer", roomId: stream.roomId, meetingId } as const };
   }
 
@@ -277,10 +271,6 @@ export class BufferedConnection {
 
   private authorize({ scope, client }: ConnectedRoom): void {
     this.deps.authorize(scope, client.getStream()?.manifestUrl);
-  }
-
-  private watchRecord(): void {
-    if (this.socket) this.room?.follower?.followRecord(getPlaybackRecordChannel(this.socket));
   }
 
   private noteFailure(roomId: string, reason: string): void {

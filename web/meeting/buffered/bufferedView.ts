@@ -5,7 +5,7 @@ import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { onSourceGone } from "../../playback/sync/damClient";
 import { positionFromRecord } from "../../playback/sync/extrapolation";
-import { onSocketChange } from "../../realtime/socket";
+import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import {
   activeDamAssetIdAtom,
   getStoredPublisherRoomId,
@@ -62,6 +62,7 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
       });
     },
     onClientChanged: () => sharedStore.set(bufferedClientAtom, connection.client),
+    records: getPlaybackRecordChannel(),
     tracker: sharedStaleSourceTracker,
   });
   const ending = new AbortController();
@@ -74,7 +75,6 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
   };
   const subscriptions = [
     connection.listen(),
-    onSocketChange((socket) => socket && connection.followRecords(socket)),
     sharedStore.sub(bufferedTargetAtom, select),
     sharedStore.sub(watchRetryNonceAtom, tryAgain),
     onStageReachable(tryAgain),

@@ -14,6 +14,7 @@ import { fileSourceData } from "./streamData";
 export interface FileSourceDeps {
   /** Asks the service anew for the file that the room presents. */
   fetchFile(): Promise<DamMetadata | undefined>;
+  records: PlaybackRecordChannel;
   tracker: StaleSourceTracker;
   onClientChanged(): void;
 }
@@ -33,12 +34,13 @@ export class FileSourceFollower {
     this.fairplayPending = selectManifestUrls(file).fairplayPending;
     this.recordFollower = new RecordFollower(client, {
       refreshUrls: () => this.refreshUrls(),
+      records: deps.records,
       tracker: deps.tracker,
     });
   }
 
-  followRecord(channel: PlaybackRecordChannel): void {
-    this.recordFollower.follow(channel);
+  followRecord(): void {
+    this.recordFollower.follow();
   }
 
   stop(): void {

@@ -20,6 +20,7 @@ type Disagreement = "record" | "stage";
 export interface RecordFollowerDeps {
   /** Asks the service anew for the client's file. Never rejects. */
   refreshUrls(): Promise<void>;
+  records: PlaybackRecordChannel;
   tracker: StaleSourceTracker;
 }
 
@@ -28,7 +29,8 @@ export interface RecordFollowerDeps {
  * URLs are refreshed.
  */
 export class RecordFollower {
-  private recordWatch: { channel: PlaybackRecordChannel; stop(): void } | undefined;
+  /** While the room's record is followed. */
+  private endWatch: (() => void) | undefined;
   /** Of the latest record or source change. */
   private handledEpoch: number | undefined;
   private readonly refetchTimers = new Map<Disagreement, ReturnType<typeof setTimeout>>();
@@ -41,27 +43,24 @@ export class RecordFollower {
 
   /** The room's latest record, while it is followed. */
   get record(): PlaybackRecord | undefined {
-    return this.recordWatch?.channel.get(this.client.roomId) ?? undefined;
+    return (this.endWatch && this.deps.records.get(this.client.roomId)) ?? undefined;
   }
 
-  /** Follows the room's record on this channel, instead of the previous one. */
-  follow(channel: PlaybackRecordChannel): void {
-    if (this.recordWatch?.channel === channel) return;
-    this.stop();
+  follow(): void {
+    const { records } = this.deps;
     const { roomId } = this.client;
-    const unwatch = channel.watch(roomId);
-    const unsubscribe = channel.store(roomId).subscribe(({ record }) => this.handleRoomRecord(record));
-    const stop = () => {
+    const unwatch = records.watch(roomId);
+    const unsubscribe = records.store(roomId).subscribe(({ record }) => this.handleRoomRecord(record));
+    this.endWatch = () => {
       unsubscribe();
       unwatch();
     };
-    this.recordWatch = { channel, stop };
     this.handleHeldRecord();
   }
 
   stop(): void {
-    this.recordWatch?.stop();
-    this.recordWatch = undefined;
+    this.endWatch?.();
+    this.endWatch = undefined;
     this.cancelRefetches();
     this.deps.tracker.forget();
   }
@@ -168,7 +167,7 @@ export class RecordFollower {
     const isWaiting = () => {
       const current = this.client.getDAMStreamData();
       return (
-        this.recordWatch !== undefined &&
+        this.endWatch !== undefined &&
         current.assetId === assetId &&
         !hasWindowEnd(current.manifestUrls?.high)
       );

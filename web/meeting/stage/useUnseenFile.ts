@@ -4,7 +4,6 @@ import type { PlaybackControls } from "../../playback/sync/playbackState";
 import { buildPlaybackCommand, type PlaybackControl } from "../../playback/sync/reconcilePlaybackRecord";
 import { usePlaybackRecord } from "../../playback/sync/usePlaybackRecord";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useAtomValue } from "../../stores/sharedStore";
 import { unseenFileAtom } from "./unseenFile";
 
@@ -18,8 +17,8 @@ export interface UnseenFile {
 /** Without a player, the room's record alone says where the film stands. */
 export function useUnseenFile(): UnseenFile | null {
   const { roomId = null, file } = useAtomValue(unseenFileAtom) ?? {};
-  const { record, positionAt, channel } = usePlaybackRecord(roomId, useCurrentSocket());
-  if (!roomId || !channel || record?.kind !== "file") return null;
+  const { record, positionAt, channel } = usePlaybackRecord(roomId);
+  if (!roomId || record?.kind !== "file") return null;
 
   const readPosition = () => positionAt() ?? record.anchorPos;
   const send = (control: PlaybackControl, position = readPosition(), loop = record.loop) =>

@@ -58,7 +58,7 @@ async function joinRoom({
   isLoading = false,
 }: Setup = {}) {
   const socket = new ScriptedSocket();
-  const channel = new PlaybackRecordChannel(socket);
+  const channel = new PlaybackRecordChannel(() => socket);
   const room = {
     record: testRecord({
       anchorPos: 10.02,

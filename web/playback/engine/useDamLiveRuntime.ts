@@ -1,6 +1,5 @@
 import type Hls from "hls.js";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { sourceKeyOf } from "../player/sourceKey";
@@ -37,11 +36,10 @@ export function useDamLiveRuntime(
   options: DamRuntimeOptions,
   nativeHlsRef: RefObject<boolean>,
 ): { controller: PlaybackControls } & PlayerRuntime {
-  const socket = useCurrentSocket();
   const sourceKey = useDAMClientValue(client, sourceKeyOf);
   const damType = useDAMClientValue(client, (current) => current.getDAMStreamData().damType);
   // A buffered screenshare has no record.
-  const channel = socket && damType !== DamType.MEDIAMTX ? getPlaybackRecordChannel(socket) : null;
+  const channel = damType === DamType.MEDIAMTX ? null : getPlaybackRecordChannel();
 
   const [created, setCreated] = useState<DamLiveRuntime | null>(null);
   const runtime = created?.client === client ? created : null;

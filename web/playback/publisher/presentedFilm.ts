@@ -1,5 +1,4 @@
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { followSocket } from "../../realtime/socket";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { recordPositionAt } from "../sync/playbackRecord";
@@ -22,24 +21,18 @@ export const presentedFilmAtom = atom((get) => {
 export const filmPosition = (film: PlaybackRecord | null): number =>
   film ? recordPositionAt(film, serverNow()) : 0;
 
-followSocket((socket) => {
-  let endWatch = () => {};
-  const unfollow = followAtom(publisherRoomIdAtom, (roomId) => {
-    endWatch();
-    endWatch = () => {};
-    if (!roomId) return;
-    const channel = getPlaybackRecordChannel(socket);
-    const show = () => sharedStore.set(latestFilmAtom, channel.get(roomId));
-    const unsubscribe = channel.store(roomId).subscribe(show, show);
-    const unwatch = channel.watch(roomId);
-    endWatch = () => {
-      unsubscribe();
-      unwatch();
-    };
-    show();
-  });
-  return () => {
-    unfollow();
-    endWatch();
+let endWatch = () => {};
+followAtom(publisherRoomIdAtom, (roomId) => {
+  endWatch();
+  endWatch = () => {};
+  if (!roomId) return;
+  const channel = getPlaybackRecordChannel();
+  const show = () => sharedStore.set(latestFilmAtom, channel.get(roomId));
+  const unsubscribe = channel.store(roomId).subscribe(show, show);
+  const unwatch = channel.watch(roomId);
+  endWatch = () => {
+    unsubscribe();
+    unwatch();
   };
+  show();
 });

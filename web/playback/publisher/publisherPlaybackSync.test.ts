@@ -21,7 +21,7 @@ function following(change: Partial<PublisherPlayer> = {}) {
       if (action === "ack") acks.push(reportedPos);
     },
   };
-  const channel = new PlaybackRecordChannel(socket);
+  const channel = new PlaybackRecordChannel(() => socket);
   const local = { currentTime: 0, isPlaying: false, loop: false };
   const controls = {
     setLoop() {},

@@ -1,5 +1,4 @@
 import { type RefObject, useEffect } from "react";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useAtomValue } from "../../stores/sharedStore";
 import { WebRTCStreamController } from "../controls/seekBar/WebRTCStreamController";
 import { installPressTracking } from "../sync/playbackPress";
@@ -28,13 +27,11 @@ export function WebrtcFilePlaybackBinder({ seekBar, ...room }: WebrtcFilePlaybac
 }
 
 function useWebrtcFilePlayback({ roomId, overlay, videoRef }: WebrtcFileRoom): void {
-  const socket = useCurrentSocket();
   useEffect(() => {
-    if (!socket) return;
     installPressTracking(document);
     const ending = new AbortController();
-    const channel = getPlaybackRecordChannel(socket);
+    const channel = getPlaybackRecordChannel();
     runWebrtcFilePlayback({ roomId, channel, overlay, getVideo: () => videoRef.current }, ending.signal);
     return () => ending.abort();
-  }, [socket, roomId, overlay, videoRef]);
+  }, [roomId, overlay, videoRef]);
 }

@@ -33,13 +33,13 @@ async function watch(position: number, fields: Partial<PlaybackRecord> = {}) {
 
   const commands: PlaybackRecordCommand[] = [];
   const service = { reply: { ok: true } as object };
-  const channel = new PlaybackRecordChannel({
+  const channel = new PlaybackRecordChannel(() => ({
     connected: true,
     emit(_event, command, acknowledge) {
       commands.push(command as PlaybackRecordCommand);
       acknowledge(service.reply);
     },
-  });
+  }));
   let version = 0;
   const push = (change: Partial<PlaybackRecord>) =>
     channel.adopt(ROOM, {

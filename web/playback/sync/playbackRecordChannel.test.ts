@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PlaybackRecord, PlaybackRecordReply } from "../../realtime/events/playback";
+import { deliver } from "../../realtime/hear";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { PlaybackRecordChannel } from "./playbackRecordChannel";
@@ -20,7 +21,10 @@ afterEach(() => {
 
 function setUp(held: PlaybackRecord | null = testRecord()) {
   const socket = new ScriptedSocket();
-  const channel = new PlaybackRecordChannel(socket, { random: () => 0.5 });
+  const channel = new PlaybackRecordChannel(
+    () => socket,
+    () => 0.5,
+  );
   const push = (fields: Partial<PlaybackRecord>) => channel.adopt("r1", testRecord(fields));
   if (held) push(held);
   async function reply(index: number, answer?: PlaybackRecordReply) {
@@ -42,8 +46,8 @@ test("records are ordered by epoch and version, and a removed epoch stays remove
   push({ epoch: 4, version: 3 });
   push({ epoch: 4, version: 2 });
   push({ epoch: 9, v: 2 });
-  channel.takeRemoval({ v: 1, roomId: "r1", epoch: 3 });
-  channel.takeRemoval({ v: 1, roomId: "r1", epoch: 4 });
+  deliver("playback-record-removed", { v: 1, roomId: "r1", epoch: 3 });
+  deliver("playback-record-removed", { v: 1, roomId: "r1", epoch: 4 });
   push({ epoch: 4, version: 7 });
   push({ epoch: 5, version: 1 });
   expect(heard).toEqual([[4, 1, undefined], [4, 3, 1], "removed", [5, 1, undefined]]);

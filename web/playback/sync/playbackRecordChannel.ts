@@ -2,7 +2,6 @@ import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import {
   type PlaybackRecord,
   type PlaybackRecordCommand,
-  type PlaybackRecordRemoval,
   PlaybackRecordReply,
   playbackEvents,
 } from "../../realtime/events/playback";
@@ -85,20 +84,33 @@ interface Room {
   epochStart?: PlaybackRecord;
 }
 
-/** Follows the rooms' playback records on one socket and sends commands. No method throws or rejects. */
+/** Follows the rooms' playback records and sends commands, over whichever socket the page has. No method throws or rejects. */
 export class PlaybackRecordChannel {
   private readonly rooms = new Map<string, Room>();
-  private readonly random: () => number;
-  private readonly stopFollowing: () => void;
+  private readonly ends: (() => void)[];
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
   private disposed = false;
 
   constructor(
-    private readonly socket: RecordSocket,
-    { random = Math.random }: { random?: () => number } = {},
+    private readonly currentSocket: () => RecordSocket | null = getSocket,
+    private readonly random = Math.random,
   ) {
-    this.random = random;
-    this.stopFollowing = onEachConnection(() => this.resyncSoon());
+    this.ends = [
+      hear(playbackEvents, {
+        [PLAYBACK_RECORD_EVENT]: (record) => this.adopt(record.roomId, record),
+        [PLAYBACK_RECORD_REMOVED_EVENT]: ({ v, roomId, epoch }) => {
+          const room = this.room(roomId);
+          if (v !== PLAYBACK_PROTOCOL_VERSION || !room.store.remove(epoch)) return;
+          room.epochStart = undefined;
+          room.intent = undefined;
+        },
+      }),
+      onEachConnection(({ missed }) => this.resyncSoon(missed)),
+    ];
+  }
+
+  private get socket(): RecordSocket | null {
+    return this.disposed ? null : this.currentSocket();
   }
 
   store(roomId: string): PlaybackRecordStore {
@@ -116,18 +128,11 @@ export class PlaybackRecordChannel {
     this.carryIntent(roomId);
   }
 
-  takeRemoval({ v, roomId, epoch }: PlaybackRecordRemoval): void {
-    const room = this.room(roomId);
-    if (v !== PLAYBACK_PROTOCOL_VERSION || !room.store.remove(epoch)) return;
-    room.epochStart = undefined;
-    room.intent = undefined;
-  }
-
-  /** Fetches the room's record now and after every reconnect. Returns the function that ends the watch. */
+  /** Fetches the room's record now, or once connected, and after every reconnect. Returns the function that ends the watch. */
   watch(roomId: string): () => void {
     const room = this.room(roomId);
     room.watchers += 1;
-    if (room.watchers === 1) void this.sync(roomId);
+    if (room.watchers === 1 && this.socket?.connected) void this.sync(roomId);
     let isWatching = true;
     return () => {
       if (isWatching) room.watchers -= 1;
@@ -136,7 +141,7 @@ export class PlaybackRecordChannel {
   }
 
   async sync(roomId: string): Promise<PlaybackRecordReply | null> {
-    if (this.disposed) return null;
+    if (!this.socket) return null;
     const reply = await this.send({ roomId, action: "sync" });
     if (reply?.record) this.adopt(roomId, reply.record);
     return reply;
@@ -156,7 +161,7 @@ export class PlaybackRecordChannel {
   /** Sent periodically, so a lost one triggers no resync. */
   async ack(roomId: string, report: PlayerReport): Promise<ControlResult> {
     const held = this.get(roomId);
-    if (this.disposed || !held) return { sent: false };
+    if (!this.socket || !held) return { sent: false };
     const { reportedPos, duration, durationFinal, fileFrame } = report;
     const reply = await this.send({
       roomId,
@@ -184,7 +189,7 @@ export class PlaybackRecordChannel {
   dispose(): void {
     this.disposed = true;
     clearTimeout(this.reconnectTimer);
-    this.stopFollowing();
+    for (const end of this.ends) end();
   }
 
   private room(roomId: string): Room {
@@ -198,16 +203,11 @@ export class PlaybackRecordChannel {
     return room;
   }
 
-  private resyncSoon(): void {
+  private resyncSoon(isReconnected: boolean): void {
     if (this.rooms.size === 0) return;
-    if (!this.socket.connected) {
-      // The page has another socket by now, which has a channel of its own.
-      this.stopFollowing();
-      return;
-    }
     clearTimeout(this.reconnectTimer);
-    const delayMs = Math.floor(this.random() * RECORD_CHANNEL_TIMING.reconnectJitterMs);
-    this.reconnectTimer = setTimeout(() => this.resync(), delayMs);
+    const spreadMs = isReconnected ? RECORD_CHANNEL_TIMING.reconnectJitterMs : 0;
+    this.reconnectTimer = setTimeout(() => this.resync(), Math.floor(this.random() * spreadMs));
   }
 
   private resync(): void {
@@ -224,17 +224,19 @@ export class PlaybackRecordChannel {
         typeof value === "number" ? Number.isFinite(value) : value != null,
       ),
     ) as PlaybackRecordCommand;
+    const { socket } = this;
+    if (!socket) return Promise.resolve(null);
     return new Promise((resolve) => {
       const finish = (reply?: unknown) => {
         clearTimeout(timeout);
         resolve(PlaybackRecordReply.safeParse(reply).data ?? null);
       };
       const timeout = setTimeout(() => {
-        withdraw(this.socket, command);
+        withdraw(socket, command);
         finish();
       }, timeoutMs);
       try {
-        this.socket.emit(PLAYBACK_COMMAND_EVENT, command, finish);
+        socket.emit(PLAYBACK_COMMAND_EVENT, command, finish);
       } catch {
         finish();
       }
@@ -257,7 +259,7 @@ export class PlaybackRecordChannel {
     const isSwitch = action === "switch";
     if (!isSwitch && !room.store.get()) await this.sync(roomId);
     const held = room.store.get();
-    if (this.disposed || (!isSwitch && !held)) return { sent: false };
+    if (!this.socket || (!isSwitch && !held)) return { sent: false };
     const startsAgain = action === "play" && held !== null && room.unanswered === 0 && restsOnLastFrame(held);
     const body = startsAgain ? { position: 0, ...given } : given;
 
@@ -331,7 +333,7 @@ export class PlaybackRecordChannel {
     const room = this.room(roomId);
     const { intent, epochStart } = room;
     const held = room.store.get();
-    if (this.disposed || !intent?.settled || !held || held.epoch <= intent.epoch) return;
+    if (!this.socket || !intent?.settled || !held || held.epoch <= intent.epoch) return;
     room.intent = undefined;
     const now = performance.now();
     const isFresh =
@@ -348,22 +350,7 @@ export class PlaybackRecordChannel {
   }
 }
 
-const channels = new WeakMap<RecordSocket, PlaybackRecordChannel>();
+const pageChannel = new PlaybackRecordChannel();
 
-/** Returns the one channel of a socket, which lives as long as the socket object. */
-export function getPlaybackRecordChannel(socket: RecordSocket): PlaybackRecordChannel {
-  const channel = channels.get(socket) ?? new PlaybackRecordChannel(socket);
-  channels.set(socket, channel);
-  return channel;
-}
-
-/** What the service sends comes by the page's present socket. */
-function presentChannel(): PlaybackRecordChannel | undefined {
-  const socket = getSocket();
-  return socket ? channels.get(socket) : undefined;
-}
-
-hear(playbackEvents, {
-  [PLAYBACK_RECORD_EVENT]: (record) => presentChannel()?.adopt(record.roomId, record),
-  [PLAYBACK_RECORD_REMOVED_EVENT]: (removal) => presentChannel()?.takeRemoval(removal),
-});
+/** The page has one for all its rooms. */
+export const getPlaybackRecordChannel = (): PlaybackRecordChannel => pageChannel;

@@ -3,7 +3,7 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { deliver } from "../../realtime/hear";
-import { connectWebSocket, getSocket } from "../../realtime/socket";
+import { connectWebSocket } from "../../realtime/socket";
 import { PLAYBACK_RECORD_EVENT, PLAYBACK_RECORD_REMOVED_EVENT } from "./playbackRecord";
 import { testRecord } from "./testing/records";
 import { usePlaybackRecord } from "./usePlaybackRecord";
@@ -11,7 +11,7 @@ import { usePlaybackRecord } from "./usePlaybackRecord";
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 function Probe() {
-  const { active, record, positionAt } = usePlaybackRecord("r1", getSocket());
+  const { active, record, positionAt } = usePlaybackRecord("r1");
   return `${active} ${record?.state} ${positionAt()}`;
 }
 

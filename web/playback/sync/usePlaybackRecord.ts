@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useSyncExternalStore } from "react";
-import { getPlaybackRecordChannel, type RecordSocket } from "./playbackRecordChannel";
+import { getPlaybackRecordChannel } from "./playbackRecordChannel";
 import { serverNow } from "./serverClock";
 
 /** Follows a room's playback record while mounted. */
-export function usePlaybackRecord(roomId: string | null, socket: RecordSocket | null) {
-  const channel = socket && getPlaybackRecordChannel(socket);
-  const store = channel && roomId ? channel.store(roomId) : null;
-  useEffect(() => (channel && roomId ? channel.watch(roomId) : undefined), [channel, roomId]);
+export function usePlaybackRecord(roomId: string | null) {
+  const channel = getPlaybackRecordChannel();
+  const store = roomId ? channel.store(roomId) : null;
+  useEffect(() => (roomId ? channel.watch(roomId) : undefined), [channel, roomId]);
   const subscribe = useCallback(
     (onChange: () => void) => store?.subscribe(onChange, onChange) ?? (() => {}),
     [store],

@@ -80,16 +80,14 @@ export const PlaybackRecordReply = z.looseObject({
   record: optional(PlaybackRecord),
 });
 
-/** The room has no record any more, up to and including this epoch. */
-const PlaybackRecordRemoval = z.object({ v: z.number(), roomId: z.string(), epoch: z.number() });
-
 export const playbackEvents = {
   toService: {
     "playback-command": PlaybackRecordCommand,
   },
   toPage: {
     "playback-record": PlaybackRecord,
-    "playback-record-removed": PlaybackRecordRemoval,
+    /** The room has no record any more, up to and including this epoch. */
+    "playback-record-removed": z.object({ v: z.number(), roomId: z.string(), epoch: z.number() }),
     "playback-activity": z.object({
       roomId: z.string(),
       action: z.string(),
@@ -124,6 +122,5 @@ export const playbackEvents = {
 };
 
 export type PlaybackRecord = z.output<typeof PlaybackRecord>;
-export type PlaybackRecordRemoval = z.output<typeof PlaybackRecordRemoval>;
 export type PlaybackRecordCommand = z.output<typeof PlaybackRecordCommand>;
 export type PlaybackRecordReply = z.output<typeof PlaybackRecordReply>;

@@ -1,7 +1,6 @@
 import { storageOwner } from "../../analytics/damPublishProps";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
-import { getSocket } from "../../realtime/socket";
 import {
   activeDamAssetIdAtom,
   publisherRoomIdAtom,
@@ -80,11 +79,6 @@ export function damSourceOf(
   };
 }
 
-function currentChannel() {
-  const socket = getSocket();
-  return socket && getPlaybackRecordChannel(socket);
-}
-
 /** Until a window that was selected has been captured or refused, nobody knows whether it takes the room's place. */
 const isRoomSettledAtom = atom(
   (get) => !get(isBufferedLiveAtom) || get(streamingLoadingDirectionAtom) !== "switching",
@@ -106,10 +100,8 @@ export function keepOnAir(): boolean {
 /** Returns whether the presentation can go on with the file. */
 function moveLiveRoom(source: BufferedSelection): boolean {
   const roomId = sharedStore.get(publisherRoomIdAtom);
-  const channel = currentChannel();
-  if (!roomId || !channel || !sharedStore.get(isBufferedLiveAtom) || needsOwnPresentation(source))
-    return false;
-  void switchLiveSource(channel, roomId, source, currentChannel);
+  if (!roomId || !sharedStore.get(isBufferedLiveAtom) || needsOwnPresentation(source)) return false;
+  void switchLiveSource(getPlaybackRecordChannel(), roomId, source);
   return true;
 }
 

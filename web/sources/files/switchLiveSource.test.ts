@@ -35,7 +35,7 @@ function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
   };
   setSelectedSource(sourceOf("first"));
   setPublisherRoomId("1", sourceOf("first"));
-  return new PlaybackRecordChannel({
+  return new PlaybackRecordChannel(() => ({
     connected: true,
     emit(_event, body, acknowledge) {
       if (Date.now() < outageMs) return;
@@ -47,7 +47,7 @@ function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
       if (outcome === "refuses") setTimeout(acknowledge, 10, { ok: false, reason: "refused" });
       if (outcome === "fails") setTimeout(acknowledge, 10, { ok: false, reason: "rate_limited" });
     },
-  });
+  }));
 }
 
 beforeEach(() => {
@@ -81,8 +81,7 @@ it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: bo
     .mockClear()
     .mockReturnValue(undefined as never);
   const channel = openRoom(picks);
-  for (const assetId of Object.keys(picks))
-    void switchLiveSource(channel, "1", sourceOf(assetId), () => channel);
+  for (const assetId of Object.keys(picks)) void switchLiveSource(channel, "1", sourceOf(assetId));
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe(Object.keys(picks).at(-1));
   await vi.advanceTimersByTimeAsync(60_000);
   expect([
@@ -105,7 +104,7 @@ it.each([
   await vi.advanceTimersByTimeAsync(10);
   const first = await reading;
   if (first?.record) channel.adopt("1", { ...first.record, version: 2, loop });
-  void switchLiveSource(channel, "1", sourceOf("a", duration), () => channel);
+  void switchLiveSource(channel, "1", sourceOf("a", duration));
   await vi.advanceTimersByTimeAsync(20);
   const isLooped = control.mock.calls.some(([, body]) => body.action === "loop" && body.loop);
   expect(isLooped).toBe(isLoopExpected);
@@ -115,7 +114,7 @@ it("a switch that was lost in an outage goes back once the room's record can be 
   vi.setSystemTime(0);
   vi.spyOn(toast, "error").mockReturnValue(undefined as never);
   const channel = openRoom({}, 28_000);
-  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  void switchLiveSource(channel, "1", sourceOf("a"));
   await vi.advanceTimersByTimeAsync(27_000);
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe("a");
   await vi.advanceTimersByTimeAsync(30_000);
@@ -125,7 +124,7 @@ it("a switch that was lost in an outage goes back once the room's record can be 
 it("a refusal selects the presented file again, also when nothing was selected", async () => {
   const channel = openRoom({ a: "refuses" });
   setSelectedSource(null);
-  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  void switchLiveSource(channel, "1", sourceOf("a"));
   await vi.advanceTimersByTimeAsync(10);
   expect([
     sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
@@ -135,7 +134,7 @@ it("a refusal selects the presented file again, also when nothing was selected",
 
 it("a late refusal does not touch the presentation that has followed in another room", async () => {
   const channel = openRoom({ a: "refuses" });
-  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  void switchLiveSource(channel, "1", sourceOf("a"));
   setPublisherRoomId(null);
   setPublisherRoomId("2", sourceOf("a"));
   await vi.advanceTimersByTimeAsync(10);

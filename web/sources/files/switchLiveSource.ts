@@ -26,14 +26,13 @@ export type BufferedSelection = SelectedSource & { damFile: SelectedDamFile };
 type Channel = Pick<PlaybackRecordChannel, "control" | "get" | "sync">;
 
 /**
- * Moves a live room to another buffered file. The page shows the new file at once, and goes back when the
- * service does not confirm. `currentChannel` differs from `channel` once the socket has been replaced.
+ * Moves a live room to another buffered file. The page shows the new file at once, and goes back when the service does
+ * not confirm.
  */
 export async function switchLiveSource(
   channel: Channel,
   roomId: string,
   source: BufferedSelection,
-  currentChannel: () => Channel | null,
 ): Promise<void> {
   const { assetId, damType, metadataDuration } = source.damFile;
   const staysLooping = channel.get(roomId)?.loop && keepsLoop(metadataDuration);
@@ -43,11 +42,11 @@ export async function switchLiveSource(
 
   const { ack, superseded } = await answer;
   if (superseded) return;
-  const isConfirmed = ack ? ack.ok : await verify(currentChannel, roomId, assetId);
+  const isConfirmed = ack ? ack.ok : await verify(channel, roomId, assetId);
   if (isConfirmed !== false) {
     // The service begins each file without it. A Play that was pressed meanwhile is carried over as well.
     if (staysLooping && ack?.ok)
-      void currentChannel()?.control(roomId, { action: "loop", loop: true }, { carried: true });
+      void channel.control(roomId, { action: "loop", loop: true }, { carried: true });
     return change.confirm();
   }
 
@@ -63,13 +62,9 @@ export async function switchLiveSource(
 }
 
 /** Whether the room shows the asset, by its record; null when there is none, or no answer during an outage. */
-async function verify(
-  channel: () => Channel | null,
-  roomId: string,
-  assetId: string,
-): Promise<boolean | null> {
+async function verify(channel: Channel, roomId: string, assetId: string): Promise<boolean | null> {
   const shows = async () => {
-    const record = (await channel()?.sync(roomId))?.record;
+    const record = (await channel.sync(roomId))?.record;
     return record ? streamNameFromFile(record.assetId) === streamNameFromFile(assetId) : null;
   };
   return (await shows()) || delay(SWITCH_RECHECK_DELAY_MS).then(shows);

@@ -111,7 +111,7 @@ it("saves nothing with the next file while the room may still show the one befor
     damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
   };
 
-  const switched = switchLiveSource(channel, "7", next, () => channel);
+  const switched = switchLiveSource(channel, "7", next);
   nowMs += 10_000;
   request("while it switches");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: false }]));

@@ -22,8 +22,7 @@ import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
-import { onEachConnection } from "../../realtime/socket";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { getSocket, onEachConnection } from "../../realtime/socket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 
@@ -53,12 +52,11 @@ export function useWebPublisher(): void {
 }
 
 function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer | null): void {
-  const socket = useCurrentSocket();
   const player = useMemo(
     () => filePlayer && asPublisherPlayer(filePlayer, controller.getPtsStamping()),
     [filePlayer],
   );
-  const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
+  const { ackNow } = usePublisherPlaybackSync({ roomId, player });
 
   useEffect(() => {
     if (!filePlayer) return;
@@ -67,7 +65,7 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
   }, [filePlayer]);
 
   useEffect(() => {
-    if (!roomId || !socket || !filePlayer) return;
+    if (!roomId || !filePlayer) return;
     const announce = () => {
       const state = {
         roomId,
@@ -78,7 +76,7 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
         sourceType: "file",
       };
       const message = playbackStateMessage(state, fileIdentity(filePlayer.file.name));
-      socket.emit(PLAYBACK_STATE_EVENT, { ...message, webPublisher: true });
+      getSocket()?.emit(PLAYBACK_STATE_EVENT, { ...message, webPublisher: true });
     };
     // The first message makes the room's playback record, without which nobody can steer the file.
     const stopAnnouncing = onEachConnection(announce);
@@ -91,7 +89,7 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
       filePlayer.off("durationchange", announce);
       filePlayer.off("ended", ackNow);
     };
-  }, [roomId, socket, filePlayer, ackNow]);
+  }, [roomId, filePlayer, ackNow]);
 }
 
 function asPublisherPlayer(player: WebFilePlayer, stamping: PtsStampingHandle | null): PublisherPlayer {

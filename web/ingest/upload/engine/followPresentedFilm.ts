@@ -1,7 +1,6 @@
 import { errorMessage } from "../../../lib/errorMessage";
 import { presentedFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
-import { getSocket } from "../../../realtime/socket";
 import { progressiveSeekOf, SeekSupersededError } from "../../../stores/progressiveSeek";
 import { atom, followAtom } from "../../../stores/sharedStore";
 
@@ -24,8 +23,7 @@ export function followPresentedFilm(): () => void {
     followed = place;
     try {
       await upload(film.anchorPos);
-      const socket = getSocket();
-      if (socket) await getPlaybackRecordChannel(socket).progressive(film);
+      await getPlaybackRecordChannel().progressive(film);
     } catch (error) {
       if (!(error instanceof SeekSupersededError)) console.warn("[HLS] seek failed:", errorMessage(error));
     }

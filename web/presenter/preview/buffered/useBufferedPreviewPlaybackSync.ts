@@ -4,7 +4,6 @@ import { recordMatchesFilePath } from "../../../playback/publisher/fileIdentity"
 import type { PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "../../../playback/publisher/usePublisherPlaybackSync";
 import { exceedsSyncTolerance } from "../../../playback/sync/reconcilePlaybackRecord";
-import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { BufferedPreview } from "./BufferedPreview";
@@ -18,13 +17,12 @@ interface BufferedSyncOptions {
 
 /** While a buffered file is presented, its hidden preview plays in step with the room, and goes on there after a loss. */
 export function useBufferedPreviewPlaybackSync({ assetId, preview }: BufferedSyncOptions): void {
-  const socket = useCurrentSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const player = useMemo(
     () => (assetId && preview ? createPreviewPlayer(assetId, preview) : null),
     [assetId, preview],
   );
-  usePublisherPlaybackSync({ roomId, socket, player });
+  usePublisherPlaybackSync({ roomId, player });
 }
 
 function createPreviewPlayer(assetId: string, preview: BufferedPreview): PublisherPlayer {

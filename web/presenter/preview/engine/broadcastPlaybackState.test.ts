@@ -7,7 +7,7 @@ import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordC
 import { serverNow } from "../../../playback/sync/serverClock";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
-import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
+import { connectWebSocket, disconnectWebSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
@@ -37,8 +37,7 @@ beforeEach(() => {
   testSocket().on("webrtc-playback-state", (state) => sent.push(state));
   select("/a.mp4");
   report("/a.mp4", {});
-  const socket = getSocket();
-  if (socket) broadcastPlaybackState(socket, "1", presentation.signal);
+  broadcastPlaybackState("1", presentation.signal);
 });
 afterEach(() => {
   presentation.abort();
@@ -83,7 +82,7 @@ it("doesn't tell the room of the beginning of a film that is opened again, until
     duration: 60,
     sealed: true,
   };
-  getPlaybackRecordChannel(getSocket() as never).adopt("1", { ...record, ...place } as PlaybackRecord);
+  getPlaybackRecordChannel().adopt("1", { ...record, ...place } as PlaybackRecord);
   report("/a.mp4", { isPlaying: true, currentTime: 30 });
   sent.length = 0;
   sharedStore.set(reopeningsAtom, (count) => count + 1);

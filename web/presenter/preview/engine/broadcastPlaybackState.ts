@@ -1,6 +1,6 @@
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
-import { getPlaybackRecordChannel, type RecordSocket } from "../../../playback/sync/playbackRecordChannel";
+import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
 import { playbackRegistry } from "../../../playback/sync/playbackRegistry";
 import {
   clearPlaybackState,
@@ -12,8 +12,7 @@ import {
 } from "../../../playback/sync/playbackStateMessage";
 import { diffRecordAgainstPlayer } from "../../../playback/sync/reconcilePlaybackRecord";
 import { serverNow } from "../../../playback/sync/serverClock";
-import type { EventSender } from "../../../realtime/serviceSocket";
-import { onEachConnection } from "../../../realtime/socket";
+import { connectedSocket, getSocket, onEachConnection } from "../../../realtime/socket";
 import { shownSourceAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
@@ -33,11 +32,7 @@ export const desktopFileIdAtom = atom((get) => {
 });
 
 /** Mirrors the engine's playback to a room whenever it changes in a way that viewers cannot work out. */
-export function broadcastPlaybackState(
-  socket: EventSender & RecordSocket,
-  roomId: string,
-  signal: AbortSignal,
-): void {
+export function broadcastPlaybackState(roomId: string, signal: AbortSignal): void {
   let last: { change: string; frameKey: string } | undefined;
   let settling: { timer: ReturnType<typeof setTimeout>; isOver: boolean } | undefined;
   /** The film on air was opened once more, and the engine hasn't been seen at the room's place since. */
@@ -48,7 +43,7 @@ export function broadcastPlaybackState(
     isPlaying = false,
     isLooping: loop = false,
   }: EnginePlayback): boolean {
-    const record = getPlaybackRecordChannel(socket).get(roomId);
+    const record = getPlaybackRecordChannel().get(roomId);
     if (!record) return true;
     const { action } = diffRecordAgainstPlayer(record, { currentTime, isPlaying, loop }, serverNow());
     return action === null;
@@ -81,7 +76,8 @@ export function broadcastPlaybackState(
     const playback = sharedStore.get(playbackStateAtom);
     const state = publishedPlaybackOf(roomId, playback);
     const fileId = sharedStore.get(desktopFileIdAtom);
-    if (!playback || !state || !fileId || !socket.connected || isModeSwitchInProgress()) return;
+    const socket = connectedSocket();
+    if (!playback || !state || !fileId || !socket || isModeSwitchInProgress()) return;
     if (isEngineBehind(playback)) return;
     const frames = exactFrameDurations(playback);
     const hasFrame = !state.isPlaying && (frames.next !== null || frames.prev !== null);
@@ -116,6 +112,6 @@ export function broadcastPlaybackState(
     stopResending();
     clearTimeout(settling?.timer);
     Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
-    if (last) clearPlaybackState(socket, roomId);
+    if (last) clearPlaybackState(getSocket(), roomId);
   });
 }

@@ -6,7 +6,6 @@ import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../../playback/publish
 import { usePublisherPlaybackSync } from "../../../playback/publisher/usePublisherPlaybackSync";
 import { elapsedSeconds } from "../../../playback/sync/extrapolation";
 import { frameDurationFromFps } from "../../../playback/sync/frameMath";
-import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
 import {
   isJanusPublishingAtom,
   publisherRoomIdAtom,
@@ -24,7 +23,6 @@ const isPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
 
 /** While the engine publishes a file, makes it follow the room's record, and tells the room where it stands. */
 export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): void {
-  const socket = useCurrentSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const fileId = useAtomValue(desktopFileIdAtom);
   const reopenings = useAtomValue(reopeningsAtom);
@@ -33,15 +31,15 @@ export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): 
     () => (isActive ? createNativeFilePlayer(fileId) : null),
     [isActive, fileId, reopenings],
   );
-  const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
+  const { ackNow } = usePublisherPlaybackSync({ roomId, player });
 
   useEffect(() => sharedStore.sub(isPlayingAtom, ackNow), [ackNow]);
   useEffect(() => {
-    if (!isActive || !socket || !roomId) return;
+    if (!isActive || !roomId) return;
     const presentation = new AbortController();
-    broadcastPlaybackState(socket, roomId, presentation.signal);
+    broadcastPlaybackState(roomId, presentation.signal);
     return () => presentation.abort();
-  }, [isActive, socket, roomId]);
+  }, [isActive, roomId]);
 }
 
 export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {

@@ -1,25 +1,19 @@
 // @vitest-environment jsdom
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
-import { connectWebSocket, getSocket } from "../../../realtime/socket";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
 import { storedPositions } from "./storedPositions";
-
-vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 
 it.each([
   ["by Stop is rewound", true, 1, 0],
   ["because it was lost stands where the room did", false, 1, 72],
   ["after its date was forgotten, too", false, undefined, 72],
 ])("a film whose presentation has ended %s", (_end, isStopped, createdAt, position) => {
-  connectWebSocket("iris");
-  const socket = getSocket();
-  if (!socket) throw new Error("no socket");
   const record = { v: 1, roomId: "1", epoch: 1, version: 1, kind: "file", state: "paused", anchorPos: 72 };
-  getPlaybackRecordChannel(socket).adopt("1", record as PlaybackRecord);
+  getPlaybackRecordChannel().adopt("1", record as PlaybackRecord);
   const damFile = { assetId: "film", name: "film.mp4", damType: "box", createdAt: 1 } as const;
   sharedStore.set(heldRoomAtom, {
     roomId: "1",
