@@ -45,6 +45,7 @@ interface Connection {
 export function createEventChannel(options: EventChannelOptions) {
   const { createSocket, subscribeToTicks, random = Math.random } = options;
   const listeners = new Set<ChannelListener>();
+  const refusalListeners = new Set<() => void>();
   let current: Connection | null = null;
   let isConnected = false;
   /** How often the page has been connected, over all sockets. */
@@ -81,6 +82,7 @@ export function createEventChannel(options: EventChannelOptions) {
       clearTimeout(retry);
       const waitMs = spreadMs(backoffMs(refusals, FIRST_RETRY_MS, LONGEST_RETRY_MS), random());
       retry = setTimeout(() => socket.connect(), waitMs);
+      for (const listener of refusalListeners) listener();
     };
     socket.on("connect", () => {
       connects += 1;
@@ -145,6 +147,10 @@ export function createEventChannel(options: EventChannelOptions) {
     query: () => current?.query,
 
     onChange,
+    onRefusal(listener: () => void): () => void {
+      refusalListeners.add(listener);
+      return () => void refusalListeners.delete(listener);
+    },
 
     /** Calls the listener once for each connection, the present one included. Returns the unsubscribe function. */
     onEachConnection(listener: (connection: ChannelConnection) => void): () => void {

@@ -7,12 +7,7 @@ import { getSessionBearer } from "../platform/sessionBearer";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
-import {
-  type ChannelConnection,
-  type ChannelListener,
-  type ChannelQuery,
-  createEventChannel,
-} from "./eventChannel";
+import { type ChannelConnection, type ChannelQuery, createEventChannel } from "./eventChannel";
 import type { ServiceEvents } from "./events/eventTables";
 import { deliver, forgetUnheard } from "./hear";
 import { backgroundHeartbeat } from "./heartbeat";
@@ -123,11 +118,6 @@ export const getSocketId = (): string | null => channel.socket()?.id ?? null;
 /** @public */
 export const getSocketUserId = (): string | null => channel.userId();
 
-/** Calls the listener at once and after every change. */
-export function onSocketChange(listener: ChannelListener): () => void {
-  return channel.onChange(listener);
-}
-
 /**
  * Calls the listener once for each connection to the service, the present one included. `missed` tells whether it has
  * to catch up, so a listener loads its data after it has subscribed. Subscribe once for the page or component, not for
@@ -154,23 +144,10 @@ export function onMissedEvents(catchUp: (signal: AbortSignal) => void): () => vo
 }
 
 /**
- * For what concerns the connection itself; `hear` is for events of the service. Subscribes to the page's socket, and to
- * each one that takes its place. Returns the function that ends it.
+ * Calls back when the service has ended the connection or refuses a new one, as it does with somebody who has signed out
+ * elsewhere. Returns the unsubscribe function.
  */
-export function followSocket(subscribe: (socket: ServiceSocket) => () => void): () => void {
-  let followed: ServiceSocket | null = null;
-  let unsubscribe = () => {};
-  const stopFollowing = onSocketChange((socket) => {
-    if (socket === followed) return;
-    unsubscribe();
-    followed = socket;
-    unsubscribe = socket ? subscribe(socket) : () => {};
-  });
-  return () => {
-    stopFollowing();
-    unsubscribe();
-  };
-}
+export const onRefusal = (listener: () => void): (() => void) => channel.onRefusal(listener);
 
 export interface WebSocketState {
   socket: ServiceSocket | null;

@@ -1,5 +1,4 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
@@ -9,6 +8,8 @@ import { apiClient } from "../../api/client";
 import { meetingApi } from "../../api/meetingApi";
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { testRefusal } from "../../api/testRefusal";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
@@ -17,8 +18,9 @@ import { sharedStore } from "../../stores/sharedStore";
 import { participantsStore } from "../participants/participantsState";
 import { useMeetingPermissionsQuery } from "./useMeetingPermissionsQuery";
 
-const socket = Object.assign(new EventEmitter(), { active: false });
-vi.mock("../../realtime/useCurrentSocket", () => ({ useCurrentSocket: () => socket }));
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+connectWebSocket("iris");
+const socket = testSocket();
 
 function Meeting() {
   const { isLoading, isAuthError } = useMeetingPermissionsQuery("m1");
@@ -40,7 +42,7 @@ it("opens a guest's session anew when the service doesn't know it any more", asy
   const login = vi.spyOn(authApi, "loginAsGuest").mockResolvedValue({});
   authActions.setGuest({ id: "guest_1", name: "Kim" });
   const { page, root } = open();
-  await vi.waitFor(() => expect(socket.listenerCount("connect_error")).toBe(1));
+  await vi.waitFor(() => expect(page.textContent).toBe("here"));
   expect(login).toHaveBeenCalledTimes(1);
   socket.emit("connect_error", new Error("unauthorized"));
   await vi.waitFor(() => expect(login).toHaveBeenCalledTimes(2));

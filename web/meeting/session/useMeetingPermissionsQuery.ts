@@ -6,7 +6,7 @@ import { failureOf } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
 import { setSessionUnknownHandler } from "../../api/playbackAuth";
 import { mayPass } from "../../lib/retry";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { onRefusal } from "../../realtime/socket";
 import { userAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useFirstLoad } from "../../stores/queryClient";
@@ -45,7 +45,6 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
 
   const [isSignedOut, setSignedOut] = useState(false);
   const isSessionUnknown = failureOf(error) === "unauthorized";
-  const socket = useCurrentSocket();
   const unmountSignal = useUnmountSignal();
   useEffect(() => {
     const checkUser = async () => {
@@ -62,21 +61,12 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     // What this page presents goes on without the session, and the sign-in page would end it.
     setSessionUnknownHandler(() => sharedStore.get(isPresentingAtom) || check());
     // Signing out in another tab must stop the video here too.
-    const checkWhenDismissed = (reason: string) => {
-      if (reason === "io server disconnect") check();
-    };
-    // A session that ends while the page sleeps ends unheard: the connection is only refused from then on.
-    const checkWhenRefused = () => {
-      if (!socket?.active) check();
-    };
-    socket?.on("disconnect", checkWhenDismissed);
-    socket?.on("connect_error", checkWhenRefused);
+    const stopListening = onRefusal(check);
     return () => {
       setSessionUnknownHandler(null);
-      socket?.off("disconnect", checkWhenDismissed);
-      socket?.off("connect_error", checkWhenRefused);
+      stopListening();
     };
-  }, [socket, userId, isSessionUnknown, refetch, unmountSignal]);
+  }, [userId, isSessionUnknown, refetch, unmountSignal]);
 
   return {
     isLoading: isLoading && isFirstLoad,

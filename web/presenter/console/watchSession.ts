@@ -1,5 +1,5 @@
 import { checkSession } from "../../account/checkSession";
-import { followSocket, onEachConnection } from "../../realtime/socket";
+import { onEachConnection, onRefusal } from "../../realtime/socket";
 import { autoReloadBlockerAtom } from "../../stores/loss";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { currentUploadAtom, uploadOutageAtom } from "../../stores/uploadQueueState";
@@ -35,13 +35,7 @@ export function watchSession(): () => void {
     askToSignIn();
   };
   const ends = [
-    followSocket((socket) => {
-      const onRefused = () => {
-        if (!socket.active) void check();
-      };
-      socket.on("connect_error", onRefused);
-      return () => void socket.off("connect_error", onRefused);
-    }),
+    onRefusal(() => void check()),
     onEachConnection(() => {
       hasAsked = false;
       sharedStore.set(hasSessionEndedAtom, false);

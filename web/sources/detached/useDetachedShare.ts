@@ -6,7 +6,13 @@ import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isAbort, isRefusedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
-import { followSocket, getSocket, onEachConnection, renewWebSocket } from "../../realtime/socket";
+import {
+  connectedSocket,
+  getSocket,
+  onEachConnection,
+  onRefusal,
+  renewWebSocket,
+} from "../../realtime/socket";
 import { isLossAcceptedAtom } from "../../stores/loss";
 import { sharedStore } from "../../stores/sharedStore";
 import {
@@ -29,15 +35,10 @@ export function reportScreenshareError(error: unknown): void {
 
 /** Calls back when the person has signed out in another window of this browser. Returns the unsubscribe function. */
 export function onSignedOut(listener: () => void): () => void {
-  return followSocket((socket) => {
-    const check = async (reason: string) => {
-      if (reason !== "io server disconnect") return;
-      const user = await checkSession().catch(() => undefined);
-      // During a deployment, each new node can deny the session for a moment: a connection proves that it is there.
-      if (user === null && !socket.connected) listener();
-    };
-    socket.on("disconnect", check);
-    return () => void socket.off("disconnect", check);
+  return onRefusal(async () => {
+    const user = await checkSession().catch(() => undefined);
+    // During a deployment, each new node can deny the session for a moment: a connection proves that it is there.
+    if (user === null && !connectedSocket()) listener();
   });
 }
 

@@ -81,7 +81,8 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, outcome: Outco
     return { failure: null };
   });
   for (const current of [{}, {}]) onTestFinished(listenToDamMessages({ current }));
-  testSocket().lose(reason);
+  if (reason === "io client disconnect") disconnectWebSocket();
+  else testSocket().lose(reason);
   await vi.advanceTimersByTimeAsync(reconnectsAfterMs);
   testSocket().open("b");
   await vi.advanceTimersByTimeAsync(61_000);

@@ -6,7 +6,7 @@ import { mixpanelService } from "../../analytics/service";
 import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
 import { fileEvents } from "../../realtime/events/files";
 import { hear } from "../../realtime/hear";
-import { followSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
+import { getSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
 import { sharedStore } from "../../stores/sharedStore";
@@ -108,19 +108,18 @@ function follow(): () => void {
     }
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
-  const onDisconnect = (reason: string) => {
+  const onLost = () => {
     if (isPageUnloading()) return;
-    // It will not come back by itself.
-    if (reason === "io client disconnect") giveUp(endForGood);
+    // Closed by the page: it will not come back by itself.
+    if (!getSocket()) giveUp(endForGood);
     else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS, endLapsed);
   };
   const ends = [
     handleFileEvents(),
-    followSocket((socket) => {
-      socket.on("disconnect", onDisconnect);
-      return () => void socket.off("disconnect", onDisconnect);
+    onEachConnection(({ signal }) => {
+      endGrace();
+      signal.addEventListener("abort", onLost);
     }),
-    onEachConnection(endGrace),
     onMissedEvents((signal) => tell((handlers) => handlers.onSocketReconnect?.(signal))),
     endGrace,
   ];

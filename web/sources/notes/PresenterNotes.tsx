@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { browserStorage } from "../../platform/browserStorage";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { useWebSocket } from "../../realtime/socket";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
@@ -19,7 +19,7 @@ type Exchange = (socket: NotesSocket, roomId: string, target: AnnotationTarget, 
 
 /** Runs an exchange for as long as this page presents a review tool's file and the switch is on. */
 function useNotesExchange(isOn: boolean, exchange: Exchange): void {
-  const socket = useCurrentSocket();
+  const { socket } = useWebSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const { provider, assetId, streamName = "" } = useAtomValue(annotationTargetAtom) ?? {};
   const isActive = useAnnotationWritebackAvailable() && isOn;
