@@ -164,6 +164,7 @@ export enum MixpanelEvent {
   MeetingRoomStopWatchingStream = "meetingRoomStopWatchingStream",
   MeetingRoomSelectActiveStream = "meetingRoomSelectActiveStream",
   MeetingRoomSwitchWorkspace = "meetingRoomSwitchWorkspace",
+  MeetingRoomListStreamsUpdated = "meetingRoomListStreamsUpdated",
   MeetingRoomListPublishersUpdated = "meetingRoomListPublisherUpdated",
   MeetingRoomListViewersUpdated = "meetingRoomListViewersUpdated",
   MeetingRoomSendParticipantInvitation = "MeetingRoomSendParticipantInvitation",

@@ -1,9 +1,13 @@
+import { useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isMobileOrTablet } from "../../platform/platform";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
+import { useAtomValue } from "../../stores/sharedStore";
 import { Carousel, CarouselContent, CarouselItem, CarouselNext, CarouselPrevious } from "../../ui/Carousel";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { liveRoomAtom } from "../live/liveView";
+import { useStreamClient } from "../stage/useStreamClient";
 import { Thumbnail } from "./Thumbnail";
 
 const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
@@ -17,9 +21,22 @@ interface ThumbnailStripProps {
   onSelect(roomId: string): void;
 }
 
+/** Reports the live stream that this page receives. */
+function useStreamReports(): void {
+  const { id, roomId } = useStreamClient(useAtomValue(liveRoomAtom)?.client ?? null) ?? {};
+  useEffect(() => {
+    if (!id) return;
+    const report = (streams: object[]) =>
+      mixpanelService.track(MixpanelEvent.MeetingRoomListStreamsUpdated, { streams });
+    report([{ id, roomId }]);
+    return () => report([]);
+  }, [id, roomId]);
+}
+
 /** A tile for each presentation, across the top of the room. For those who may pin. */
 export function ThumbnailStrip({ streams, watermarks, showOverlay, onSelect }: ThumbnailStripProps) {
   const hasArrows = !isMobileOrTablet();
+  useStreamReports();
   return (
     <div
       data-testid="thumbnail-strip"
