@@ -6,8 +6,6 @@ type Acknowledge = (reply: unknown) => void;
 /** Sends only what the event tables describe. */
 export interface EventSender {
   readonly connected: boolean;
-  /** The one event that goes without a payload. */
-  emit(event: "playback-control-sync", acknowledge: Acknowledge): unknown;
   emit<Event extends keyof ServiceEvents>(
     event: Event,
     payload: ServiceEvents[Event],

@@ -14,6 +14,15 @@ export class TestSocket extends EventEmitter {
     for (const listener of this.catchAll) listener(event, values[0]);
     return super.emit(event, ...values);
   }
+  /** The test's listeners reply to the page. */
+  timeout(limitMs: number) {
+    const emitWithAck = (event: string, ...body: unknown[]) =>
+      new Promise((resolve, reject) => {
+        setTimeout(reject, limitMs, new Error("operation has timed out"));
+        super.emit(event, ...body, resolve);
+      });
+    return { emitWithAck };
+  }
   disconnect(): void {
     if (this.connected) this.lose("io client disconnect");
   }

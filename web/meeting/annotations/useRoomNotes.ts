@@ -3,7 +3,7 @@ import type * as z from "zod/mini";
 import { annotationAcks, annotationEvents } from "../../realtime/events/annotations";
 import { hear } from "../../realtime/hear";
 import { requestReply } from "../../realtime/requestReply";
-import { connectedSocket, onEachConnection } from "../../realtime/socket";
+import { onEachConnection } from "../../realtime/socket";
 import { QUERY_REPLY_MS } from "./writeback/annotationCollector";
 
 type StateEvent = "annotation-writeback-state" | "source-annotations-state";
@@ -28,10 +28,7 @@ export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>
   useEffect(() => {
     if (!streamId) return;
     const ask = async (signal: AbortSignal) => {
-      const socket = connectedSocket();
-      if (!socket) return;
       const notes = await requestReply(
-        socket,
         query,
         { streamId },
         { reply: annotationAcks[query], timeoutMs: QUERY_REPLY_MS },

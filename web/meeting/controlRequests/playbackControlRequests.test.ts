@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test, vi } from "vitest";
 import { deliver } from "../../realtime/hear";
-import type { EventSender } from "../../realtime/serviceSocket";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { userCell } from "../../stores/identityState";
@@ -28,11 +27,9 @@ function meeting() {
   connectWebSocket("tess");
   testSocket().open("a");
   const replies = new Map<string, (reply: object) => void>();
-  const socket: EventSender = {
-    connected: true,
-    emit: (event: string, ...values: unknown[]) => replies.set(event, values.at(-1) as () => void),
-  };
-  const requests = createPlaybackControlRequests(() => socket);
+  for (const event of ["request", "decision", "sync"].map((name) => `playback-control-${name}`))
+    testSocket().on(event, (...values) => replies.set(event, values.at(-1)));
+  const requests = createPlaybackControlRequests();
   const stop = requests.follow(() => "71");
   const info = vi.spyOn(toast, "info").mockImplementation(() => {});
   vi.spyOn(toast, "action").mockImplementation(() => {});

@@ -1,6 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { serverNow } from "../../playback/sync/serverClock";
+import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { participantEvents } from "../../realtime/events/participants";
 import { playbackEvents } from "../../realtime/events/playback";
 import {
@@ -11,7 +12,7 @@ import {
 } from "../../realtime/events/playbackControl";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import type { EventSender } from "../../realtime/serviceSocket";
+import { requestReply } from "../../realtime/requestReply";
 import { connectedSocket, onEachConnection } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -52,23 +53,18 @@ export function replaceRequestNotices(): () => void {
   };
 }
 
+/** What is sent during an outage would arrive after the user was told that it failed. */
+const ask = async <Event extends keyof typeof playbackControlEvents.toService>(
+  event: Event,
+  body: ServiceEvents[Event] | null,
+) =>
+  connectedSocket() &&
+  requestReply(event, body, { reply: PlaybackControlReply, timeoutMs: PLAYBACK_CONTROL_ACK_TIMEOUT_MS });
+
 /** Both sides of asking for playback control: the viewer's request, and the admin's decision. */
-export function createPlaybackControlRequests(currentSocket: () => EventSender | null = connectedSocket) {
+export function createPlaybackControlRequests() {
   const store = createPlaybackRequestStore();
   let connection = AbortSignal.abort();
-
-  /** Resolves with null when no usable reply arrives in time. */
-  function ask(send: (socket: EventSender, acknowledge: (reply: unknown) => void) => void) {
-    return new Promise<ReturnType<typeof PlaybackControlReply.parse> | null>((resolve) => {
-      const socket = currentSocket();
-      if (!socket) return resolve(null);
-      const timeout = setTimeout(resolve, PLAYBACK_CONTROL_ACK_TIMEOUT_MS, null);
-      send(socket, (reply) => {
-        clearTimeout(timeout);
-        resolve(PlaybackControlReply.safeParse(reply).data ?? null);
-      });
-    });
-  }
 
   function noteUnavailable(roomId: string): void {
     closeNotices(store.setAvailable(roomId, false));
@@ -78,9 +74,7 @@ export function createPlaybackControlRequests(currentSocket: () => EventSender |
   async function requestControl(roomId: string): Promise<void> {
     store.setAsked(roomId, true);
     mixpanelService.track(MixpanelEvent.MeetingRoomRequestPlaybackControl, { roomId });
-    const reply = await ask((to, acknowledge) =>
-      to.emit("playback-control-request", { roomId }, acknowledge),
-    );
+    const reply = await ask("playback-control-request", { roomId });
     if (reply?.ok) return;
     store.setAsked(roomId, false);
     if (!reply)
@@ -101,9 +95,7 @@ export function createPlaybackControlRequests(currentSocket: () => EventSender |
     );
     store.removeRequest(request);
     closeNotices([request]);
-    const reply = await ask((to, acknowledge) =>
-      to.emit("playback-control-decision", { roomId, userId, requestId, decision }, acknowledge),
-    );
+    const reply = await ask("playback-control-decision", { roomId, userId, requestId, decision });
     if (reply?.ok || reply?.reason === "already_handled") return;
     if (reply?.reason === "stream_gone") toast.info("That stream ended before you answered");
     else if (reply?.reason === "multi_meeting") noteUnavailable(roomId);
@@ -130,7 +122,7 @@ export function createPlaybackControlRequests(currentSocket: () => EventSender |
 
   async function sync(): Promise<void> {
     const askedOn = connection;
-    const reply = await ask((to, acknowledge) => to.emit("playback-control-sync", acknowledge));
+    const reply = await ask("playback-control-sync", null);
     if (reply?.ok && !askedOn.aborted) store.applySync(reply.pending, reply.granted, reply.unavailable);
   }
 

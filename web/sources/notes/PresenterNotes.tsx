@@ -1,6 +1,5 @@
 import { useEffect, useRef } from "react";
 import { browserStorage } from "../../platform/browserStorage";
-import { useWebSocket } from "../../realtime/socket";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
@@ -12,27 +11,26 @@ import {
   sourceAnnotationsEnabledAtom,
   useAnnotationWritebackAvailable,
 } from "./annotationTarget";
-import { type NotesSocket, registerForDrawings, saveRequestedDrawings } from "./saveDrawings";
+import { registerForDrawings, saveRequestedDrawings } from "./saveDrawings";
 import { shareComments } from "./shareComments";
 
-type Exchange = (socket: NotesSocket, roomId: string, target: AnnotationTarget, signal: AbortSignal) => void;
+type Exchange = (roomId: string, target: AnnotationTarget, signal: AbortSignal) => void;
 
 /** Runs an exchange for as long as this page presents a review tool's file and the switch is on. */
 function useNotesExchange(isOn: boolean, exchange: Exchange): void {
-  const { socket } = useWebSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const { provider, assetId, streamName = "" } = useAtomValue(annotationTargetAtom) ?? {};
   const isActive = useAnnotationWritebackAvailable() && isOn;
   useEffect(() => {
-    if (!isActive || !socket || !roomId || !provider || !assetId) return;
+    if (!isActive || !roomId || !provider || !assetId) return;
     const ending = new AbortController();
-    exchange(socket, roomId, { provider, assetId, streamName }, ending.signal);
+    exchange(roomId, { provider, assetId, streamName }, ending.signal);
     return () => ending.abort();
-  }, [isActive, socket, roomId, provider, assetId, streamName, exchange]);
+  }, [isActive, roomId, provider, assetId, streamName, exchange]);
 }
 
-const register: Exchange = (socket, roomId, { provider }, signal) =>
-  registerForDrawings(socket, { roomId, provider }, signal);
+const register: Exchange = (roomId, { provider }, signal) =>
+  registerForDrawings({ roomId, provider }, signal);
 
 function usePresenterAnnotationWriteback(): void {
   useNotesExchange(useAtomValue(annotationWritebackEnabledAtom), register);

@@ -6,7 +6,8 @@ import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import type { ControlResult } from "../../playback/sync/playbackRecordChannel";
 import { deliver } from "../../realtime/hear";
-import type { EventSender } from "../../realtime/serviceSocket";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
@@ -19,13 +20,16 @@ import {
 import { type BufferedSelection, switchLiveSource } from "../files/switchLiveSource";
 import { saveRequestedDrawings } from "./saveDrawings";
 
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
 let results: object[];
+connectWebSocket("iris");
+testSocket().on("annotation-writeback-result", (result) => results.push(result));
 let stop: () => void;
 let request: (annotationId: string, streamId?: string, imageDataUrl?: string, isGuest?: boolean) => void;
 
 function connect(): void {
-  const emit = (_event: string, result: object) => results.push(result);
-  stop = saveRequestedDrawings(() => ({ connected: true, emit }) as EventSender);
+  stop = saveRequestedDrawings();
   request = (annotationId, streamId = "7", imageDataUrl, isGuest = false) =>
     deliver("annotation-writeback-request", {
       imageDataUrl,

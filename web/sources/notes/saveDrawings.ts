@@ -10,9 +10,8 @@ import {
   DRAWING_COMMIT_DELAY_MS,
 } from "../../realtime/events/annotations";
 import { hear } from "../../realtime/hear";
-import { type RequestSocket, requestReply } from "../../realtime/requestReply";
-import type { EventSender } from "../../realtime/serviceSocket";
-import { getSocket, onEachConnection } from "../../realtime/socket";
+import { requestReply } from "../../realtime/requestReply";
+import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -31,9 +30,6 @@ const REGISTER_ATTEMPTS = 5;
 const REGISTER_RETRY_MS = 3000;
 const REGISTER_REPLY_MS = 5000;
 
-/** The page's connection, as the exchange of notes uses it. */
-export type NotesSocket = RequestSocket & EventSender;
-
 const savedListeners = new Set<() => void>();
 
 /** Calls back whenever a drawing was saved. Returns the unsubscribe function. */
@@ -46,14 +42,12 @@ let endRegistration: ReturnType<typeof setTimeout> | undefined;
 
 /** Tells the service, on every connection, that this room's drawings are saved in the provider. */
 export function registerForDrawings(
-  socket: NotesSocket,
   { roomId, provider }: { roomId: string; provider: AnnotationProvider },
   signal: AbortSignal,
 ): void {
   async function register(connection: AbortSignal): Promise<void> {
     for (let attempt = 1; attempt <= REGISTER_ATTEMPTS && !connection.aborted; attempt++) {
       const reply = await requestReply(
-        socket,
         AnnotationWritebackEvent.REGISTER,
         { roomId, provider },
         { reply: annotationAcks.presenter, timeoutMs: REGISTER_REPLY_MS },
@@ -70,9 +64,7 @@ export function registerForDrawings(
   const stopRegistering = onEachConnection((connection) => void register(connection.signal));
   signal.addEventListener("abort", () => {
     stopRegistering();
-    const unregister = () => {
-      if (socket.connected) socket.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
-    };
+    const unregister = () => connectedSocket()?.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
     // When another file follows, the last drawing on this one is still to come.
     if (sharedStore.get(annotationWritebackEnabledAtom)) {
       endRegistration = setTimeout(unregister, DRAWING_COMMIT_DELAY_MS);
@@ -120,7 +112,7 @@ function followShownFiles() {
 }
 
 /** Saves the drawings that the service hands to this page. Returns the unsubscribe function. */
-export function saveRequestedDrawings(currentSocket: () => EventSender | null = getSocket): () => void {
+export function saveRequestedDrawings(): () => void {
   const files = followShownFiles();
   const stopListening = hear(annotationEvents, {
     [AnnotationWritebackEvent.REQUEST]: (request) => {
@@ -133,7 +125,7 @@ export function saveRequestedDrawings(currentSocket: () => EventSender | null = 
         const outcome = await saveDrawing(request, target);
         const { authorSocketId, annotationId } = request;
         const result: AnnotationWritebackResult = { authorSocketId, annotationId, ...outcome };
-        currentSocket()?.emit(AnnotationWritebackEvent.RESULT, result);
+        getSocket()?.emit(AnnotationWritebackEvent.RESULT, result);
       });
     },
   });

@@ -1,11 +1,9 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
-import { connectWebSocket } from "../../realtime/socket";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { toast } from "../../ui/toast";
-import type { NotesSocket } from "./saveDrawings";
 import { shareComments } from "./shareComments";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -14,36 +12,32 @@ async function startSharing(failures = 0) {
   const read = vi.spyOn(annotationsApi, "getSourceAnnotations");
   for (let failure = 0; failure < failures; failure += 1) read.mockRejectedValueOnce(new Error("signed out"));
   read.mockResolvedValue({ annotations: [], untimed: 0 });
-  const emitWithAck = vi.fn(async () => ({ ok: true }));
-  const socket = Object.assign(new EventEmitter(), { connected: true, timeout: () => ({ emitWithAck }) });
+  const publish = vi.fn((_body, reply) => reply({ ok: true }));
+  disconnectWebSocket();
   connectWebSocket("iris");
+  testSocket().on("source-annotations-publish", publish);
   testSocket().open("a");
   const sharing = new AbortController();
-  shareComments(
-    socket as unknown as NotesSocket,
-    "7",
-    { provider: "flowpt", assetId: "v1", streamName: "Reel" },
-    sharing.signal,
-  );
+  shareComments("7", { provider: "flowpt", assetId: "v1", streamName: "Reel" }, sharing.signal);
   for (let failure = 0; failure < failures; failure += 1) await vi.advanceTimersByTimeAsync(15_000);
-  await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(1));
-  return { socket, emitWithAck, sharing };
+  await vi.waitFor(() => expect(publish).toHaveBeenCalledTimes(1));
+  return { publish, sharing };
 }
 
 it("publishes unchanged comments again on a new connection, and announces them once", async () => {
   const announce = vi.spyOn(toast, "info");
-  const { emitWithAck, sharing } = await startSharing();
+  const { publish, sharing } = await startSharing();
   testSocket().open("b");
-  await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(publish).toHaveBeenCalledTimes(2));
   sharing.abort();
   expect(announce).toHaveBeenCalledOnce();
 });
 
 it("takes the comments from the room also when it ends during an outage", async () => {
-  const { socket, sharing } = await startSharing();
+  const { sharing } = await startSharing();
   const clear = vi.fn();
-  socket.on("source-annotations-clear", clear);
-  socket.connected = false;
+  testSocket().on("source-annotations-clear", clear);
+  testSocket().lose();
   sharing.abort();
   expect(clear).toHaveBeenCalledWith({ roomId: "7" });
 });

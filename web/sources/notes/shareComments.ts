@@ -2,13 +2,13 @@ import type { SourceAnnotations } from "../../api/annotationsApi";
 import { annotationsApi } from "../../api/annotationsApi";
 import { annotationAcks, SourceAnnotationsEvent } from "../../realtime/events/annotations";
 import { requestReply } from "../../realtime/requestReply";
-import { onEachConnection } from "../../realtime/socket";
+import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
 import type { AnnotationTarget } from "./annotationTarget";
 import { requestErrorText } from "./noteErrors";
 import { attachmentToJpegDataUrl } from "./noteImages";
-import { type NotesSocket, onAnnotationWritebackSaved } from "./saveDrawings";
+import { onAnnotationWritebackSaved } from "./saveDrawings";
 import { withDamTokenRefresh } from "./withDamTokenRefresh";
 
 const REPUBLISH_MS = 15_000;
@@ -30,7 +30,6 @@ export const flattenViewableAttachments = ({ annotations }: Pick<SourceAnnotatio
 
 /** Keeps the tool's comments on a file, and their images, in the room until the signal ends it. */
 export function shareComments(
-  socket: NotesSocket,
   roomId: string,
   { provider, assetId }: AnnotationTarget,
   signal: AbortSignal,
@@ -45,7 +44,7 @@ export function shareComments(
   let isDueAgain = false;
 
   async function refresh(): Promise<void> {
-    if (signal.aborted || !socket.connected) return;
+    if (signal.aborted || !connectedSocket()) return;
     isDueAgain = isRunning;
     if (isRunning) return;
     isRunning = true;
@@ -73,7 +72,6 @@ export function shareComments(
     const text = JSON.stringify(comments);
     if (text !== published) {
       const reply = await requestReply(
-        socket,
         SourceAnnotationsEvent.PUBLISH,
         { roomId, provider, ...comments },
         ACKNOWLEDGED,
@@ -121,7 +119,7 @@ export function shareComments(
     signal.throwIfAborted();
     if (!dataUrl) throw new Error("could not decode the image");
     const body = { roomId, attachmentId: image.id, dataUrl };
-    const reply = await requestReply(socket, SourceAnnotationsEvent.IMAGE, body, ACKNOWLEDGED);
+    const reply = await requestReply(SourceAnnotationsEvent.IMAGE, body, ACKNOWLEDGED);
     if (!reply?.ok) throw new Error(`server refused it: ${reply?.error || "no reason"}`);
   }
 
@@ -143,7 +141,7 @@ export function shareComments(
     stopListening();
     stopFollowing();
     // Also during an outage: the service keeps the comments, and the socket delivers this when it is back.
-    socket.emit(SourceAnnotationsEvent.CLEAR, { roomId });
+    getSocket()?.emit(SourceAnnotationsEvent.CLEAR, { roomId });
   });
 }
 

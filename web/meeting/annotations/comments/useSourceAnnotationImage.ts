@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { delay } from "../../../lib/delay";
 import { annotationAcks, SourceAnnotationsEvent } from "../../../realtime/events/annotations";
-import { type RequestSocket, requestReply } from "../../../realtime/requestReply";
-import { getSocket } from "../../../realtime/socket";
+import { requestReply } from "../../../realtime/requestReply";
+import { connectedSocket } from "../../../realtime/socket";
 
 const RETRY_MS = 2000;
 const LAST_ATTEMPT = 15;
@@ -14,21 +14,16 @@ export type CommentImage =
 /** Images that this page has received, by room and attachment. */
 const images = new Map<string, string>();
 
-type Connection = (RequestSocket & { readonly connected: boolean }) | null;
-
 /** Resolves with the image's data URL once the presenter has shared it; with null when it can't be had. */
-export async function loadCommentImage(
+async function loadCommentImage(
   streamId: string,
   attachmentId: string,
   signal: AbortSignal,
-  currentSocket: () => Connection = getSocket,
 ): Promise<string | null> {
   for (let attempt = 0; attempt <= LAST_ATTEMPT; attempt++) {
     if (attempt > 0) await delay(RETRY_MS, signal);
-    const socket = currentSocket();
-    if (!socket?.connected) continue;
+    if (!connectedSocket()) continue;
     const reply = await requestReply(
-      socket,
       SourceAnnotationsEvent.IMAGE_GET,
       { streamId, attachmentId },
       { reply: annotationAcks[SourceAnnotationsEvent.IMAGE_GET], timeoutMs: REPLY_MS },

@@ -1,9 +1,13 @@
+// @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
+import { connectWebSocket, disconnectWebSocket } from "../../../realtime/socket";
+import { testSocket } from "../../../realtime/testSocket";
 import { toast } from "../../../ui/toast";
 import { AnnotationCollector } from "./annotationCollector";
 
+vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 vi.mock("../../../overlays/drawing/annotationImages", () => ({
   captureVideoFrameCanvas: ({ frame = null }: { frame?: unknown }) => frame,
   encodeCanvasJpegUnderLimit: (frame: unknown) => frame,
@@ -21,45 +25,40 @@ const line = (timestamp = 0) =>
     ],
   });
 
-function collecting(video: Partial<HTMLVideoElement> = { paused: true }, enabled = true, isSaved = true) {
-  const commits: AnnotationCommit[] = [];
-  const emitWithAck = async (event: string, body: AnnotationCommit) => {
-    if (!socket.replies) throw new Error("operation has timed out");
-    if (event !== "annotation-commit") return { enabled, provider: "iconik" };
-    commits.push(body);
-    return { forwarded: true };
-  };
-  const socket = {
-    connected: true,
-    replies: true,
-    get id() {
-      return socket.connected ? "1" : undefined;
-    },
-    timeout: () => ({ emitWithAck }),
-  };
+/** What the service does with a query, until a test silences it. */
+let service = { enabled: true, replies: true };
+let committed: AnnotationCommit[] = [];
+beforeEach(() => {
+  service = { enabled: true, replies: true };
+  committed = [];
+  connectWebSocket("iris");
+  testSocket().open("a");
+  testSocket().on("annotation-writeback-query", (_body, reply) => {
+    if (service.replies) reply({ enabled: service.enabled, provider: "iconik" });
+  });
+  testSocket().on("annotation-commit", (body, reply) => {
+    committed.push(body);
+    reply({ forwarded: true });
+  });
+});
+afterEach(disconnectWebSocket);
+
+function collecting(video: Partial<HTMLVideoElement> = { paused: true }, isSaved = true, streamId = "7") {
   const element = video as HTMLVideoElement;
-  const collector = new AnnotationCollector(
-    {
-      streamId: "7",
-      element: () => element,
-      getMediaTimeSec: () => video.currentTime ?? 20,
-      isCaptureBlocked: false,
-      isSaved,
-    },
-    () => socket as never,
-  );
-  return { collector, commits, socket };
+  const getMediaTimeSec = () => video.currentTime ?? 20;
+  const place = { streamId, element: () => element, getMediaTimeSec };
+  return new AnnotationCollector({ ...place, isCaptureBlocked: false, isSaved });
 }
 
 it("sends what was drawn in one go as one note, once the viewer has paused", async () => {
-  const { collector, commits } = collecting();
+  const collector = collecting();
   collector.add(line());
   await vi.advanceTimersByTimeAsync(2900);
   collector.add(line());
   await vi.advanceTimersByTimeAsync(2900);
-  expect(commits).toEqual([]);
+  expect(committed).toEqual([]);
   await vi.advanceTimersByTimeAsync(200);
-  expect(commits).toMatchObject([{ streamId: "7", mediaTimeSec: 20, strokeCount: 2 }]);
+  expect(committed).toMatchObject([{ streamId: "7", mediaTimeSec: 20, strokeCount: 2 }]);
 });
 
 interface Given {
@@ -92,12 +91,13 @@ it.each<[rule: string, given: Given, saved: number, warnings: string[]]>([
 ])("a drawing that the viewer has just made %s", async (_rule, given, saved, warnings) => {
   const { leaves, enabled = true, connected = true } = given;
   const warn = vi.spyOn(toast, "warning").mockReset();
-  const { collector, commits, socket } = collecting({ paused: true }, enabled);
-  socket.connected = connected;
+  const collector = collecting();
+  service.enabled = enabled;
+  if (!connected) testSocket().lose();
   collector.add(line());
   if (leaves) collector.finishFile();
   await vi.advanceTimersByTimeAsync(5000);
-  expect([commits.length, warn.mock.calls.map(([, body]) => body)]).toEqual([saved, warnings]);
+  expect([committed.length, warn.mock.calls.map(([, body]) => body)]).toEqual([saved, warnings]);
 });
 
 it.each([
@@ -105,25 +105,25 @@ it.each([
   ["keeps a long sketch in one note, whose picture shows all of it", { getContext: () => null }, [50]],
 ])("%s", async (_rule, frame, strokeCounts) => {
   const video = { paused: true, currentTime: 8, frame };
-  const { collector, commits } = collecting(video);
+  const collector = collecting(video);
   for (let count = 0; count < 60; count++) collector.add(line());
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits.map(({ strokeCount }) => strokeCount)).toEqual(strokeCounts);
+  expect(committed.map(({ strokeCount }) => strokeCount)).toEqual(strokeCounts);
 });
 
 it("waits while a text is typed", async () => {
-  const { collector, commits } = collecting();
+  const collector = collecting();
   collector.add(line());
   collector.hold(true);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(commits).toEqual([]);
+  expect(committed).toEqual([]);
   collector.hold(false);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toHaveLength(1);
+  expect(committed).toHaveLength(1);
 });
 
 it.each([true, false])("waits while the next line is drawn (on a paused video: %s)", async (paused) => {
-  const { collector, commits } = collecting({ paused });
+  const collector = collecting({ paused });
   collector.add(line());
   await vi.advanceTimersByTimeAsync(2900);
   collector.holdForLine(true);
@@ -131,7 +131,7 @@ it.each([true, false])("waits while the next line is drawn (on a paused video: %
   collector.add(line());
   collector.holdForLine(false);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toMatchObject([{ strokeCount: 2 }]);
+  expect(committed).toMatchObject([{ strokeCount: 2 }]);
 });
 
 it.each([
@@ -139,36 +139,36 @@ it.each([
   ["gives a line the frame at which the video was paused for it", false, 9],
 ])("%s", async (_rule, paused, mediaTimeSec) => {
   const video = { paused, currentTime: 8 };
-  const { collector, commits } = collecting(video);
+  const collector = collecting(video);
   collector.holdForLine(true);
   Object.assign(video, { paused: !paused, currentTime: 9 });
   collector.add(line());
   collector.holdForLine(false);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toMatchObject([{ mediaTimeSec }]);
+  expect(committed).toMatchObject([{ mediaTimeSec }]);
 });
 
 it("doesn't date a line to the click before it", async () => {
   const video = { paused: true, currentTime: 8 };
-  const { collector, commits } = collecting(video);
+  const collector = collecting(video);
   collector.holdForLine(true);
   collector.holdForLine(false);
   Object.assign(video, { paused: false, currentTime: 9 });
   collector.add(line());
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toMatchObject([{ mediaTimeSec: 9 }]);
+  expect(committed).toMatchObject([{ mediaTimeSec: 9 }]);
 });
 
 it("makes a note of its own of what is drawn on another paused frame", async () => {
   const video = { paused: true, currentTime: 8 };
-  const { collector, commits } = collecting(video);
+  const collector = collecting(video);
   collector.add(line());
   video.currentTime = 8.01;
   collector.add(line());
   video.currentTime = 8.04;
   collector.add(line());
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toMatchObject([
+  expect(committed).toMatchObject([
     { mediaTimeSec: 8, strokeCount: 2 },
     { mediaTimeSec: 8.04, strokeCount: 1 },
   ]);
@@ -176,49 +176,48 @@ it("makes a note of its own of what is drawn on another paused frame", async () 
 
 it("takes the frame of a seek that was still under way when the drawing began", async () => {
   const frame = { getContext: () => null };
-  const notes = [8, 9].map((seekedTo) => {
+  for (const seekedTo of [8, 9]) {
     const seek = { paused: true, seeking: true, currentTime: 8 };
     const video = Object.assign(new EventTarget(), seek);
-    const { collector, commits } = collecting(video);
+    const collector = collecting(video);
     collector.add(line());
     Object.assign(video, { frame, currentTime: seekedTo });
     video.dispatchEvent(new Event("seeked"));
     video.currentTime = 10;
-    return commits;
-  });
+  }
   await vi.advanceTimersByTimeAsync(3000);
-  expect(notes.map(([note]) => note?.imageDataUrl)).toEqual([frame, undefined]);
+  expect(committed.map(({ imageDataUrl }) => imageDataUrl)).toEqual([frame, undefined]);
 });
 
 it("keeps a text with the frame that it was begun on", async () => {
   const video = { paused: true, currentTime: 8 };
-  const { collector, commits } = collecting(video);
+  const collector = collecting(video);
   collector.hold(true);
   video.currentTime = 9;
   collector.add(line());
   collector.hold(false);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toMatchObject([{ mediaTimeSec: 8, strokeCount: 1 }]);
+  expect(committed).toMatchObject([{ mediaTimeSec: 8, strokeCount: 1 }]);
 });
 
 it("sends nothing so soon after a switch that it would pass for a drawing on the former file", async () => {
   const video = { paused: true, currentTime: 8 };
-  const { collector, commits } = collecting(video);
+  const collector = collecting(video);
   collector.finishFile();
   collector.add(line());
   video.currentTime = 9;
   collector.add(line());
   await vi.advanceTimersByTimeAsync(2900);
-  expect(commits).toEqual([]);
+  expect(committed).toEqual([]);
   await vi.advanceTimersByTimeAsync(200);
-  expect(commits).toMatchObject([{ mediaTimeSec: 8 }, { mediaTimeSec: 9 }]);
+  expect(committed).toMatchObject([{ mediaTimeSec: 8 }, { mediaTimeSec: 9 }]);
 });
 
 it("dates a line on a moving video to where it began", async () => {
-  const { collector, commits } = collecting({ paused: false, playbackRate: 2 });
+  const collector = collecting({ paused: false, playbackRate: 2 });
   collector.add(line(Date.now() - 1500));
   await vi.advanceTimersByTimeAsync(3000);
-  expect(commits).toMatchObject([{ mediaTimeSec: 17 }]);
+  expect(committed).toMatchObject([{ mediaTimeSec: 17 }]);
 });
 
 it.each([
@@ -227,18 +226,18 @@ it.each([
 ] as const)(
   "sends a drawing once %s, unless it was cleared or the file has changed by then",
   async (_rule, lost) => {
-    const [stayed, cleared, switched] = [collecting(), collecting(), collecting()];
-    for (const { collector, socket } of [stayed, cleared, switched]) {
-      socket[lost] = false;
-      collector.add(line());
-    }
+    const [stayed, cleared, switched] = ["1", "2", "3"].map((room) => collecting(undefined, true, room));
+    if (lost === "connected") testSocket().lose();
+    else service.replies = false;
+    for (const collector of [stayed, cleared, switched]) collector?.add(line());
     await vi.advanceTimersByTimeAsync(20_000);
-    for (const { socket } of [stayed, cleared, switched]) socket[lost] = true;
+    if (lost === "connected") testSocket().open("b");
+    service.replies = true;
     await vi.advanceTimersByTimeAsync(2000);
-    cleared.collector.cancel();
-    switched.collector.finishFile();
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect([stayed, cleared, switched].map(({ commits }) => commits.length)).toEqual([1, 0, 0]);
+    cleared?.cancel();
+    switched?.finishFile();
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(committed.map(({ streamId }) => streamId)).toEqual(["1"]);
   },
 );
 
@@ -247,11 +246,12 @@ it.each([
   ["reports nothing where drawings aren't saved", false, 0],
 ])("%s", async (_rule, enabled, warnings) => {
   const warn = vi.spyOn(toast, "warning").mockImplementation(() => {});
-  const { collector, socket } = collecting(undefined, enabled, enabled);
-  socket.connected = false;
+  service.enabled = enabled;
+  const collector = collecting(undefined, enabled);
+  testSocket().lose();
   collector.add(line());
   await vi.advanceTimersByTimeAsync(20_000);
-  socket.connected = true;
+  testSocket().open("b");
   collector.finishFile();
   await vi.advanceTimersByTimeAsync(20_000);
   expect(warn).toHaveBeenCalledTimes(warnings);
@@ -259,9 +259,9 @@ it.each([
 });
 
 it("forgets a drawing that is cleared", async () => {
-  const { collector, commits } = collecting();
+  const collector = collecting();
   collector.add(line());
   collector.cancel();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(commits).toEqual([]);
+  expect(committed).toEqual([]);
 });

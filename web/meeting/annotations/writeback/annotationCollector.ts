@@ -13,8 +13,8 @@ import {
   DRAWING_COMMIT_DELAY_MS,
 } from "../../../realtime/events/annotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
-import { type RequestSocket, requestReply } from "../../../realtime/requestReply";
-import type { ServiceSocket } from "../../../realtime/serviceSocket";
+import { requestReply } from "../../../realtime/requestReply";
+import { connectedSocket, getSocketId } from "../../../realtime/socket";
 import { toast } from "../../../ui/toast";
 import { MAX_COMMIT_STROKES, normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 import { awaitResult, NO_REPLY_TEXT } from "./writebackResults";
@@ -64,10 +64,7 @@ export class AnnotationCollector {
   private files = 0;
   private shownAt = performance.now();
 
-  constructor(
-    private readonly video: AnnotatedVideo,
-    private readonly getSocket: () => (RequestSocket & Pick<ServiceSocket, "connected" | "id">) | null,
-  ) {}
+  constructor(private readonly video: AnnotatedVideo) {}
 
   add(stroke: StrokeRecord): void {
     const { frame, strokes } = this.annotate(stroke.points[0]?.timestamp);
@@ -178,16 +175,15 @@ export class AnnotationCollector {
     let state = await querySaving();
     const isLate = state === null;
     while (!state && !isCancelled() && files === this.files) {
-      const connectionId = this.getSocket()?.id;
+      const connectionId = getSocketId();
       await delay(connectionId ? RETURN_MS : DRAWING_COMMIT_DELAY_MS);
       // The presenter's page may return later than this one.
-      if (connectionId && connectionId === this.getSocket()?.id) state = await querySaving();
+      if (connectionId && connectionId === getSocketId()) state = await querySaving();
     }
     if (isCancelled()) return;
-    const socket = this.getSocket();
     // Late, it would pass for a drawing on the next file.
     const isMissed = isLate && files !== this.files;
-    if (socket && state?.enabled && !isMissed) await this.send(socket, annotation);
+    if (state?.enabled && !isMissed) await this.send(annotation);
     else if (annotation.isSaved)
       toast.warning(
         "Annotation not saved",
@@ -196,19 +192,16 @@ export class AnnotationCollector {
   }
 
   private async querySaving() {
-    const socket = this.getSocket();
-    if (!socket?.connected) return null;
+    if (!connectedSocket()) return null;
     return requestReply(
-      socket,
       AnnotationWritebackEvent.QUERY,
       { streamId: this.video.streamId },
       { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
     );
   }
 
-  private async send(socket: RequestSocket, annotation: PendingAnnotation): Promise<void> {
+  private async send(annotation: PendingAnnotation): Promise<void> {
     const reply = await requestReply(
-      socket,
       AnnotationWritebackEvent.COMMIT,
       commitOf(annotation, this.video.streamId),
       {

@@ -4,6 +4,8 @@ import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
+import { connectWebSocket } from "../../../realtime/socket";
+import { testSocket } from "../../../realtime/testSocket";
 import { stubResizeObserver } from "../../../ui/testResizeObserver";
 import { DrawingOverlay } from "../DrawingOverlay";
 import { StrokeManager } from "../strokeManager";
@@ -12,17 +14,18 @@ import { useAnnotationWriteback } from "./useAnnotationWriteback";
 
 const sent: string[] = [];
 const commits: AnnotationCommit[] = [];
-const socket = {
-  connected: true,
-  timeout: () => ({
-    async emitWithAck(event: string, body: AnnotationCommit) {
-      sent.push(event);
-      if (event === "annotation-commit") commits.push(body);
-      return { enabled: true, forwarded: true };
-    },
-  }),
-};
-vi.mock("../../../realtime/socket", () => ({ getSocket: () => socket }));
+vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
+connectWebSocket("iris");
+testSocket().open("a");
+testSocket().on("annotation-writeback-query", (_body, reply) => {
+  sent.push("annotation-writeback-query");
+  reply({ enabled: true });
+});
+testSocket().on("annotation-commit", (body, reply) => {
+  sent.push("annotation-commit");
+  commits.push(body);
+  reply({ forwarded: true });
+});
 
 const video = {
   videoRef: { current: null },

@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useMemo, useRef } from "react";
 import type { Annotation } from "../../../overlays/drawing/paintAnnotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
-import { getSocket } from "../../../realtime/socket";
 import { type AnnotatedVideo, AnnotationCollector } from "./annotationCollector";
 
 interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "element"> {
@@ -22,20 +21,17 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
     () =>
       fileRoomId === null
         ? null
-        : new AnnotationCollector(
-            {
-              streamId: fileRoomId,
-              element: () => videoRef.current,
-              getMediaTimeSec: () => latest.current.getMediaTimeSec(),
-              get isCaptureBlocked() {
-                return latest.current.isCaptureBlocked;
-              },
-              get isSaved() {
-                return latest.current.isSaved;
-              },
+        : new AnnotationCollector({
+            streamId: fileRoomId,
+            element: () => videoRef.current,
+            getMediaTimeSec: () => latest.current.getMediaTimeSec(),
+            get isCaptureBlocked() {
+              return latest.current.isCaptureBlocked;
             },
-            getSocket,
-          ),
+            get isSaved() {
+              return latest.current.isSaved;
+            },
+          }),
     [fileRoomId, videoRef],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same room may show one file after the other.
