@@ -5,10 +5,12 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { apiClient } from "../../api/client";
 import type { WorkspaceListEntry } from "../../api/workspacesApi";
+import { drmEnforcedAtom, drmEntitledAtom } from "../../policy/securityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { PresentingFrom } from "./PresentingFrom";
 
 const entry = (slug: string, role: string | null) =>
@@ -55,4 +57,11 @@ it.each([
   ["has founded one since", [me, founded], null, "Choose a workspace before you add films"],
 ])("tells a presenter who %s for whom films are added", (_who, workspaces, chosen, text) => {
   expect(shownText(workspaces, chosen)).toBe(text);
+});
+
+it("names the watermark of a protected presentation, which has no preview", () => {
+  sharedStore.set(watermarkTextAtom, "For Northlight");
+  expect(shownText([me], null)).toBe("");
+  for (const rule of [drmEntitledAtom, drmEnforcedAtom]) sharedStore.set(rule, true);
+  expect(shownText([me], null)).toBe("Text watermark: “For Northlight”");
 });

@@ -1,12 +1,14 @@
 import { useState } from "react";
 import { isChoiceMissing, switcherEntries, workspaceLabel } from "../../account/switcherEntries";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { drmActiveAtom } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { Button } from "../../ui/Button";
 import { exceptSecondClick } from "../../ui/repeatedClicks";
 import { toast } from "../../ui/toast";
@@ -16,12 +18,16 @@ const roomElsewhereAtom = atom((get) =>
   get(isPresentationUnderWayAtom) ? null : (get(ownPresentationAtom)?.roomId ?? null),
 );
 
-/** Above Start: for whom it presents, and what else it would end. */
+/** Protected files have no preview, and the last client's name may still be in the text. */
+const unseenWatermarkAtom = atom((get) => get(drmActiveAtom) && get(watermarkTextAtom).trim());
+
+/** Above Start: for whom it presents, with which watermark, and what else it would end. */
 export function PresentingFrom() {
   const { workspaces } = useCurrentWorkspace();
   const slug = useAtomValue(presentingWorkspaceSlugAtom);
   const userName = useAtomValue(userAtom)?.name;
   const roomElsewhere = useAtomValue(roomElsewhereAtom);
+  const watermark = useAtomValue(unseenWatermarkAtom);
   const entries = switcherEntries(workspaces);
   const workspace = entries.find((entry) => entry.slug === slug);
   return (
@@ -35,6 +41,7 @@ export function PresentingFrom() {
             : "Choose a workspace before you add films"}
         </p>
       )}
+      {watermark && <p className="mb-2 truncate text-body-sm">Text watermark: “{watermark}”</p>}
     </>
   );
 }
