@@ -49,6 +49,7 @@ interface DAMVideoPlayerProps {
   showOverlay?: boolean;
   controllerReadOnly?: boolean;
   renderMarkers?: SeekBarProps["renderMarkers"];
+  isMarked?: boolean;
   onVideoHasData(): void;
   onBufferingChange?(isBuffering: boolean): void;
   /** The viewer's connection can't keep up with the file. */
@@ -212,6 +213,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
             readOnly={controllerReadOnly}
             isHidden={!showOverlay}
             renderMarkers={props.renderMarkers}
+            isMarked={props.isMarked}
           />
         </RenderLater>
       )}

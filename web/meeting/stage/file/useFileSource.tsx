@@ -12,6 +12,7 @@ import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnota
 import { loadPlayer } from "../../buffered/loadPlayer";
 import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
 import { isOnlyViewer } from "../../state/streamViewerCounts";
+import { streamListAtom } from "../../streams/streamsState";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { UnreachableScreen } from "../UnreachableScreen";
 import { useIsOutdated } from "../useIsOutdated";
@@ -42,6 +43,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const [hasFailed, setFailed] = useState(false);
   const [isTooSlow, setTooSlow] = useState(false);
   const [isObstructed, setObstructed] = useState(false);
+  const { watermarks } = useAtomValue(streamListAtom);
   const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
   const [bufferingKey, setBufferingKey] = useState<string | null>(null);
@@ -85,6 +87,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         isOnlyViewer={() => isOnlyViewer(client.roomId)}
         showOverlay={showOverlay}
         controllerReadOnly={lacksPlaybackControl}
+        isMarked={watermarks[client.roomId] !== undefined}
         renderMarkers={({ duration, hidePreview }) => (
           <SourceAnnotationMarkers streamId={client.roomId} duration={duration} onHover={hidePreview} />
         )}

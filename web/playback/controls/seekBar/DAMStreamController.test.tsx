@@ -7,7 +7,7 @@ import { stubResizeObserver } from "../../../ui/testResizeObserver";
 import { DAMClient } from "../../sync/damClient";
 import { DAMStreamController } from "./DAMStreamController";
 
-it("shows thumbnails for as long as this viewer can seek, and else the time alone", async () => {
+it("shows thumbnails where this viewer can seek and the picture has no watermark, and else the time alone", async () => {
   stubResizeObserver();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const load = vi.fn(async () => new Response("#EXTINF:60,\nfirst.jpg\n#EXT-X-ENDLIST"));
@@ -22,7 +22,7 @@ it("shows thumbnails for as long as this viewer can seek, and else the time alon
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
   const queries = new QueryClient();
-  const show = (readOnly: boolean) =>
+  const show = (readOnly: boolean, isMarked = false) =>
     act(async () =>
       root.render(
         <QueryClientProvider client={queries}>
@@ -31,6 +31,7 @@ it("shows thumbnails for as long as this viewer can seek, and else the time alon
             client={client}
             controller={{ seek: vi.fn() }}
             readOnly={readOnly}
+            isMarked={isMarked}
           />
         </QueryClientProvider>,
       ),
@@ -47,7 +48,11 @@ it("shows thumbnails for as long as this viewer can seek, and else the time alon
   await show(false);
   await vi.waitFor(() => expect(tooltip()?.querySelector("img")).not.toBeNull());
 
-  await show(true);
-  expect(tooltip()?.querySelector("img")).toBeNull();
+  for (const [readOnly, isMarked] of [[true], [false, true]] as const) {
+    await show(readOnly, isMarked);
+    expect(tooltip()?.querySelector("img")).toBeNull();
+    await show(false);
+    expect(tooltip()?.querySelector("img")).not.toBeNull();
+  }
   await act(async () => root.unmount());
 });

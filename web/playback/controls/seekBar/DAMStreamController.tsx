@@ -19,10 +19,18 @@ interface DAMStreamControllerProps
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
   controller: Pick<PlaybackControls, "seek">;
+  /** The picture has a text watermark, which thumbnails lack. */
+  isMarked?: boolean;
 }
 
 /** The seek bar of a buffered file. */
-export function DAMStreamController({ videoRef, client, controller, ...bar }: DAMStreamControllerProps) {
+export function DAMStreamController({
+  videoRef,
+  client,
+  controller,
+  isMarked,
+  ...bar
+}: DAMStreamControllerProps) {
   const data = useDAMStreamData(client);
   const isPlaying = useAtomValue(damPlaybackStateAtom)?.isPlaying ?? false;
   const elementDuration = useElementDuration(videoRef);
@@ -33,8 +41,8 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
   const extent = servedUntil && servedUntil < duration - UNSERVED_SECONDS ? servedUntil : undefined;
   // A viewer who can't seek would see scenes that nobody has shown yet. And thumbnails need the media cookie, which is
   // there once the player has loaded something.
-  const hasThumbnails = !bar.readOnly && elementDuration > 0;
-  const renderPreview = useSeekPreview(hasThumbnails ? data : {}, servedUntil);
+  const isTimeOnly = bar.readOnly || isMarked;
+  const renderPreview = useSeekPreview(isTimeOnly || elementDuration === 0 ? {} : data, servedUntil);
 
   const isAllowed = (target: number) => {
     const video = videoRef.current;
@@ -62,7 +70,7 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
       isPlaying={isPlaying}
       isAllowed={isAllowed}
       onSeek={(seconds) => void controller.seek(seconds)}
-      renderPreview={bar.readOnly ? (hover) => <PreviewTooltip {...hover} /> : renderPreview}
+      renderPreview={isTimeOnly ? (hover) => <PreviewTooltip {...hover} /> : renderPreview}
     />
   );
 }
