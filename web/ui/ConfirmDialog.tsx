@@ -1,5 +1,7 @@
 import { type KeyboardEvent, useRef, useState } from "react";
+import { browserStorage } from "../platform/browserStorage";
 import { Button } from "./Button";
+import { Checkbox } from "./Checkbox";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import type { ConfirmDialogConfig } from "./dialogs";
 import { onFirstClick } from "./repeatedClicks";
@@ -19,6 +21,7 @@ function ignoreHeldPress(event: KeyboardEvent): void {
 export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
   // A double click, or the dismissal that follows a confirm, must not answer twice.
   const answered = useRef<ConfirmDialogConfig | null>(null);
+  const [isTicked, setTicked] = useState(false);
   const [openedAt] = useState(() => performance.now());
   const confirmButton = useRef<HTMLButtonElement>(null);
   const isDestructive = config.variant === "destructive";
@@ -38,6 +41,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
 
   async function confirm() {
     if (!answer()) return;
+    if (config.dismissedKey && isTicked) browserStorage.write(config.dismissedKey, "true");
     onClose();
     await config.onConfirm();
   }
@@ -63,6 +67,16 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
             <div>{config.body}</div>
           </DialogDescription>
         </DialogHeader>
+        {config.dismissedKey && (
+          <Checkbox
+            label="Don't show this again"
+            checked={isTicked}
+            onChange={(isNow) => {
+              setTicked(isNow);
+              if (isNow) config.onTick?.();
+            }}
+          />
+        )}
         <DialogFooter>
           <Button variant="outline" onClick={cancel}>
             {config.cancelLabel ?? "Cancel"}

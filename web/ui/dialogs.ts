@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { browserStorage } from "../platform/browserStorage";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 
 export const DialogKind = {
@@ -14,6 +15,9 @@ export interface ConfirmDialogConfig {
   cancelLabel?: string;
   confirmLabel?: string;
   variant?: "destructive" | "primary";
+  /** Offers "Don't show this again", which the local storage keeps under this key. */
+  dismissedKey?: string;
+  onTick?: () => void;
   /** Runs after the dialog has closed. */
   onConfirm: () => void | Promise<void>;
   onCancel?: () => void;
@@ -64,6 +68,16 @@ export const dialogs = {
     sharedStore.set(dialogRegistryAtom, (registry) => ({ ...registry, [kind]: null }));
   },
 };
+
+/** Asks before it acts, until somebody has ticked "Don't show this again". */
+export function askUnlessDismissed(
+  dismissedKey: string,
+  act: () => void,
+  question: Omit<ConfirmDialogConfig, "onConfirm"> & Partial<ConfirmDialogConfig>,
+): void {
+  if (browserStorage.read(dismissedKey) === "true") act();
+  else dialogs.open(DialogKind.Confirm, { onConfirm: act, ...question, dismissedKey });
+}
 
 export function useDialogs(): typeof dialogs {
   return dialogs;

@@ -5,7 +5,7 @@ import { mixpanelService } from "../../analytics/service";
 import { connectedSocket } from "../../realtime/socket";
 import { isPinningAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { askUnlessDismissed } from "../../ui/askUnlessDismissed";
+import { askUnlessDismissed } from "../../ui/dialogs";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
@@ -13,14 +13,6 @@ import { showPinFailure } from "../streams/followPin";
 import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
-const PIN_QUESTION = {
-  title: "Show this presentation",
-  body: "This will hide the current presentation and change the view for everyone in the meeting.",
-  confirmLabel: "OK",
-  onTick: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDontShowAgain),
-  onConfirm: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogConfirm),
-  onCancel: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogCancel),
-};
 
 /**
  * Shows a presentation to everybody. It lies in the corner of a tile, which is a Tailwind `group`: whoever only wants to
@@ -43,12 +35,25 @@ export function PinButton({ roomId }: { roomId: string }) {
     mixpanelService.track(MixpanelEvent.MeetingRoomPinRoom, { roomId, pinnedBy });
   };
 
+  const ask = () =>
+    askUnlessDismissed(PIN_CONFIRMATION_DISMISSED_KEY, pin, {
+      title: "Show this presentation",
+      body: "This will hide the current presentation and change the view for everyone in the meeting.",
+      confirmLabel: "OK",
+      onTick: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDontShowAgain),
+      onConfirm() {
+        mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogConfirm);
+        pin();
+      },
+      onCancel: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogCancel),
+    });
+
   return (
     <IconButton
       label="Pin stream for all participants"
       size="lg"
       className="absolute right-2 bottom-2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 any-pointer-coarse:opacity-100"
-      onClick={() => askUnlessDismissed(PIN_CONFIRMATION_DISMISSED_KEY, PIN_QUESTION, pin)}
+      onClick={ask}
     >
       {isPinning ? <Spinner size={20} aria-hidden /> : <Pin size={20} strokeWidth={1.75} />}
     </IconButton>

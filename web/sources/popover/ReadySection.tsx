@@ -5,7 +5,7 @@ import { useFileBufferMode } from "../../policy/useBufferModes";
 import { isPresentationShownAtom, isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import { askUnlessDismissed } from "../../ui/askUnlessDismissed";
+import { askUnlessDismissed } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
@@ -66,15 +66,11 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     };
     if (!sharedStore.get(isReplaceableAtom)) return choose();
     // Whoever only wants to check the next client's film would show it to this one.
-    askUnlessDismissed(
-      "show-confirmation-dismissed",
-      {
-        title: `Show “${item.name}” to everybody?`,
-        body: "It replaces what you present.",
-        confirmLabel: "Show",
-      },
-      choose,
-    );
+    askUnlessDismissed("show-confirmation-dismissed", choose, {
+      title: `Show “${item.name}” to everybody?`,
+      body: "It replaces what you present.",
+      confirmLabel: "Show",
+    });
   };
 
   const renderRow = ({ item }: { item: ReadyItem }) => {
