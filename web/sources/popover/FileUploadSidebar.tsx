@@ -32,6 +32,10 @@ export function FileUploadSidebar() {
         // The keyboard has no other way in: its next step outside would close the panel.
         if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
       }}
+      onInteractOutside={(event) => {
+        // A question about a row, which takes the focus.
+        if (event.target instanceof Element && event.target.closest("[role=dialog]")) event.preventDefault();
+      }}
       onEscapeKeyDown={(event) => {
         // There it ends the search.
         if (event.target instanceof Element && event.target.matches("input[type=search]"))
