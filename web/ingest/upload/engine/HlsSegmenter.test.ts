@@ -285,14 +285,13 @@ it("says of a damaged film that its video can't be decoded", async () => {
   expect(log.at(-1)).toBe("SourceAnalysisError");
 });
 
-it("keeps no copy in memory of a recording that it had to rewrap", async () => {
+it("keeps nothing in memory of a complete upload, such as the copy of a recording that it had to rewrap", async () => {
   const container = "-movflags empty_moov+frag_keyframe";
   const recording = asRangeFile(
     await testFilmFile("recording.mp4", { seconds: 8, fps: 5, audio: false, container }),
   );
   expect(await start(recording)).not.toBeNull();
-  const { run } = Upload.of("a", recording, undefined, false);
-  expect(run?.analysisFor(recording, false)?.source.file).toBe(recording);
+  expect(Upload.find("a")).toBeUndefined();
 });
 
 it("fails rather than store a file in the clear that should have been protected", async () => {
@@ -324,16 +323,18 @@ it("shows a file as clear that the service doesn't protect, and restarts it with
   expect([...stored.keys()].filter((name) => name.includes("thumb"))).toEqual([]);
 });
 
-it("holds a seek until its protected copies exist, also once the upload is complete", async () => {
+it("holds a seek until its protected copies exist", async () => {
   vi.spyOn(damApi, "mintDrmKey").mockResolvedValue({
     eligible: true,
     hlsSignaling: { widevine: { media: btoa("#EXT-X-KEY") } },
   });
   let isReady = false;
   const probe = vi.spyOn(damApi, "encSegmentReady").mockImplementation(async () => isReady);
-  await start(film, true);
+  respond = (name) => (name.includes("segment_9") ? "never" : 200);
+  void start(film, true);
+  await vi.waitFor(() => expect(confirmed()).toContain(8));
   const answered = vi.fn();
-  const seek = segmenter.handleSeek("a", 13).finally(answered);
+  const seek = segmenter.handleSeek("a", 1).finally(answered);
   await vi.waitFor(() => expect(probe).toHaveBeenCalled());
   expect(answered).not.toHaveBeenCalled();
   isReady = true;

@@ -44,10 +44,6 @@ export class HlsSegmenter {
     return this.runAbort !== undefined;
   }
 
-  ownsSession(sessionId: string): boolean {
-    return Upload.find(sessionId) !== undefined;
-  }
-
   /** Resolves with the session once the upload is complete; with null if it failed, was stopped or refused. */
   async startSegmentation(
     file: UploadFile,
@@ -104,7 +100,9 @@ export class HlsSegmenter {
 
       const { localFilePath: path, addedAt } = uploadQueue.getItemById(assetId) ?? {};
       noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path, addedAt });
-      upload.grant.releaseReadGrant();
+      // Its plan, its URLs and a rewrapped copy take much memory, and nobody needs them any more.
+      upload.end();
+      this.upload = undefined;
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.runAbort = undefined;
       // Last, because it starts the next file.

@@ -315,8 +315,6 @@ export class UploadRun {
       () => this.completeHLSUpload(this.options.drmEnabled),
       serviceRetries(this.options.signal),
     );
-    // Late seeks need only the plan, and a rewrapped file takes up to 1 GiB.
-    this.options.analysis.source.file = this.options.file;
   }
 
   /** Sent when the file becomes playable, and again at the end. */

@@ -82,6 +82,8 @@ export class UploadedRendition {
       console.warn(`[HLS] segment ${index} has no init boxes and no init.mp4 is uploaded yet`);
     await this.initUpload;
 
+    // If it fails, the segment that lacks its URL asks again.
+    this.urlWindow.topup(index).catch(() => {});
     const name = segmentObjectName(index);
     const media = blob.slice(initBytes, blob.size, blob.type);
     await this.urlWindow.putObject(name, media, { signal, headers: SEGMENT_CACHE_HEADERS });

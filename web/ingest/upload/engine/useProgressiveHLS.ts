@@ -49,8 +49,7 @@ export function useProgressiveHLS(options: ProgressiveHLSOptions) {
       (change) => setActivity((current) => ({ ...current, ...change })),
     ),
   );
-  const current = useAtomValue(currentProgressiveSessionAtom);
-  const session = current && segmenter.ownsSession(current.sessionId) ? current : null;
+  const session = useAtomValue(currentProgressiveSessionAtom);
   const sessionId = session?.sessionId;
   const { onSeek } = controls;
 
@@ -94,10 +93,7 @@ function progressOf(session: ProgressiveUploadSession | null) {
 
 function createControls(options: () => ProgressiveHLSOptions, update: (change: Partial<Activity>) => void) {
   let seeks = 0;
-  const getSession = () => {
-    const session = sharedStore.get(currentProgressiveSessionAtom);
-    return session && segmenter.ownsSession(session.sessionId) ? session : null;
-  };
+  const getSession = () => sharedStore.get(currentProgressiveSessionAtom);
   const segmenter: HlsSegmenter = new HlsSegmenter({
     onPlaybackReady() {
       const session = getSession();

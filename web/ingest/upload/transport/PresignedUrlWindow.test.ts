@@ -17,7 +17,7 @@ afterEach(() => void vi.unstubAllGlobals());
 
 it("fetches 50 segments ahead, tops up below 10, and shares a batch in flight", async () => {
   const { batches, urls } = setUp();
-  await urls.topup(0);
+  await urls.ensure(0);
   await urls.topup(39);
   await urls.topup(40);
   await Promise.all(

@@ -23,9 +23,7 @@ export const PLAYLIST_TYPE = "application/vnd.apple.mpegurl";
 /** The presigned URLs of one upload, fetched in batches ahead of it, and the PUTs that use them. */
 export class PresignedUrlWindow {
   private readonly urlMap = new Map<string, PresignedUrls[string]>();
-  /** The highest segment index whose URLs were fetched. */
-  private frontier = -1;
-  private inFlight: Promise<void> | undefined;
+  private inFlight: Promise<unknown> | undefined;
 
   constructor(
     private readonly assetId: string,
@@ -37,12 +35,12 @@ export class PresignedUrlWindow {
   async requestInitialUploadUrls(withEncryption: boolean): Promise<void> {
     const encrypted = withEncryption ? [ENCRYPTED_MASTER_NAME] : [];
     await this.request([CLEAR_MASTER_NAME, ...encrypted, THUMBNAILS_PLAYLIST_NAME, INIT_NAME]);
-    await this.topup(0);
+    await this.ensure(0);
   }
 
+  /** For the segments behind this one, so that they don't wait for their URLs. */
   async topup(index: number): Promise<void> {
-    if (index >= this.totalChunks || this.frontier - index >= TOPUP_BELOW) return;
-    await this.fillFrom(Math.max(index, this.frontier + 1));
+    await this.ensure(index + TOPUP_BELOW);
   }
 
   async ensure(index: number): Promise<void> {
@@ -102,13 +100,9 @@ export class PresignedUrlWindow {
       attempts: 3,
       delayMs: () => 1000,
       signal: this.signal,
-    })
-      .then(() => {
-        this.frontier = Math.max(this.frontier, end - 1);
-      })
-      .finally(() => {
-        this.inFlight = undefined;
-      });
+    }).finally(() => {
+      this.inFlight = undefined;
+    });
     await this.inFlight;
   }
 
