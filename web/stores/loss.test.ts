@@ -42,6 +42,7 @@ test.each<[what: string, happens: () => void, busy: ReturnType<typeof busyReason
   ["a screen that another window of a browser shares", () => sendBy("detached", "live"), null],
   ["a running upload", () => upload({ status: "uploading" }), "uploading"],
   ["an upload that can be played already", () => upload({ status: "processing" }), "uploading"],
+  ["an upload whose drive is away", () => upload({ status: "processing", waitsFor: "file" }), null],
   ["a film for real time", () => upload({ status: "queued", uploadDeferred: true }), null],
   ["a cloud film in preparation", () => upload({ status: "processing", source: DamType.FRAMEIO }), null],
   [

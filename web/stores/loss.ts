@@ -6,6 +6,7 @@ import { isPresentationShownAtom, isPresentingAtom, presentationAtom } from "./p
 import type { SelectedSource } from "./selectedSource";
 import { atom, type Getter } from "./sharedStore";
 import { mediaPackageQueueAtom, resumableUploadsAtom, uploadQueueAtom } from "./uploadQueueState";
+import { hasEnded, type Upload } from "./uploadRules";
 import { DamType } from "./vocabulary";
 
 /** What somebody is asked about before it ends. The texts name no file: clients may be looking. */
@@ -22,6 +23,7 @@ type SourceTest = (source: SelectedSource) => boolean;
 interface UnfinishedUpload {
   source: SelectedSource;
   percent: number;
+  waitsFor?: Upload["waitsFor"];
 }
 
 /**
@@ -43,7 +45,7 @@ export function lossOf(
   return isPresenting || uploads.length > 0 ? { isPresenting, uploads } : null;
 }
 
-/** What ends with this page. Updates wait until it is null. */
+/** What ends with this page. */
 export const lossAtom = atom((get) => lossOf(get));
 
 /**
@@ -70,13 +72,10 @@ function uploadsLostByReload(get: Getter): UnfinishedUpload[] {
 
 function unfinishedUploads(get: Getter): UnfinishedUpload[] {
   const files = get(uploadQueueAtom)
-    .filter(
-      ({ source, status, uploadDeferred }) =>
-        source === DamType.LOCAL &&
-        // A real-time file is listed as queued, and never uploaded.
-        (status === "queued" ? !uploadDeferred : status === "uploading" || status === "processing"),
-    )
-    .map(({ id, s3Key, fileName, progress }) => ({
+    // A real-time file is listed as queued, and never uploaded.
+    .filter((item) => item.source === DamType.LOCAL && !item.uploadDeferred && !hasEnded(item))
+    .map(({ id, s3Key, fileName, progress, waitsFor }) => ({
+      waitsFor,
       source: localFile(s3Key ?? id, fileName, DamType.LOCAL),
       percent: Math.round(progress),
     }));
@@ -131,7 +130,10 @@ function busyReasonOf(get: Getter, loss: Loss | null): BusyReason | null {
   return get(isPresentingAtom) ? "presenting" : "starting-or-stopping";
 }
 
-/** What `lossAtom` is about, for analytics and for those that need no more. */
-export const desktopBusyReasonAtom = atom((get) => busyReasonOf(get, get(lossAtom)));
+/** What updates of the desktop app wait for. A film whose drive is away may never go on. */
+export const desktopBusyReasonAtom = atom((get) => {
+  const running = unfinishedUploads(get).filter(({ waitsFor }) => !waitsFor);
+  return busyReasonOf(get, lossOf(get, undefined, running));
+});
 /** The same of `autoReloadBlockerAtom`. */
 export const reloadBusyReasonAtom = atom((get) => busyReasonOf(get, get(autoReloadBlockerAtom)));
