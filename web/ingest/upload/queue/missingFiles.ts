@@ -29,7 +29,8 @@ export function followMissingFiles(): () => void {
   const lookAfterPause = (looks: number, { signal } = looking) => {
     timer = setTimeout(
       async () => {
-        await Promise.all(sharedStore.get(missingAtom).map(lookFor));
+        // On a drive that doesn't answer, several looks at once would keep the desktop process from reading any file.
+        for (const missing of sharedStore.get(missingAtom)) await lookFor(missing);
         if (!signal.aborted) lookAfterPause(looks + 1);
       },
       backoffMs(looks, FIRST_PAUSE_MS, MAX_PAUSE_MS),
