@@ -157,17 +157,19 @@ it("uploads what is pressed, and goes on with the other film afterwards", async 
   expect(find(long).status).toBe("processing");
 });
 
-it("leaves the bandwidth to live video, but for what is pressed meanwhile", async () => {
+it("leaves the bandwidth to live video, but for what is pressed or picked meanwhile", async () => {
   uploadQueue.press(await add("a.mp4"));
   const wanted = await add("b.mp4");
   setPublisherRoomId("1", { type: "window" });
   await settle();
   expect(engine.pause).toHaveBeenCalled();
   uploadQueue.press(wanted);
+  await secondsPass(1);
+  uploadQueue.addFilesToQueue([new File(["x"], "c.mp4")]);
   await settle();
   setPublisherRoomId(null);
   await settle();
-  expect(starts).toEqual(["a.mp4@0", "b.mp4@0"]);
+  expect(starts).toEqual(["a.mp4@0", "b.mp4@0", "c.mp4@1"]);
 });
 
 it("waits for a file that can't be read, while others go on", async () => {

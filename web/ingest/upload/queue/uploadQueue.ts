@@ -11,6 +11,7 @@ import {
   currentUploadAtom,
   type FileUploadEntry,
   hasActiveUploadAtom,
+  isSendingAtom,
   pendingUploadCountAtom,
   queuedUploadsAtom,
   type SpriteUrls,
@@ -124,6 +125,8 @@ function addFilesToQueue(
       localFilePath,
       addedAt,
       ...(isDeferred && { uploadDeferred: true }),
+      // What is picked during a presentation is wanted now.
+      pressedAt: sharedStore.get(isSendingAtom) ? addedAt : undefined,
     });
     void addPoster(id, file);
     void noteAudioTracks(id, file);
@@ -236,7 +239,7 @@ export const uploadQueue = {
   updateItem: (id: string, patch: ItemPatch) => patchItems(hasId(id), hasId(id), patch),
   tell,
   /** Somebody wants this film: it uploads now. */
-  press: (id: string) => tell(id, { type: "pressed", at: performance.now() }),
+  press: (id: string) => tell(id, { type: "pressed", at: Date.now() }),
   updateItemByAssetId: (key: string, patch: ItemPatch) =>
     patchItems(itemHasKey(key), entryHasKey(key), patch),
   removeFromQueue: (id: string) => removeItems(hasId(id)),
