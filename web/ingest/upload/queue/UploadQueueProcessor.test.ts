@@ -5,9 +5,15 @@ import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { FileChangedError, SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
+import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
-import { type UploadQueueItem, uploadOutageAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import {
+  mediaPackageQueueAtom,
+  type UploadQueueItem,
+  uploadOutageAtom,
+  uploadQueueAtom,
+} from "../../../stores/uploadQueueState";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import { toast } from "../../../ui/toast";
 import { DrmUploadError } from "../engine/UploadedRendition";
@@ -252,7 +258,7 @@ it("doesn't begin while the service is away", async () => {
   expect(starts).toHaveLength(1);
 });
 
-it("says in the page's title how far the upload is", async () => {
+it("says in the page's title how far the upload is, also into a channel", async () => {
   stop();
   document.title = "Console";
   stop = processor.run(engine);
@@ -261,6 +267,10 @@ it("says in the page's title how far the upload is", async () => {
   expect(document.title).toBe("62 %");
   uploadQueue.tell(id, { type: "completed" });
   expect(document.title).toBe("Console");
+  const progress = { ...NO_PROGRESS, pushed: { done: 1, total: 4 } };
+  sharedStore.set(mediaPackageQueueAtom, [{ id: "m", name: "b.mp4", status: "ingesting", progress }]);
+  expect(document.title).toBe("25 %");
+  sharedStore.set(mediaPackageQueueAtom, []);
 });
 
 it("keeps the computer awake while something is stored", async () => {
