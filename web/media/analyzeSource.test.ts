@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { ffmpegFaults } from "../../local/media/nodeFfmpeg";
 import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
-import { analyzeSource } from "./analyzeSource";
+import { analyzeSource, checkSource } from "./analyzeSource";
 import { terminateFFmpeg } from "./ffmpeg/sharedFfmpeg";
 
 vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
@@ -93,7 +93,8 @@ test.each([
   ],
 ])("%s %s is not read whole above 1 GiB", async (name, container, size, message) => {
   const file = claimingSize(await testFilmFile(name, { seconds: 0.2, container }), size);
-  await expect(analyzeSource(file)).rejects.toMatchObject({ name: "SourceAnalysisError", message });
+  for (const look of [checkSource, analyzeSource])
+    await expect(look(file)).rejects.toMatchObject({ name: "SourceAnalysisError", message });
 });
 
 test("a file that can't be read is not taken for one that can't be used", async () => {

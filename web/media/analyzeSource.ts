@@ -27,15 +27,16 @@ import { channelMix, type MovTrack } from "./container/sampleTable";
 import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
   isUnreadableFile,
-  SourceAnalysisError,
   toSourceAnalysisError,
   UNSUPPORTED_FORMAT_TEXT,
+  UnsupportedFormatError,
 } from "./container/sourceAnalysisError";
 import { readRange, type SourceFile } from "./container/sourceFile";
 import { FFmpegPool, pickPoolSize } from "./ffmpeg/FFmpegPool";
 import { FFMPEG_CONFIG } from "./ffmpeg/FfmpegInstance";
 import {
   asMp4File,
+  fragmentedTooLarge,
   MAX_WHOLE_FILE_REWRAP_BYTES,
   matroskaTooLarge,
   remuxFragmentedMp4,
@@ -85,13 +86,26 @@ export async function analyzeSource(file: SourceFile, options: AnalyzeOptions = 
     return await analyze(file, options);
   } catch (error) {
     options.signal?.throwIfAborted();
-    const isAboutFile = !(
-      error instanceof UnsupportedCodecError ||
-      error instanceof FfmpegUnavailableError ||
-      isUnreadableFile(error)
-    );
-    throw isAboutFile ? toSourceAnalysisError(error) : error;
+    throw reasonOf(error);
   }
+}
+
+/** Rejects as `analyzeSource` would, if the file's headers and tables tell that it will. Reads no media. */
+export async function checkSource(file: SourceFile): Promise<void> {
+  try {
+    if (!(await checkMatroska(file))) await openMp4(file);
+  } catch (error) {
+    throw reasonOf(error);
+  }
+}
+
+function reasonOf(error: unknown): unknown {
+  const isAboutFile = !(
+    error instanceof UnsupportedCodecError ||
+    error instanceof FfmpegUnavailableError ||
+    isUnreadableFile(error)
+  );
+  return isAboutFile ? toSourceAnalysisError(error) : error;
 }
 
 /** A transcode gets a pool, which starts loading and which the caller must destroy. A remux needs none. */
@@ -121,11 +135,6 @@ async function analyze(
   if (warning) logCodecCheck(warning);
 
   const { convertMode, vuiPatchArgs, cuts, randomAccess } = await chooseConversion(source, drmEnabled);
-  const transcodable = checkTranscodable(track);
-  if (convertMode === "transcode" && !transcodable.ok) {
-    throw new UnsupportedCodecError(transcodable.reason, track.codecFourCC || "unknown", track.videoBitDepth);
-  }
-
   const chunks = planChunks(movie, S3_CHUNK_SECONDS, mdat, cuts);
   const last = chunks.at(-1);
   if (!last) {
@@ -157,14 +166,20 @@ async function analyze(
   };
 }
 
+/** Whether it is WebM or Matroska. */
+async function checkMatroska(file: SourceFile): Promise<boolean> {
+  if (!isEbmlMagic(await readRange(file, 0, 4))) return false;
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw matroskaTooLarge(file);
+  await checkMatroskaSize(file);
+  return true;
+}
+
 /** Returns undefined for a file that is not WebM or Matroska. */
 async function rewrapMatroskaUpload(
   file: SourceFile,
   signal?: AbortSignal,
 ): Promise<{ file: File; probe: MatroskaProbe | null } | undefined> {
-  if (!isEbmlMagic(await readRange(file, 0, 4))) return undefined;
-  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw matroskaTooLarge(file);
-  await checkMatroskaSize(file);
+  if (!(await checkMatroska(file))) return undefined;
   const probe = await probeMatroskaFile(file);
   signal?.throwIfAborted();
   const audio = probe?.sourceAudioCodec ?? (probe?.hasAudioTrack === false ? "no audio" : "?");
@@ -177,32 +192,42 @@ async function rewrapMatroskaUpload(
   return { file: asMp4File(rewrapped, file.name), probe };
 }
 
-async function openRegularMp4(
-  file: SourceFile,
-  signal?: AbortSignal,
-  isRemuxed = false,
-): Promise<{ source: ChunkSource; mdat: TopLevelAtom }> {
+interface OpenedMp4 {
+  source: ChunkSource;
+  mdat: TopLevelAtom;
+  isFragmented: boolean;
+}
+
+async function openMp4(file: SourceFile, signal?: AbortSignal, isRemuxed = false): Promise<OpenedMp4> {
   const scan = await scanTopLevelAtoms(file);
   signal?.throwIfAborted();
   checkBoxes(file, scan);
   const { ftyp, moov, mdat, isFragmented } = scan;
   if (!ftyp || !moov || !mdat) {
     const found = `ftyp ${ftyp !== null}, moov ${moov !== null}, mdat ${mdat !== null}`;
-    throw new SourceAnalysisError(
+    throw new UnsupportedFormatError(
       UNSUPPORTED_FORMAT_TEXT,
       isRemuxed ? "Remuxed MP4 is invalid" : `Invalid MP4 (${found})`,
     );
   }
   const source = await openChunkSource(file, { ftyp, moov });
-  const needsRemux = isFragmented && !isRemuxed;
-  checkMovie(file, source.movie, { isFragmented: needsRemux });
-  if (needsRemux) {
-    console.info(
-      `[chunked-transmux] fragmented MP4 detected (${mebibytes(file)} MB) — remuxing to regular MP4`,
-    );
-    return openRegularMp4(asMp4File(await remuxFragmentedMp4(file, signal), file.name), signal, true);
-  }
-  return { source, mdat };
+  checkMovie(file, source.movie, { isFragmented });
+  const track = requireVideoTrack(source.movie);
+  // Only what FFmpeg can decode is ever copied.
+  const verdict = checkTranscodable(track);
+  if (!verdict.ok)
+    throw new UnsupportedCodecError(verdict.reason, track.codecFourCC || "unknown", track.videoBitDepth);
+  if (isFragmented && file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw fragmentedTooLarge(file);
+  return { source, mdat, isFragmented };
+}
+
+async function openRegularMp4(file: SourceFile, signal?: AbortSignal): Promise<OpenedMp4> {
+  const given = await openMp4(file, signal);
+  if (!given.isFragmented) return given;
+  console.info(
+    `[chunked-transmux] fragmented MP4 detected (${mebibytes(file)} MB) — remuxing to regular MP4`,
+  );
+  return openMp4(asMp4File(await remuxFragmentedMp4(file, signal), file.name), signal, true);
 }
 
 /** The video is copied unless something forbids it. */

@@ -13,10 +13,12 @@ const SEGMENT_HEADER_BYTES = 4096;
  * Refuses a file that is cut off, as by a copy that hasn't finished: part of it would be presented as if it were
  * whole. A regular MP4 only tells by its samples, which `checkMovie` looks at.
  */
-export function checkBoxes(file: ByteSource, { atoms, moov, isFragmented }: AtomScan): void {
+export function checkBoxes(file: ByteSource, { atoms, moov, mdat, isFragmented }: AtomScan): void {
+  // Some copies have their full size from the start.
+  if (mdat && !moov && !isFragmented) throw incomplete("there is no moov");
   const last = atoms.at(-1);
   if (!last || last.offset + last.size <= file.size) return;
-  const isMedia = FRAGMENT_TYPES.includes(last.type) && (isFragmented || !moov);
+  const isMedia = isFragmented && FRAGMENT_TYPES.includes(last.type);
   if (last === moov || isMedia) throw incomplete(`the ${last.type} is cut off`);
 }
 

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../lib/errorMessage";
 
-export const UNSUPPORTED_FORMAT_TEXT = "This file format isn't supported for buffering.";
+export const UNSUPPORTED_FORMAT_TEXT =
+  "This file format isn't supported for buffering. Export it as MP4 or MOV.";
 export const UNREADABLE_FILE_TEXT = "This file couldn't be read. Pick it again.";
 
 /** Why a file cannot be buffered; retrying will not help. `message` is for the user, `detail` for the log. */
@@ -8,12 +9,15 @@ export class SourceAnalysisError extends Error {
   override readonly name = "SourceAnalysisError";
 
   constructor(
-    message = UNSUPPORTED_FORMAT_TEXT,
+    message: string,
     readonly detail = message,
   ) {
     super(message);
   }
 }
+
+/** A sound file, for all that is known, which the desktop app may be able to play. */
+export class UnsupportedFormatError extends SourceAnalysisError {}
 
 export const undecodableVideo = (detail: string) =>
   new SourceAnalysisError("Part of this file's video can't be decoded. Export it again.", detail);
@@ -42,5 +46,5 @@ export const isUnreadableFile = (error: unknown) =>
 
 export function toSourceAnalysisError(error: unknown): SourceAnalysisError {
   if (isSourceAnalysisError(error)) return error;
-  return new SourceAnalysisError(UNSUPPORTED_FORMAT_TEXT, errorMessage(error));
+  return new UnsupportedFormatError(UNSUPPORTED_FORMAT_TEXT, errorMessage(error));
 }

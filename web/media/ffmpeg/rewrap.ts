@@ -1,6 +1,6 @@
 // Turns files that have no sample table into regular MP4s. Both rewraps hold the whole file in memory.
 import type { AudioMix } from "../container/sampleTable";
-import { SourceAnalysisError } from "../container/sourceAnalysisError";
+import { UnsupportedFormatError } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
 import { type FfmpegInstance, uniqueStem } from "./FfmpegInstance";
 import { argv, fragmentedRemuxArgs } from "./ffmpegArgs";
@@ -16,18 +16,19 @@ export class FfmpegExitError extends Error {
 }
 
 export async function remuxFragmentedMp4(file: ByteSource, signal?: AbortSignal): Promise<Bytes> {
-  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) {
-    throw new SourceAnalysisError(
-      `Fragmented MP4s over 1 GB aren't supported yet (${gibibytes(file)} GB). Re-export as a non-fragmented MP4.`,
-    );
-  }
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw fragmentedTooLarge(file);
   return rewrapWholeFile(file, "fmp4", "mp4", fragmentedRemuxArgs, signal).catch(
     onExitFailWith("Failed to remux fragmented MP4"),
   );
 }
 
+export const fragmentedTooLarge = (file: ByteSource) =>
+  new UnsupportedFormatError(
+    `Fragmented MP4s over 1 GB aren't supported yet (${gibibytes(file)} GB). Re-export as a non-fragmented MP4.`,
+  );
+
 export const matroskaTooLarge = (file: ByteSource) =>
-  new SourceAnalysisError(
+  new UnsupportedFormatError(
     `WebM files over 1 GB can't be buffered yet (${gibibytes(file)} GB). Export it as MP4 and try again.`,
     `matroska rewrap: ${file.size} bytes over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`,
   );

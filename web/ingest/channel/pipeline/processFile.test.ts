@@ -16,7 +16,7 @@ import {
   unlabelledFourthChannel,
   writeTestFilm,
 } from "../../../../local/media/testFilm";
-import { analyzeSource } from "../../../media/analyzeSource";
+import { analyzeSource, checkSource } from "../../../media/analyzeSource";
 import { ENDLIST, extinfDurations } from "./channelPlaylists";
 import type { PipelineOptions, PipelineSink } from "./PipelineRun";
 import { processFile } from "./processFile";
@@ -225,12 +225,18 @@ test("a file that would arrive in part or not at all is refused on both routes, 
   const replaced = (bytes: Buffer, from: string, to: string) =>
     Buffer.from(bytes.toString("latin1").replace(from, to), "latin1");
   const header = fragmented.subarray(0, fragmented.indexOf("moof") - 4);
+  const moovLast = await film("");
   const incomplete = "This file is incomplete. Copy or export it again.";
   const encrypted = "This file is encrypted. Export it without copy protection.";
   const cases: [name: string, bytes: Buffer, message: string][] = [
     ["half-copied", half(good), incomplete],
-    ["half-copied, moov last", half(await film("")), incomplete],
+    ["half-copied, moov last", half(moovLast), incomplete],
     ["half-copied, fragmented", half(fragmented), incomplete],
+    [
+      "half-copied, of full size",
+      Buffer.concat([half(moovLast), Buffer.alloc(moovLast.length / 2)]),
+      incomplete,
+    ],
     ["encrypted", replaced(good, "avc1\0", "encv\0"), encrypted],
     ["encrypted, fragmented", replaced(fragmented, "avc1\0", "encv\0"), encrypted],
     ["encrypted audio", replaced(good, "mp4a", "enca"), encrypted],
@@ -248,9 +254,12 @@ test("a file that would arrive in part or not at all is refused on both routes, 
   for (const [name, bytes, message] of cases) {
     const file = new File([Uint8Array.from(bytes)], "a.mp4");
     const { sink, objects } = recordingSink();
-    const refusals = await Promise.allSettled([analyzeSource(file), processFile(file, sink)]);
+    const refusals = await Promise.allSettled([
+      ...[analyzeSource(file), checkSource(file)],
+      processFile(file, sink),
+    ]);
     const refusal = { status: "rejected", reason: { name: "SourceAnalysisError", message } };
-    expect([name, ...refusals, objects.size]).toMatchObject([name, refusal, refusal, 0]);
+    expect([name, ...refusals, objects.size]).toMatchObject([name, refusal, refusal, refusal, 0]);
   }
 });
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, type MockInstance, vi } from "vitest
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
-import { FileChangedError, SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { FileChangedError, UnsupportedFormatError } from "../../../media/container/sourceAnalysisError";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -36,6 +36,7 @@ const engine = {
       endRun = resolve;
     });
   }),
+  check: vi.fn(async () => {}),
   pause: vi.fn(),
   cleanup: vi.fn(),
 };
@@ -95,6 +96,7 @@ it("uploads one video at a time, and skips deferred files and files that are no 
 
 type Failure = [error: Error, confirmedSegments: number];
 const times = (count: number, error: Error): Failure[] => Array.from({ length: count }, () => [error, 0]);
+const unsupported = new UnsupportedFormatError("Export it as MP4 or MOV.");
 const outage = new HttpStatusError(503);
 const broken = new Error("FFmpeg remux failed");
 const hung = new UploadStalledError(180_000, "encoding segment 0");
@@ -102,7 +104,7 @@ const withoutKey = (status: number) => new DrmUploadError(undefined, { cause: te
 const signedOut = testRefusal(401, {}, {}, { method: "POST", path: "/dam/hls/plan" });
 
 it.each<[rule: string, failures: Failure[], starts: string, first: Partial<UploadQueueItem>]>([
-  ["gives up on a refused file", times(1, new SourceAnalysisError()), "b@0", { status: "failed" }],
+  ["gives up on a refused file", times(1, unsupported), "b@0", { status: "failed" }],
   ["asks for a changed one", times(1, new FileChangedError()), "b@0", { status: "failed", isChanged: true }],
   ["gives up on a codec", times(1, new UnsupportedCodecError("", "", 8)), "b@0", { status: "failed" }],
   ["gives up on a locked plan", times(1, new PlanLockedError()), "b@0", { status: "failed" }],
@@ -131,6 +133,22 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   expect(starts.slice(1).join(" ")).toBe(later);
   expect(find(id)).toMatchObject({ status: "queued", ...first });
   expect(toast.error).toHaveBeenCalledTimes(first.status === "failed" ? 1 : 0);
+});
+
+it("refuses a film when it is added, and in the desktop app names the other way", async () => {
+  const unreadableError = new DOMException("moved", "NotFoundError");
+  engine.check
+    .mockResolvedValueOnce()
+    .mockRejectedValueOnce(unsupported)
+    .mockRejectedValueOnce(unreadableError);
+  vi.stubGlobal("desktopAPI", {});
+  const [, refused, unreadable] = [await add("a"), await add("b"), await add("c")];
+  expect(find(refused)).toMatchObject({
+    status: "failed",
+    error: "Export it as MP4 or MOV. You can also present it in real time.",
+  });
+  expect([find(unreadable).waitsFor, starts]).toEqual(["file", ["a@0"]]);
+  vi.unstubAllGlobals();
 });
 
 it.each<[event: string, happen: (id: string) => void]>([

@@ -1,6 +1,9 @@
 import { backoffMs } from "../../../lib/backoff";
 import { errorMessage } from "../../../lib/errorMessage";
 import { isSameName } from "../../../lib/fileNames";
+import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
+import { isSourceAnalysisError, UnsupportedFormatError } from "../../../media/container/sourceAnalysisError";
+import { desktopBridge } from "../../../platform/desktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
 import { atom, sharedStore } from "../../../stores/sharedStore";
@@ -13,7 +16,7 @@ import {
   uploadQueueAtom,
   uploadsAtom,
 } from "../../../stores/uploadQueueState";
-import type { Outage } from "../../../stores/uploadRules";
+import { hasEnded, type Outage, type Stop } from "../../../stores/uploadRules";
 import { DamType, SourceType } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
@@ -33,6 +36,8 @@ const MAX_PAUSE_MS = 30_000;
 
 export interface UploadEngine {
   start: HlsSegmenter["startSegmentation"];
+  /** Rejects for a file that a run would refuse, if that can be told at once. */
+  check(file: UploadFile): Promise<void>;
   /** Ends the run. The next one of this file continues from what is stored. */
   pause(): void;
   /** Drops all that is kept of an upload that has left the queue. */
@@ -65,7 +70,7 @@ export class UploadQueueProcessor {
         if (!sharedStore.get(isSendingAtom)) return;
         for (const { id } of sharedStore.get(uploadsAtom)) uploadQueue.tell(id, { type: "wentLive" });
       }),
-      sharedStore.sub(uploadQueueAtom, () => this.dropRemoved()),
+      sharedStore.sub(uploadQueueAtom, () => this.followList()),
       sharedStore.sub(wantedRunAtom, this.wake),
       onEachConnection(this.wake),
       followMissingFiles(),
@@ -80,7 +85,7 @@ export class UploadQueueProcessor {
     window.addEventListener("online", onOnline, { signal: ending.signal });
     window.addEventListener("offline", () => noteOutage("network"), { signal: ending.signal });
     uploadQueue.registerAbortCallback(this.cancelCurrentUpload);
-    this.dropRemoved();
+    this.followList();
     this.wake();
     return () => {
       for (const end of ends) end();
@@ -123,15 +128,30 @@ export class UploadQueueProcessor {
     if (hasStored) this.confirmed.set(id, confirmedSegments);
     this.failures = hasStored ? 0 : this.failures + 1;
     console.warn(`[UploadQueue] a run has stopped (${why}):`, error);
-    if (why === "refused" || why === "changed") {
-      endStallTracking(id, "failed");
-      toast.error("Can't upload this file", errorMessage(error), { group: "hls-upload-codec-reject" });
-    }
     noteOutage(why === "outage" ? outageOf(error) : null);
     if (why === "outage" || why === "fault") this.rest();
     // Last, as it may start another film.
-    uploadQueue.tell(id, { type: "stopped", why, error: errorMessage(error), hasStored });
+    this.tellStop(id, why, error, hasStored);
   };
+
+  /** A film that can't be uploaded is refused when it is added, and not in its turn, when perhaps nobody is there. */
+  private async check({ id, file }: UploadQueueItem): Promise<void> {
+    const error = file && (await this.engine?.check(file).catch((reason: unknown) => reason));
+    if (error) this.tellStop(id, await whyStopped(error, file), error);
+  }
+
+  private tellStop(id: string, why: Stop, error: unknown, hasStored?: boolean): void {
+    const item = uploadQueue.getItemById(id);
+    if (!item || hasEnded(item)) return;
+    const text = refusalText(error);
+    if (why === "refused" || why === "changed") {
+      endStallTracking(id, "failed");
+      const isAboutFile = error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
+      if (isAboutFile) toast.error("Can't upload this file", text, { group: "hls-upload-codec-reject" });
+      else toast.error("Upload failed", text, { group: "hls-upload-error" });
+    }
+    uploadQueue.tell(id, { type: "stopped", why, error: text, hasStored });
+  }
 
   private rest(): void {
     clearTimeout(this.pause);
@@ -152,9 +172,10 @@ export class UploadQueueProcessor {
     this.running = undefined;
   }
 
-  private dropRemoved(): void {
+  private followList(): void {
     const former = this.listed;
     this.listed = new Set(sharedStore.get(uploadQueueAtom).map(({ id }) => id));
+    for (const item of sharedStore.get(uploadsAtom)) if (!former.has(item.id)) void this.check(item);
     for (const id of former) {
       if (this.listed.has(id)) continue;
       if (this.running?.id === id) this.endRun();
@@ -201,6 +222,13 @@ export class UploadQueueProcessor {
       this.rest();
     }
   }
+}
+
+/** The desktop app plays formats that the page can't convert. DRM needs a buffered file. */
+function refusalText(error: unknown): string {
+  const isFormat = error instanceof UnsupportedFormatError || error instanceof UnsupportedCodecError;
+  const canPlay = isFormat && desktopBridge() && !sharedStore.get(drmActiveAtom);
+  return canPlay ? `${errorMessage(error)} You can also present it in real time.` : errorMessage(error);
 }
 
 const noteOutage = (outage: Outage | null) => sharedStore.set(uploadOutageAtom, outage);

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { checkSource } from "../../../media/analyzeSource";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { useProgressiveHLS } from "../engine/useProgressiveHLS";
 import { followDeliveryChanges } from "./cleanupOnBufferModeSwitch";
@@ -22,7 +23,7 @@ export function useUploadQueueProcessor() {
     return () => sharedStore.set(mountedProcessorsAtom, (all) => all.filter((one) => one !== processor));
   }, [processor]);
   useEffect(
-    () => (isRunning ? processor.run({ start, pause, cleanup }) : undefined),
+    () => (isRunning ? processor.run({ start, pause, cleanup, check: checkSource }) : undefined),
     [isRunning, processor, start, pause, cleanup],
   );
   useUploadQueueSocketEvents(isRunning);
