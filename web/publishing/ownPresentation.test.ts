@@ -15,7 +15,7 @@ import { createWebPublisherController, type WebPublisherDeps } from "./realTime/
 import type { JanusPublisherClient } from "./realTime/janusPublisherClient";
 import { isAbort } from "./screenPicker";
 import { createScreensharePublisher } from "./whip/createScreensharePublisher";
-import { screenshareCaptureAtom, shareLifecycleAtom } from "./whip/screenshareState";
+import { ownShareAtom } from "./whip/screenshareState";
 import type { WhipConnection } from "./whip/whipConnection";
 
 beforeEach(() => {
@@ -204,12 +204,7 @@ function openMediaServer(changes: Changes = {}) {
       ),
     stop: publisher.stop,
     lose: () => connection.break(),
-    state() {
-      const { status } = sharedStore.get(shareLifecycleAtom);
-      const waiting = sharedStore.get(screenshareCaptureAtom) ? "ready" : "idle";
-      const phase = { idle: waiting, connecting: "starting", live: status, stopping: status };
-      return { phase: phase[status], ...state() };
-    },
+    state: () => ({ phase: sharedStore.get(ownShareAtom).first?.phase ?? "idle", ...state() }),
   };
 }
 

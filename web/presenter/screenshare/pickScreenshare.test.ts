@@ -2,7 +2,7 @@
 
 import { expect, it, onTestFinished, vi } from "vitest";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
+import { setTestShare } from "../../publishing/whip/testShare";
 import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
@@ -17,9 +17,8 @@ it.each([
 ])("a $source that goes away is missed with $notice", ({ windowTitle, isLive, notice }) => {
   const warning = vi.spyOn(toast, "warning").mockReset();
   const track = new EventTarget();
-  sharedStore.set(screenshareCaptureAtom, { getVideoTracks: () => [track] } as unknown as MediaStream);
+  setTestShare(isLive ? "live" : "ready", { getVideoTracks: () => [track] });
   setSelectedSource({ type: "screenshare", windowTitle });
-  sharedStore.set(shareLifecycleAtom, { status: isLive ? "live" : "idle" });
   track.dispatchEvent(new Event("ended"));
   expect(warning.mock.calls.map(([, body]) => body)).toEqual(
     notice.map((text) => expect.stringContaining(text)),

@@ -3,9 +3,9 @@ import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import type { HeldSeat } from "../../streaming/seat/heldSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
-import { createOwnPresentation, type Own, type OwnPresentationDeps } from "../ownPresentation";
+import { createOwnPresentation, type OwnPresentationDeps } from "../ownPresentation";
 import { MediaServerSender, type MediaServerSenderDeps } from "./mediaServerSender";
-import { type ShareLifecycle, screenshareCaptureAtom, shareLifecycleAtom } from "./screenshareState";
+import { ownShareAtom } from "./screenshareState";
 
 export interface ScreensharePublisherDeps extends OwnPresentationDeps, MediaServerSenderDeps {
   held: OwnPresentationDeps["held"] & Pick<HeldSeat, "isOwnRoom">;
@@ -13,30 +13,20 @@ export interface ScreensharePublisherDeps extends OwnPresentationDeps, MediaServ
   tellCaptureEnded: () => void;
 }
 
-function lifecycleOf({ phase, isSeen = false }: Own): ShareLifecycle {
-  if (phase === "stopping") return { status: phase, isSeen };
-  return { status: ({ ready: "idle", starting: "connecting", live: "live" } as const)[phase] };
-}
-
 /** Shares screens, windows and tabs of this page through the media server. */
 export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
-  let shown: Own | undefined;
   const own = createOwnPresentation({
     ...deps,
     pipeline: "screenshare",
     kind: "screenshare",
     send: (source, use) => new MediaServerSender(deps, source, use),
     tellSourceEnded: deps.tellCaptureEnded,
-    onChange(first, latest) {
-      shown = first;
-      sharedStore.set(shareLifecycleAtom, first ? lifecycleOf(first) : { status: "idle" });
-      sharedStore.set(screenshareCaptureAtom, latest?.source.capture ?? null);
-    },
+    onChange: (first, latest) => sharedStore.set(ownShareAtom, { first, latest }),
   });
 
   /** A capture that waits for its start. A share is ended by the record of its seat. */
   function letGo(why: string): void {
-    if (shown?.phase !== "ready") return;
+    if (sharedStore.get(ownShareAtom).first?.phase !== "ready") return;
     console.warn(`[WhipScreenshare] ${why} — releasing our capture`);
     own.forget();
   }
@@ -48,7 +38,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
      * what was selected for it, in the console.
      */
     async publish(selected?: SelectedSource, signal?: AbortSignal): Promise<void> {
-      if (!shown) throw new Error("No screen capture to publish — pick a window first");
+      if (!sharedStore.get(ownShareAtom).first)
+        throw new Error("No screen capture to publish — pick a window first");
       await own.start({ selected }, signal).catch((error: unknown) => {
         if (!isCrossWorkspaceCancel(error)) throw error;
       });

@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { hostCapabilities } from "../../platform/platform";
-import { heldRoomAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
@@ -11,7 +11,7 @@ import { INTERRUPTION, START_AGAIN_TEXT } from "../../streaming/store/streamNoti
 import { toast } from "../../ui/toast";
 import { isAbort } from "../screenPicker";
 import type { createScreensharePublisher } from "./createScreensharePublisher";
-import { isScreensharingAtom, screenshareCaptureAtom, shareLifecycleAtom } from "./screenshareState";
+import { ownShareAtom, screenshareCaptureAtom } from "./screenshareState";
 
 const SCREENSHARE_FAILED = [
   "Buffered screenshare failed",
@@ -29,13 +29,7 @@ export function createScreensharePipeline(
 
   return {
     name: "screenshare",
-    stateAtom: atom((get) => {
-      const { status } = get(shareLifecycleAtom);
-      if (status === "stopping") return "stopping";
-      if (get(isScreensharingAtom)) return "live";
-      if (status === "connecting" || get(screenshareRoomIdAtom)) return "starting";
-      return get(screenshareCaptureAtom) ? "ready" : "idle";
-    }),
+    stateAtom: atom((get) => get(ownShareAtom).first?.phase ?? "idle"),
 
     select: async (_source, { isLive, isStarting }) => ({
       success: sharedStore.get(screenshareCaptureAtom) !== null,

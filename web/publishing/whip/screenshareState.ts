@@ -1,4 +1,5 @@
 import { atom } from "../../stores/sharedStore";
+import type { Own } from "../ownPresentation";
 
 /* What the screens show of this page's buffered screenshare. Written by the publisher. */
 
@@ -16,24 +17,18 @@ export function displaySurfaceLabel(capture: MediaStream | null | undefined): st
   return SURFACE_LABELS[surface ?? ""] ?? null;
 }
 
-/** `isSeen` tells whether viewers still see what ends. */
-export type ShareLifecycle =
-  { status: "idle" | "connecting" | "live" } | { status: "stopping"; isSeen: boolean };
-
-export const shareLifecycleAtom = atom<ShareLifecycle>({ status: "idle" });
-export const isScreensharePublishingAtom = atom((get) => get(shareLifecycleAtom).status === "connecting");
-/** Viewers see it. */
-export const isScreensharingAtom = atom((get) => {
-  const lifecycle = get(shareLifecycleAtom);
-  return "isSeen" in lifecycle ? lifecycle.isSeen : lifecycle.status === "live";
-});
-export const isScreenshareStoppingAtom = atom((get) => get(shareLifecycleAtom).status === "stopping");
+/** `first` is what viewers see, or will see first; `latest` was picked last. */
+export const ownShareAtom = atom<{ first?: Own; latest?: Own }>({});
+export const isScreensharePublishingAtom = atom((get) => get(ownShareAtom).first?.phase === "starting");
+/** Viewers see it, also while it ends. */
+export const isScreensharingAtom = atom((get) => get(ownShareAtom).first?.isSeen === true);
+export const isScreenshareStoppingAtom = atom((get) => get(ownShareAtom).first?.phase === "stopping");
 
 /** The browser's picker is open, which can be in the middle of a share. */
 export const isPickingCaptureAtom = atom(false);
 
 /** From the pick until the capture ends, also while it is live. */
-export const screenshareCaptureAtom = atom<MediaStream | null>(null);
+export const screenshareCaptureAtom = atom((get) => get(ownShareAtom).latest?.source.capture ?? null);
 
 export const screensharePreviewStreamAtom = atom((get) =>
   get(isScreensharingAtom) ? null : get(screenshareCaptureAtom),

@@ -2,11 +2,10 @@
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
-import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
+import { setTestShare } from "../../publishing/whip/testShare";
 import { disconnectWebSocket, getSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SessionUser } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
 import ScreensharePopup from "./ScreensharePopup";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -27,13 +26,13 @@ it("lets something be picked only while the meeting can hear of it and no share 
   const root = createRoot(host);
   root.render(<ScreensharePopup />);
   await vi.waitFor(() => expect(getSocket()).not.toBeNull());
-  const pick = host.querySelector("button");
-  expect(pick?.disabled).toBe(true);
+  const isPickLocked = () => host.querySelector("button")?.disabled;
+  expect(isPickLocked()).toBe(true);
   testSocket().open("1");
-  await vi.waitFor(() => expect(pick?.disabled).toBe(false));
-  sharedStore.set(shareLifecycleAtom, { status: "connecting" });
-  await vi.waitFor(() => expect(pick?.disabled).toBe(true));
-  sharedStore.set(shareLifecycleAtom, { status: "idle" });
+  await vi.waitFor(() => expect(isPickLocked()).toBe(false));
+  setTestShare("starting");
+  await vi.waitFor(() => expect(isPickLocked()).toBe(true));
+  setTestShare();
   root.unmount();
   disconnectWebSocket();
 });

@@ -5,11 +5,10 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
 import { testRefusal } from "../../api/testRefusal";
-import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { setTestShare } from "../../publishing/whip/testShare";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SessionUser } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
 import { announceCaptureReady } from "./handoff";
 import { readPopupParams } from "./popupWindow";
 import { onSignedOut, useDetachedShare } from "./useDetachedShare";
@@ -77,11 +76,7 @@ it.each([
 ])("a capture that waits %s", (_rule, act, message, payload) => {
   connectWebSocket("iris");
   testSocket().open("a");
-  sharedStore.set(screenshareCaptureAtom, {
-    getTracks: () => [],
-    getVideoTracks: () => [],
-    getAudioTracks: () => [],
-  } as unknown as MediaStream);
+  setTestShare("ready");
   const root = createRoot(document.createElement("div"));
   flushSync(() => root.render(createElement(DetachedWindow)));
   const announced = vi.fn();
@@ -89,6 +84,6 @@ it.each([
   act();
   expect(announced).toHaveBeenCalledWith(expect.objectContaining(payload));
   root.unmount();
-  sharedStore.set(screenshareCaptureAtom, null);
+  setTestShare();
   disconnectWebSocket();
 });

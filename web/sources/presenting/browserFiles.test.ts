@@ -4,7 +4,7 @@ import { meetingApi } from "../../api/meetingApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
-import { shareLifecycleAtom } from "../../publishing/whip/screenshareState";
+import { setTestShare } from "../../publishing/whip/testShare";
 import { browserFileList, localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -93,10 +93,10 @@ it("keeps the film that waits for Start when the shots are picked again, in its 
 });
 
 it("adding a file leaves a share that is starting alone", () => {
-  sharedStore.set(shareLifecycleAtom, { status: "connecting" });
+  setTestShare("starting");
   addBrowserFiles([new File([], "reel.mov")]);
   expect(sharedStore.get(localFileListAtom).selectedId).toBeNull();
-  sharedStore.set(shareLifecycleAtom, { status: "idle" });
+  setTestShare();
   browserFileList.clear();
 });
 

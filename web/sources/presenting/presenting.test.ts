@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
-import { screenshareCaptureAtom, shareLifecycleAtom } from "../../publishing/whip/screenshareState";
+import { setTestShare } from "../../publishing/whip/testShare";
 import { workAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -16,8 +16,7 @@ it.each([
 ])("taking a capture back stops nothing else ($isConnecting, $isOtherLive)", (given) => {
   sharedStore.set(workAtom, given.isOtherLive ? [{ id: Symbol("switch"), phase: "switching" }] : []);
   const stopStreaming = vi.spyOn(streaming, "stopStreaming").mockClear().mockResolvedValue(undefined);
-  sharedStore.set(screenshareCaptureAtom, new MediaStreamStub() as unknown as MediaStream);
-  sharedStore.set(shareLifecycleAtom, { status: given.isConnecting ? "connecting" : "idle" });
+  setTestShare(given.isConnecting ? "starting" : "ready");
   expect(sharedStore.get(readyCaptureAtom)?.pipeline).toBe("screenshare");
   cancelCapture("screenshare");
   expect(stopStreaming).toHaveBeenCalledTimes(given.stops);
@@ -25,8 +24,7 @@ it.each([
 });
 
 it("a 3D scene that waits for Start is no longer offered once DRM is on, and its row says why", () => {
-  sharedStore.set(screenshareCaptureAtom, null);
-  sharedStore.set(shareLifecycleAtom, { status: "idle" });
+  setTestShare();
   sharedStore.set(selectedSourceAtom, { type: "miris", mirisAssetUuid: "m" });
   applyFeatureDefaults(undefined);
   expect(sharedStore.get(readyPipelineAtom)).toBe("scene");
@@ -34,9 +32,3 @@ it("a 3D scene that waits for Start is no longer offered once DRM is on, and its
   expect(sharedStore.get(readyPipelineAtom)).toBeUndefined();
   expect(sharedStore.get(readyCaptureAtom)?.row.disabledReason).toBe(TURN_OFF_DRM_TEXT);
 });
-
-class MediaStreamStub {
-  getTracks = () => [];
-  getVideoTracks = () => [];
-  getAudioTracks = () => [];
-}
