@@ -92,9 +92,8 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
       const roomId = sharedStore.get(publisherRoomIdAtom);
       endLivePublishes({ kinds: ["dam"], endReason });
       if (!roomId) return storeBufferedSource(null);
-      const { released } = await seat.giveBackSoon(roomId);
       // Only the service can take a buffered file from the viewers. It does so when the heartbeat has lapsed.
-      void released.then((failure) => failure && deps.showError(STOP_NOT_DELIVERED_TEXT));
+      await seat.giveBack(roomId, () => deps.showError(STOP_NOT_DELIVERED_TEXT));
     },
   };
 }

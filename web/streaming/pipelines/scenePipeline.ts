@@ -79,8 +79,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
       const roomId = sharedStore.get(publisherRoomIdAtom);
       if (!roomId) return endLivePublishes({ kinds: ["miris"], endReason });
       endLivePublishes({ roomId, kinds: ["miris", "dam"], endReason });
-      const { released } = await seat.giveBackSoon(roomId);
-      void released.then((failure) => failure && deps.showError(STOP_NOT_DELIVERED_TEXT));
+      await seat.giveBack(roomId, () => deps.showError(STOP_NOT_DELIVERED_TEXT));
     },
   };
 }

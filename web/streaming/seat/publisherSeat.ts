@@ -116,25 +116,17 @@ export function createPublisherSeat(deps: SeatDeps) {
     return deps.held.releaseListed(roomId);
   }
 
-  /**
-   * Releases the seat, without waiting for a service that is silent. `released` resolves with what kept it from being
-   * freed, or with null.
-   */
-  async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
-    const released = release(roomId).then(({ failure }) => failure);
+  /** Releases the seat, without waiting for a service that is silent. `tellKept` also hears of a later failure. */
+  async function giveBack(roomId: string, tellKept: (failure: unknown) => void): Promise<void> {
+    const released = release(roomId).then(({ failure }) => failure !== null && tellKept(failure));
     // Viewers should see the end before the video stops.
     await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
-    return { released };
   }
 
-  /** Like `giveBackSoon`, for a video that this device sends: it ends whatever the service answers. */
-  async function giveBackOwn(roomId: string): Promise<void> {
-    const { released } = await giveBackSoon(roomId);
-    void released.then((failure) => {
-      // After an outage the seat is released again, and the presenter has nothing to know or do.
-      if (failure !== null && !isOutage(failure)) deps.tellSeatKept();
-    });
-  }
+  /** For a video that this device sends: it ends whatever the service answers. */
+  const giveBackOwn = (roomId: string) =>
+    // After an outage the seat is released again, and the presenter has nothing to know or do.
+    giveBack(roomId, (failure) => isOutage(failure) || deps.tellSeatKept());
 
   function explainRefusal(error: unknown): StreamingError {
     if (error instanceof StreamingError) return error;
@@ -209,7 +201,7 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   return {
     startConnection,
-    giveBackSoon,
+    giveBack,
     giveBackOwn,
     /** The gateway that the last start was given. */
     publisherServerInfo: () => serverInfo,
