@@ -1,3 +1,4 @@
+import { combineEnds } from "../lib/combineEnds";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { currentUserIdAtom } from "../stores/identityState";
 import { autoReloadBlockerAtom } from "../stores/loss";
@@ -30,7 +31,7 @@ export function leaveLostWorkspace(): () => void {
   tabStorage.write(leftWorkspaceKey(), null);
   if (left) tell(left);
   sharedStore.set(keepsLostWorkspaceAtom, true);
-  const ends = [
+  return combineEnds(
     followAtom(lostWorkspaceAtom, (name) => {
       if (name) tell(name, "Quorvane leaves it once your presentation has ended.");
     }),
@@ -43,9 +44,6 @@ export function leaveLostWorkspace(): () => void {
       // A sign-out ends the presentation first, and tells the service last.
       void signOutSettled().then(() => window.location.reload());
     }),
-  ];
-  return () => {
-    for (const end of ends) end();
-    sharedStore.set(keepsLostWorkspaceAtom, false);
-  };
+    () => sharedStore.set(keepsLostWorkspaceAtom, false),
+  );
 }

@@ -3,6 +3,7 @@ import { identifyVisitor } from "../account/identifyVisitor";
 import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
 import { mixpanelService } from "../analytics/service";
 import { meetingApi } from "../api/meetingApi";
+import { combineEnds } from "../lib/combineEnds";
 import { detectPlatform } from "../platform/platform";
 import { connectToMeeting } from "../realtime/meetingConnection";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
@@ -22,15 +23,12 @@ export function openMeetingVisit(meetingId: string) {
   const streams = openStreamsConnection();
   const live = openLiveView(streams);
   const buffered = openBufferedRooms({ meetingId, streams });
-  const ends = [followPin(), buffered.close, live.close, streams.close];
   return {
     meetingId,
     streams,
     live,
     buffered,
-    close() {
-      for (const end of ends) end();
-    },
+    close: combineEnds(followPin(), buffered.close, live.close, streams.close),
   };
 }
 

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { combineEnds } from "../lib/combineEnds";
 import { noteMismatch } from "../lib/mismatches";
 
 interface Listener {
@@ -29,9 +30,7 @@ export function hear<Schemas extends Record<string, z.ZodMiniType>>(
     if (unheard.has(name)) queueMicrotask(() => deliverUnheard(name));
     return () => void heard.delete(listener);
   });
-  return () => {
-    for (const end of ends) end();
-  };
+  return combineEnds(...ends);
 }
 
 function deliverUnheard(name: string): void {

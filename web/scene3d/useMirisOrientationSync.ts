@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useReducer, useRef } from "react";
+import { combineEnds } from "../lib/combineEnds";
 import { serverNow } from "../playback/sync/serverClock";
 import { participantEvents } from "../realtime/events/participants";
 import { sceneEvents } from "../realtime/events/scenes";
@@ -53,7 +54,7 @@ export function useMirisOrientationSync(
   useEffect(() => {
     if (!roomId) return;
     const subscribe = () => void connectedSocket()?.emit("miris-orientation-subscribe", { roomId });
-    const ends = [
+    return combineEnds(
       onEachConnection(subscribe),
       hear(participantEvents, { "meeting-joined": subscribe }),
       hear(sceneEvents, {
@@ -68,11 +69,8 @@ export function useMirisOrientationSync(
           latestOnError.current?.(message, context);
         },
       }),
-    ];
-    return () => {
-      for (const end of ends) end();
-      connectedSocket()?.emit("miris-orientation-unsubscribe", { roomId });
-    };
+      () => connectedSocket()?.emit("miris-orientation-unsubscribe", { roomId }),
+    );
   }, [roomId, sync, hostShared]);
 
   const isActive = hostShared && sync.followShared;

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
+import { combineEnds } from "../lib/combineEnds";
 import { bootLoader } from "../platform/bootLoader";
 import { queryClient } from "../stores/queryClient";
 
@@ -37,15 +38,13 @@ export function useWorkspaceUpdatedListener(): void {
         import("../realtime/events/workspace"),
       ]);
       if (end.signal.aborted) return;
-      const stops = [
+      const stop = combineEnds(
         hear(workspaceEvents, { "workspace-updated": refreshWorkspacesSoon }),
         onEachConnection(({ missed }) => {
           if (missed) refreshWorkspacesSoon();
         }),
-      ];
-      end.signal.addEventListener("abort", () => {
-        for (const stop of stops) stop();
-      });
+      );
+      end.signal.addEventListener("abort", stop);
     };
     // An idle page is no sign that it is there: it also idles while it waits for its first view's script.
     void bootLoader.gone.then(() => {

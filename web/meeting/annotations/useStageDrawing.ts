@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from "react";
+import { combineEnds } from "../../lib/combineEnds";
 import { DEFAULT_STROKE_WIDTH } from "../../overlays/drawing/paintAnnotations";
 import { serverNow, useServerTimeSync } from "../../playback/sync/serverClock";
 import { DrawingEvent, drawingEvents, type StrokeRecord } from "../../realtime/events/drawing";
@@ -35,7 +36,7 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
       sourceSince = serverNow();
       strokes.clear();
     };
-    const stops = [
+    return combineEnds(
       hear(drawingEvents, {
         // Also this person's own: they may draw and clear on another device. An echo replaces its stroke.
         "draw-stroke": (message) => {
@@ -51,10 +52,7 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
       }),
       hear(publisherEvents, { "switch-source": startSource }),
       hear(playbackEvents, { "dam-source-changed": startSource }),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    );
   }, [streamId, strokes]);
 
   return useMemo(() => {

@@ -1,5 +1,6 @@
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { announceRoom } from "../../api/viewerParams";
+import { combineEnds } from "../../lib/combineEnds";
 import { loadWithRetries } from "../../lib/loadWithRetries";
 import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
@@ -111,11 +112,8 @@ function onOwnFileStopped(listener: (roomId: string) => void): () => void {
     }
   };
   check();
-  const subscriptions = [
+  return combineEnds(
     sharedStore.sub(activeDamAssetIdAtom, check),
     sharedStore.sub(publisherRoomIdAtom, check),
-  ];
-  return () => {
-    for (const unsubscribe of subscriptions) unsubscribe();
-  };
+  );
 }

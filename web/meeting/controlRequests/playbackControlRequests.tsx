@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { combineEnds } from "../../lib/combineEnds";
 import { serverNow } from "../../playback/sync/serverClock";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { participantEvents } from "../../realtime/events/participants";
@@ -131,7 +132,7 @@ export function createPlaybackControlRequests() {
     const isOwn = (id: string) => id === sharedStore.get(currentUserIdAtom);
     const clearRoom = ({ roomId }: { roomId: string }) => closeNotices(store.clearRoom(roomId));
 
-    const stops = [
+    return combineEnds(
       hear(playbackControlEvents, {
         "playback-control-request": showRequest,
         "playback-control-request-resolved": (resolution) => {
@@ -156,8 +157,6 @@ export function createPlaybackControlRequests() {
           if (own && (own.permissionRole === "admin" || store.hasAnyGrant())) void sync();
         },
       }),
-    ];
-    stops.push(
       onEachConnection(({ signal }) => {
         connection = signal;
         // The decision may have been missed, and is not repeated. A viewer who asks again replaces the request.
@@ -165,9 +164,6 @@ export function createPlaybackControlRequests() {
         void sync();
       }),
     );
-    return () => {
-      for (const stop of stops) stop();
-    };
   }
 
   return { requestControl, decide, follow };

@@ -1,3 +1,4 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { pinEvents } from "../../realtime/events/pin";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
@@ -23,7 +24,7 @@ function leaveChoice(): void {
 export function followPin(): () => void {
   /** Whom this participant had pinned until the service dropped that with their room. */
   let unpinned = { presenterId: "", until: 0 };
-  const ends = [
+  return combineEnds(
     sharedStore.sub(meetingPermissionsAtom, leaveChoice),
     hear(pinEvents, {
       "pin-room": (room) => {
@@ -49,8 +50,5 @@ export function followPin(): () => void {
     onEachConnection(({ signal }) =>
       signal.addEventListener("abort", () => meetingRoomStreams.setIsPinning(false)),
     ),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 }

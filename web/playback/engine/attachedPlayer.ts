@@ -1,4 +1,5 @@
 import type Hls from "hls.js";
+import { combineEnds } from "../../lib/combineEnds";
 import { listen } from "../../lib/listen";
 import { DamType } from "../../stores/vocabulary";
 import { watchPausedFrame } from "../sync/pause/watchPausedFrame";
@@ -37,7 +38,8 @@ export class AttachedPlayer {
     const { element, client, tracker } = this.parts;
     const backfill = new AbortController();
     this.frameStalls.noteEnd(false);
-    const stops = [
+    void backfillChannelDuration(client, backfill.signal);
+    return combineEnds(
       tracker.attach(element),
       this.holdPausedFrame(),
       onPlaybackPress((stamp) => tracker.notePress(stamp, element)),
@@ -45,11 +47,7 @@ export class AttachedPlayer {
       this.followPlaylist(isNew),
       this.endAtServedDuration(),
       () => backfill.abort(),
-    ];
-    void backfillChannelDuration(client, backfill.signal);
-    return () => {
-      for (const stop of stops) stop();
-    };
+    );
   }
 
   private holdPausedFrame(): () => void {

@@ -1,5 +1,6 @@
 import type Hls from "hls.js";
 import { pipelineForDamType } from "../../analytics/sourceVocabulary";
+import { combineEnds } from "../../lib/combineEnds";
 import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { publisherRoomIdAtom } from "../../stores/activityState";
@@ -153,7 +154,7 @@ export class DamLiveRuntime {
       this.isEmptied = isEmptied;
       publish();
     };
-    const stops = [
+    this.stopListening = combineEnds(
       listen(element, {
         seeking: publish,
         seeked: publish,
@@ -162,10 +163,7 @@ export class DamLiveRuntime {
         canplay: noteEmptied(false),
       }),
       listen(element, { loadeddata: () => this.stalls.start() }),
-    ];
-    this.stopListening = () => {
-      for (const stop of stops) stop();
-    };
+    );
     installPressTracking(document);
   }
 

@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { combineEnds } from "../../lib/combineEnds";
 import { isFiniteNumber, isPositiveNumber, roundTo } from "../../lib/numbers";
 import { type PlaybackAnalyticsContext, pausedRecently } from "../sync/playbackAnalytics";
 import { recordPositionAt } from "../sync/playbackRecord";
@@ -26,12 +27,8 @@ export interface PlaybackTelemetrySource {
 }
 
 /** Reports how precisely pauses settle and how far playback drifts. Returns the function that stops it. */
-export function runPlaybackTelemetry(source: PlaybackTelemetrySource): () => void {
-  const stops = [reportPauses(source), reportSyncSamples(source)];
-  return () => {
-    for (const stop of stops) stop();
-  };
-}
+export const runPlaybackTelemetry = (source: PlaybackTelemetrySource): (() => void) =>
+  combineEnds(reportPauses(source), reportSyncSamples(source));
 
 function reportPauses({ pipeline, store, shown }: PlaybackTelemetrySource): () => void {
   const { roomId } = store;

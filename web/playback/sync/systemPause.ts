@@ -1,3 +1,4 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { listen } from "../../lib/listen";
 import { sharedStore } from "../../stores/sharedStore";
 import { isSoundRefusedAtom, mutedAtom, muteUntilGesture, playMedia } from "../../stores/viewerSound";
@@ -45,7 +46,7 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
     leave();
     comeBack();
   };
-  const stops = [
+  return combineEnds(
     listen(element, {
       playing: check,
       timeupdate: check,
@@ -55,10 +56,7 @@ export function watchSystemPauses(element: HTMLMediaElement): () => void {
       leavepictureinpicture: leavePlayer,
     }),
     listen(document, { visibilitychange: () => (document.hidden ? leave() : comeBack()) }),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  );
 }
 
 /** A new source pauses the element, too, and has no data yet. */

@@ -1,6 +1,7 @@
 import { leaveLostWorkspace } from "../../account/leaveLostWorkspace";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { combineEnds } from "../../lib/combineEnds";
 import { acquireServerClock, releaseServerClock } from "../../playback/sync/serverClock";
 import { followMissedRules } from "../../policy/missedRules";
 import { watchExports } from "../../sources/files/newerExport";
@@ -13,7 +14,7 @@ import { withdrawExpiredFiles } from "./withdrawExpiredFiles";
 export function openConsole(): () => void {
   mixpanelService.track(MixpanelEvent.DesktopOpenMainWindow);
   acquireServerClock();
-  const ends = [
+  return combineEnds(
     followMissedRules(),
     watchScreenPermission(),
     watchSession(),
@@ -22,9 +23,6 @@ export function openConsole(): () => void {
     watchExports(),
     warnOfSeveralMeetings(),
     releaseServerClock,
-  ];
-  return () => {
-    for (const end of ends) end();
-    mixpanelService.track(MixpanelEvent.DesktopCloseMainWindow);
-  };
+    () => mixpanelService.track(MixpanelEvent.DesktopCloseMainWindow),
+  );
 }

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
+import { combineEnds } from "../../lib/combineEnds";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
@@ -24,7 +25,7 @@ import { useUnseenNotice } from "./useUnseenNotice";
 
 /** Handles the service's events for a presenter's console. */
 function followConsoleEvents(): () => void {
-  const ends = [
+  return combineEnds(
     followPublishOutcome(),
     hear(seatEvents, {
       "meeting-permissions-update": (update) => {
@@ -35,10 +36,7 @@ function followConsoleEvents(): () => void {
     }),
     hear(streamEvents, { "stream-blocked": takeStreamBlocked }),
     followOwnPresentation(),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 }
 
 /** What the account presents, from whichever page. A meeting's page reads that off its list. */

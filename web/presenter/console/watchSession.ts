@@ -1,4 +1,5 @@
 import { checkSession } from "../../account/checkSession";
+import { combineEnds } from "../../lib/combineEnds";
 import { onEachConnection, onRefusal } from "../../realtime/socket";
 import { autoReloadBlockerAtom } from "../../stores/loss";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -34,7 +35,8 @@ export function watchSession(): () => void {
     hasAsked = true;
     askToSignIn();
   };
-  const ends = [
+  return combineEnds(
+    () => ending.abort(),
     onRefusal(() => void check()),
     onEachConnection(() => {
       hasAsked = false;
@@ -49,9 +51,5 @@ export function watchSession(): () => void {
       hasAsked = false;
       void check();
     }),
-  ];
-  return () => {
-    ending.abort();
-    for (const end of ends) end();
-  };
+  );
 }

@@ -1,3 +1,4 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -33,12 +34,7 @@ export function withdrawExpiredFiles(): () => void {
       };
       check();
     });
-    return () => {
-      clearTimeout(timer);
-      unsubscribe();
-    };
+    return combineEnds(() => clearTimeout(timer), unsubscribe);
   });
-  return () => {
-    for (const end of ends) end();
-  };
+  return combineEnds(...ends);
 }

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { checkSession } from "../../account/checkSession";
 import { endLivePublishes } from "../../analytics/livePublishes";
+import { combineEnds } from "../../lib/combineEnds";
 import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
@@ -86,7 +87,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       closing = undefined;
     };
     const isLive = () => latest.current.isStreaming;
-    const ends = [
+    return combineEnds(
       subscribeHandoff(meetingId, {
         "publish-requested": gate.request,
         "stop-requested": () => {
@@ -108,10 +109,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       // The service frees the seat then, but nothing else would end the capture.
       onSignedOut(closeWindow),
       cancelClosing,
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    );
   }, [params, meetingId, gate, stop, closeWindow]);
 
   useEffect(() => onEachConnection(() => announce(true)), []);

@@ -4,6 +4,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
+import { combineEnds } from "../../lib/combineEnds";
 import { fileEvents } from "../../realtime/events/files";
 import { hear } from "../../realtime/hear";
 import { getSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
@@ -114,7 +115,7 @@ function follow(): () => void {
     if (!getSocket()) giveUp(endForGood);
     else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS, endLapsed);
   };
-  const ends = [
+  return combineEnds(
     handleFileEvents(),
     onEachConnection(({ signal }) => {
       endGrace();
@@ -122,8 +123,5 @@ function follow(): () => void {
     }),
     onMissedEvents((signal) => tell((handlers) => handlers.onSocketReconnect?.(signal))),
     endGrace,
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 }

@@ -1,6 +1,7 @@
 import { type EndOptions, endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
 import type { PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
+import { combineEnds } from "../../lib/combineEnds";
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { setTitlePart } from "../../platform/pageTitle";
@@ -65,17 +66,14 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   lock: lockPublisherSeat,
   release: ({ roomId, connection, isUnloading }) =>
     meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
-  keepBeating(onSent) {
+  keepBeating(onSent): () => void {
     setTitlePart("presentation", "On air");
-    const ends = [
+    return combineEnds(
       () => setTitlePart("presentation", ""),
       sendPublisherHeartbeats(onSent),
       keepPresenterScreenOn(),
       watchAudience(() => ownSeat.giveUp("audience_gone")),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    );
   },
   announce: (announcement) => connectedSocket()?.emit("publisher-ready", announcement),
   askForList: () => connectedSocket()?.emit("request-streams-sync", {}),

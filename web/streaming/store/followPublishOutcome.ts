@@ -1,4 +1,5 @@
 import { mediaAnalyticsSocketHandlers } from "../../analytics/livePublishes";
+import { combineEnds } from "../../lib/combineEnds";
 import { playbackEvents } from "../../realtime/events/playback";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
@@ -8,7 +9,7 @@ import { toast } from "../../ui/toast";
 /** Tells analytics whether the service took a new source, and the presenter why not. Returns the unsubscribe function. */
 export function followPublishOutcome(): () => void {
   const analytics = mediaAnalyticsSocketHandlers();
-  const ends = [
+  return combineEnds(
     hear(playbackEvents, {
       "playback-error": (error) => {
         analytics["playback-error"](error);
@@ -18,8 +19,5 @@ export function followPublishOutcome(): () => void {
       "dam-source-changed": analytics["dam-source-changed"],
     }),
     hear(streamEvents, { "stream-started": analytics["stream-started"] }),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 }

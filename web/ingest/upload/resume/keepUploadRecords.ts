@@ -1,3 +1,4 @@
+import { combineEnds } from "../../../lib/combineEnds";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { followAtom, sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom, uploadsAtom, upsertUploadItemAtom } from "../../../stores/uploadQueueState";
@@ -11,15 +12,12 @@ import { readUploadRecords, uploadOwnerAtom, writeUploadRecords } from "./resume
  */
 export function keepUploadRecords(): () => void {
   if (!desktopBridge()?.files) return () => {};
-  const ends = [
+  return combineEnds(
     followAtom(uploadOwnerAtom, (owner) => {
       if (owner) restoreUploads(owner);
     }),
     followAtom(uploadsAtom, recordUploads),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 }
 
 /** The queue's facts by upload, as they were recorded last. */
