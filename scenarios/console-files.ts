@@ -227,44 +227,69 @@ export default scenario("console-files", async (harness) => {
   await present(reel);
   assert.equal(await fileRow(trailer).count(), 0);
 
-  harness.step("an older cut of a film is listed beside it, and each row says which one it is");
-  const olderReel = join(await harness.temporaryFolder(), basename(reel));
-  await copyFile(trailer, olderReel);
-  await utimes(olderReel, 864_000, 864_000);
-  await console.addFiles(olderReel);
-  const older = fileRow(reel).filter({ hasText: /Ready.*cut of Jan/ });
-  const current = fileRow(reel).filter({ hasText: /Ready.*cut of \w+ \d\d:\d\d/ });
-  await Promise.all([older.waitFor(), current.waitFor()]);
+  harness.step("ten exports of one film are listed as ten cuts, but for one that was overwritten too soon");
+  const spot = join(folder, "spot.mp4");
+  const widthOf = (cut: number) => 128 + 32 * cut;
+  const exports = await Promise.all(
+    Array.from({ length: 10 }, (_, index) => film(`spot-${index + 1}.mp4`, 1, widthOf(index + 1))),
+  );
+  /** Each on a day of its own, by which the rows tell them apart. */
+  async function exportCut(cut: number): Promise<void> {
+    await copyFile(exports[cut - 1] ?? "", spot);
+    await utimes(spot, new Date(1970, 0, cut, 12), new Date(1970, 0, cut, 12));
+  }
+  const cutRow = (cut: number) => fileRow(spot).filter({ hasText: `cut of Jan ${cut} ` });
+  const cutsAreStored = (count: number) =>
+    until(`${count} cuts are stored`, async () => {
+      const cuts = (await storedFiles()).filter(({ name, isPrepared }) => isPrepared && name === "spot.mp4");
+      return cuts.length === count;
+    });
+  for (const cut of [1, 2, 3, 4, 5, 6, 7]) {
+    await exportCut(cut);
+    await console.addFiles(spot);
+    await cutsAreStored(cut);
+  }
+  await hold("0");
+  await exportCut(8);
+  await console.addFiles(spot);
+  await cutRow(8).waitFor();
+  await exportCut(9);
+  await console.addFiles(spot);
+  await cutRow(8).waitFor({ state: "detached" });
+  await control.stopFailingBucket();
+  await cutsAreStored(8);
   await screenshot("cuts");
 
-  harness.step(
-    "a film on air that is exported again says so; one press adds the new cut, the next one shows it",
-  );
-  await current.click();
+  harness.step("the film on air is exported again: one press adds the new cut, the next one shows it");
+  await cutRow(9).click();
   await console.start();
-  await roomShows("the reel", 320);
-  await copyFile(take, reel);
+  await roomShows("the ninth cut", widthOf(9));
+  await exportCut(10);
   await hears("There is a newer export.");
   await screenshot("newer-export");
   await button("Add it").click();
   await hears("A newer cut is in the list.");
-  const ready = console.section("Ready to present");
-  await fileRow(reel, ready)
-    .filter({ hasText: /Ready/, hasNotText: /cut of Jan/ })
-    .click();
-  await roomShows("the new cut", 640);
-  const isWhole = async () =>
-    (await storedFiles()).filter(({ name, isPrepared }) => isPrepared && name === basename(reel)).length ===
-    3;
-  await until("all three cuts are stored", isWhole);
+  await cutRow(10).filter({ hasText: "Ready" }).click();
+  await roomShows("the tenth cut", widthOf(10));
+  await cutsAreStored(9);
   await console.stop();
 
-  harness.step("a file that has outlived its day ends its presentation");
+  harness.step("each start shows the cut that its row names");
+  for (const cut of [1, 2, 3, 4, 5, 6, 7, 9, 10]) {
+    await cutRow(cut).click();
+    await console.start();
+    await roomShows(`cut ${cut}`, widthOf(cut));
+    await console.stop();
+  }
+
+  harness.step("a film that has outlived its day leaves after its presentation");
   await console.start();
-  await roomShows("the new cut", 640);
+  await roomShows("the tenth cut", widthOf(10));
   for (const { s3Key } of await storedFiles()) await control.ageLocalFile(PRESENTER, s3Key);
   await page.reload();
-  await admin.getByText("No active presentations").waitFor();
-  await until("nothing is left", async () => (await storedFiles()).length === 0 && !(await room()));
+  await until("only what is on air is left", async () => (await storedFiles()).length === 1);
+  await roomShows("the tenth cut", widthOf(10));
+  await console.stop();
+  await until("nothing is left", async () => (await storedFiles()).length === 0);
   await button("Present video file").waitFor();
 });

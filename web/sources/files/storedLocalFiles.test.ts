@@ -71,6 +71,7 @@ beforeEach(async () => {
       stored = stored.filter((file) => file.s3Key !== s3Key);
     });
   sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(ownPresentationAtom, null);
   setSelectedSource(null);
   await loadLocalFiles();
 });

@@ -14,6 +14,7 @@ import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { drmActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { isOwnPresentationKnownAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -27,7 +28,13 @@ import {
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
+import {
+  deselectSource,
+  explainWithdrawal,
+  isFileWith,
+  isFileWithKey,
+  isSourceInUse,
+} from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
@@ -153,16 +160,22 @@ export function forgetLocalFiles(): void {
   sharedStore.set(isLoadingLocalFilesAtom, false);
 }
 
-/** Deletes the files that have outlived their day, which begins when they are complete. `nowMs` is of the service's clock. */
+/**
+ * Deletes the files that have outlived their day, which begins when they are complete. What viewers see stays until its
+ * presentation has ended. `nowMs` is of the service's clock.
+ */
 export async function sweepExpiredFiles(nowMs: number): Promise<void> {
+  // Another page of the presenter may show one of them, or this one has done so before its reload.
+  if (!sharedStore.get(isOwnPresentationKnownAtom)) return;
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
   const keys = sharedStore
     .get(localFileRecordsAtom)
-    .flatMap(({ s3Key, uploadedAt, isPrepared }) =>
-      isPrepared && uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS ? [s3Key] : [],
-    );
-  if (keys.length === 0) return;
-  explainWithdrawal(isOneOf(keys));
-  await deleteFiles(keys, retryInBackground);
+    .filter(
+      ({ uploadedAt, isPrepared }) => isPrepared && uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS,
+    )
+    .map(({ s3Key }) => s3Key)
+    .filter((s3Key) => !isOnAir(s3Key) && !isSourceInUse(isOneOf([s3Key])));
+  if (keys.length > 0) await deleteFiles(keys, retryInBackground);
 }
 
 /** Removed files that "Undo" can bring back, by stream name, with the leftovers that go with them. */

@@ -4,7 +4,6 @@ import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock"
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
-import { ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectDamFile } from "./damFileSelection";
 import {
   forgetLocalFiles,
@@ -35,8 +34,6 @@ export function usePreparedLocalFilesSeed(): void {
   useEffect(() => {
     if (files.length === 0) return;
     const sweep = () => {
-      // After a reload, the page can't end a presentation before it has taken it up again.
-      if (ownSeat.hasLeftover()) return;
       // By this computer's clock, if that is a day ahead, every fresh upload would be deleted.
       if (isServerClockSynced()) void sweepExpiredFiles(serverNow());
     };
