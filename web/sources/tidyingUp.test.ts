@@ -9,6 +9,7 @@ import { cleanupOnBufferModeSwitch } from "../ingest/upload/queue/cleanupOnBuffe
 import { withdrawFile } from "../ingest/upload/queue/withdrawFile";
 import { delay } from "../lib/delay";
 import { publisherRoomIdAtom } from "../stores/activityState";
+import { ownPresentationAtom } from "../stores/meetingRoomState";
 import { presentedSourceAtom } from "../stores/presentation";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
@@ -67,6 +68,7 @@ beforeEach(() => {
   sharedStore.set(localFileRecordsAtom, [{ s3Key: "a", name: "a.mp4", uploadedAt: 1, isPrepared: true }]);
   sharedStore.set(mediaPackageQueueAtom, [{ id: "1", channelId: "mp-1", name: "mp-1.mp4", status: "ready" }]);
   sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(ownPresentationAtom, null);
 });
 
 const cancelUpload = () => {
@@ -80,9 +82,9 @@ const cancelUpload = () => {
 
 it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: boolean]>([
   ["the service has removed the file", LOCAL, () => withdrawFile("folder/a"), true],
-  ["the presenter removes a stored file", LOCAL, () => removeLocalFile({ s3Key: "a", name: "a.mp4" }), true],
+  ["the presenter removes a stored file", LOCAL, () => removeLocalFile({ s3Key: "a", name: "a.mp4" }), false],
   ["the presenter cancels an upload, which they can't while it is live", LOCAL, cancelUpload, false],
-  ["a stored file has outlived its day", LOCAL, () => sweepExpiredFiles(Number.MAX_SAFE_INTEGER), true],
+  ["a stored file has outlived its day", LOCAL, () => sweepExpiredFiles(Number.MAX_SAFE_INTEGER), false],
   ["another workspace doesn't have the file", LOCAL, loadLocalFiles, false],
   ["the presenter removes a channel", CHANNEL, () => removeChannelFile({ id: "mp-1" } as ReadyItem), true],
   ["a list lacks the channel", CHANNEL, () => syncMediaPackageChannels({ force: true }), false],

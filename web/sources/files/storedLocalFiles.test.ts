@@ -213,6 +213,15 @@ it("deletes a film after its day as soon as the service can, without a notice", 
   expect(showError).not.toHaveBeenCalled();
 });
 
+it("offers in one notice to bring all files back that were removed a moment ago", () => {
+  const notice = vi.spyOn(toast, "action").mockClear().mockReturnValue();
+  for (const s3Key of ["other", "old"]) removeWithUndo({ s3Key, name: s3Key });
+  expect(listed()).toEqual(["new"]);
+  expect(notice.mock.calls.map(([title]) => title)).toEqual(["other removed", "2 files removed"]);
+  notice.mock.lastCall?.[1].actions[0]?.onClick();
+  expect(listed()).toEqual(["new", "other", "old"]);
+});
+
 it("removes two cuts of a film that are removed one after the other", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -54,11 +54,18 @@ export const selectedLocalAssetIdAtom = atom((get) => {
   return file?.damType === DamType.LOCAL ? file.assetId : null;
 });
 
-/** Stream names of files that were removed a moment ago: "Undo" lists them again. */
-const removedAtom = atom<ReadonlySet<string>>(new Set<string>());
+type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
+interface Removal {
+  file: NamedFile;
+  /** Its own, and those of the leftovers that go with it. */
+  keys: string[];
+}
+
+/** Of a moment ago: "Undo" lists these files again. */
+const removalsAtom = atom<readonly Removal[]>([]);
 export const isRemovedAtom = atom((get) => {
-  const removed = get(removedAtom);
-  return (s3Key: string): boolean => removed.has(streamNameFromFile(s3Key));
+  const removed = get(removalsAtom).flatMap(({ keys }) => keys);
+  return (s3Key: string): boolean => removed.some((key) => isSameStorageKey(key, s3Key));
 });
 
 /** Newest first. */
@@ -178,53 +185,52 @@ export async function sweepExpiredFiles(nowMs: number): Promise<void> {
   if (keys.length > 0) await deleteFiles(keys, retryInBackground);
 }
 
-/** Removed files that "Undo" can bring back, by stream name, with the leftovers that go with them. */
-const undoable = new Map<string, { keys: string[]; timer: ReturnType<typeof setTimeout> }>();
-const noticeOf = (s3Key: string) => `removed-file:${streamNameFromFile(s3Key)}`;
+const REMOVED_NOTICE = "removed-files";
+let undoTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** From now on the removal can't be undone, or it has been. */
-export function restoreRemoved(s3Key: string): void {
-  const { keys, timer } = undoable.get(streamNameFromFile(s3Key)) ?? { keys: [] };
-  undoable.delete(streamNameFromFile(s3Key));
-  clearTimeout(timer);
-  toast.dismiss(noticeOf(s3Key));
-  const ended = keys.map(streamNameFromFile);
-  sharedStore.set(removedAtom, (removed) => new Set([...removed].filter((one) => !ended.includes(one))));
-  for (const key of keys) endRemoval(key);
+/** From now on these removals can't be undone, or they have been. */
+function endUndo(ended: readonly Removal[]): void {
+  if (ended.length === 0) return;
+  sharedStore.set(removalsAtom, (removals) => removals.filter((one) => !ended.includes(one)));
+  for (const key of ended.flatMap(({ keys }) => keys)) endRemoval(key);
+  showUndo();
+}
+
+export const restoreRemoved = (s3Key: string) =>
+  endUndo(sharedStore.get(removalsAtom).filter(({ file }) => isSameStorageKey(file.s3Key, s3Key)));
+
+/** One notice for all: they would lie over the rows that are to be removed next. */
+function showUndo(): void {
+  const [first, ...others] = sharedStore.get(removalsAtom);
+  if (!first) return void toast.dismiss(REMOVED_NOTICE);
+  toast.action(others.length > 0 ? `${others.length + 1} files removed` : `${first.file.name} removed`, {
+    actions: [{ label: "Undo", onClick: () => endUndo(sharedStore.get(removalsAtom)) }],
+    autoClose: false,
+    group: REMOVED_NOTICE,
+  });
 }
 
 // By then they are on their way to the service. The next person must not send them again.
-provideSignOutCleaner("storedFiles", () => {
-  for (const key of undoable.keys()) restoreRemoved(key);
-});
+provideSignOutCleaner("storedFiles", () => endUndo(sharedStore.get(removalsAtom)));
 
 /**
  * Takes a file off the lists at once, and off the service after a moment for "Undo". That has a time of its own, as notices
  * wait for their reader. If the page goes first, the file goes with it.
  */
 export function removeWithUndo(file: NamedFile): void {
-  const { s3Key, name } = file;
-  restoreRemoved(s3Key);
+  restoreRemoved(file.s3Key);
   const keys = withLeftovers(file);
-  sharedStore.set(removedAtom, (removed) => new Set([...removed, ...keys.map(streamNameFromFile)]));
-  void streaming.callOff(isOneOf([s3Key]));
+  sharedStore.set(removalsAtom, (removals) => [...removals, { file, keys }]);
+  void streaming.callOff(isOneOf([file.s3Key]));
   for (const key of keys) beginRemoval({ s3Key: key });
-  const timer = setTimeout(() => {
-    // Another page of the presenter can have put it on air since.
-    const isOnAir = sharedStore.get(isFileOnAirAtom);
-    if (!isOnAir(s3Key)) return void removeLocalFile(file, keys);
-    toast.info(`${name} is on air from another window, and wasn't removed.`);
-    restoreRemoved(s3Key);
+  showUndo();
+  clearTimeout(undoTimer);
+  undoTimer = setTimeout(() => {
+    const removals = sharedStore.get(removalsAtom);
+    endUndo(removals);
+    for (const one of removals) void removeLocalFile(one.file, one.keys);
   }, UNDO_MS);
-  undoable.set(streamNameFromFile(s3Key), { keys, timer });
-  toast.action(`${name} removed`, {
-    actions: [{ label: "Undo", onClick: () => restoreRemoved(s3Key) }],
-    autoClose: false,
-    group: noticeOf(s3Key),
-  });
 }
-
-type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
 
 /** Its key, and those of older uploads of its name that were never finished: they have no row of their own. */
 function withLeftovers({ s3Key, name }: NamedFile): string[] {
@@ -240,11 +246,14 @@ function withLeftovers({ s3Key, name }: NamedFile): string[] {
 /** Deletes a file together with its leftovers. */
 export async function removeLocalFile(file: NamedFile, keys = withLeftovers(file)): Promise<void> {
   const { s3Key, name } = file;
+  // Another page of the presenter can have put it on air since, or what that uploads.
   const isOnAir = sharedStore.get(isFileOnAirAtom);
-  restoreRemoved(s3Key);
-  // What another page uploads can have gone on air since.
-  const removed = keys.filter((key) => key === s3Key || !isOnAir(key));
-  if (await deleteFiles(removed, retryPress)) return;
+  if (isOnAir(s3Key)) return void toast.info(`${name} is on air from another window, and wasn't removed.`);
+  const isDeleted = await deleteFiles(
+    keys.filter((key) => !isOnAir(key)),
+    retryPress,
+  );
+  if (isDeleted) return;
   toast.error(`Couldn't remove "${name}". Please try again.`);
   await refreshLocalFiles();
 }
