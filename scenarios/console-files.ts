@@ -75,8 +75,12 @@ export default scenario("console-files", async (harness) => {
     }
   }
 
-  harness.step("a dropped file is previewed; of a video, a text file and a duplicate, the video is added");
+  harness.step(
+    "a dropped folder is to be opened first; a file is previewed; of a video, a text file and a duplicate, the video is added",
+  );
   await button("Present video file").click({ trial: true });
+  await console.dropFile(folder);
+  await hears("Open the folder and drop its films.");
   await console.dropFile(take);
   await previewShows(0);
   await console.stepPreview(3);

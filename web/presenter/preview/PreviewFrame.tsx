@@ -4,6 +4,7 @@ import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { toast } from "../../ui/toast";
 
 interface PreviewFrameProps {
   isLive: boolean;
@@ -32,7 +33,10 @@ export function PreviewFrame({ isLive, onFileDrop, children }: PreviewFrameProps
       onDrop={(event) => {
         event.preventDefault();
         setDraggedOver(false);
-        const files = [...event.dataTransfer.files];
+        const { files: dropped, items } = event.dataTransfer;
+        const isFolder = Array.from(items, (item) => item.webkitGetAsEntry()?.isDirectory);
+        if (isFolder.includes(true)) toast.info("Open the folder and drop its films.");
+        const files = [...dropped].filter((_, index) => !isFolder[index]);
         if (files.length > 0) onFileDrop(files);
       }}
       className={mergeClassNames(

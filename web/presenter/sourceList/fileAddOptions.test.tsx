@@ -44,7 +44,7 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
   await act(async () => root.render(frame));
   const drop = (...names: string[]) => {
     const files = names.map((name) => film(name));
-    const event = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer: { files } });
+    const event = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer: { files, items: [] } });
     act(() => void host.firstElementChild?.dispatchEvent(event));
     return added;
   };
