@@ -66,6 +66,8 @@ export interface UploadQueueItem
   error: string | null;
   addedAt: number;
   file?: UploadFile;
+  /** Most browsers refuse to read a file that was changed or moved, and one whose drive is away. */
+  isUnreadable?: boolean;
   /** The service's preparation phase. */
   phase?: string;
   /** The asset id at the cloud provider, whichever provider it is. */
@@ -139,7 +141,6 @@ export interface MediaPackageItem extends Partial<UploadedVersion> {
   error?: string;
   /** It has failed because its file was changed after it was picked. */
   isChanged?: boolean;
-  /** Most browsers refuse to read a changed file, and one whose drive is away. */
   isUnreadable?: boolean;
 }
 

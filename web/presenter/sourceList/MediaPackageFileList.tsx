@@ -1,9 +1,12 @@
+import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { KeptRows, type KeptRowsProps } from "../../sources/rows/KeptRows";
 import { ReadyToPresentRow } from "../../sources/rows/ReadyToPresentRow";
 import type { ChannelFileRow } from "./channelFileRows";
+import { fileAddOptions } from "./fileAddOptions";
 
 /** The files that are buffered without caching, each in a channel. */
 export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
+  const { openFilePicker } = useLocalFileSelect(fileAddOptions());
   return (
     <KeptRows {...props}>
       {({ item, isCurrent, select, remove, retry }) => (
@@ -14,6 +17,7 @@ export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
           onRemove={remove}
           removeTitle="Release channel and remove"
           onRetry={retry}
+          onAddExport={() => void openFilePicker()}
         />
       )}
     </KeptRows>

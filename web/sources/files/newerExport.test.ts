@@ -8,9 +8,10 @@ import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
-import { cutText } from "../rows/cuts";
+import { cutText, orderRows } from "../rows/cuts";
+import { uploadRow } from "../rows/uploadRow";
 import { localFileRowsAtom } from "./localFileRows";
-import { isFileLostAtom, watchExports } from "./newerExport";
+import { watchExports } from "./newerExport";
 import { localFileRecordsAtom } from "./storedLocalFiles";
 import { addLocalFiles } from "./useLocalFileSelect";
 
@@ -100,20 +101,28 @@ it("offers the next export of a stored film, and uploads it beside that after on
 it("tells in a browser that an uploaded film's file can't be read any more, until its next cut is picked", async () => {
   vi.useFakeTimers();
   sharedStore.set(uploadQueueAtom, []);
-  const file = new File(["film"], "a.mov");
+  const file = new File(["film"], "a.mov", { lastModified: 1 });
   const [{ id = "" } = {}] = uploadQueue.addFilesToQueue([file]);
   uploadQueue.tell(id, { type: "completed" });
   const stop = watchExports();
-  const isLost = () => sharedStore.get(uploadQueueAtom).map(sharedStore.get(isFileLostAtom));
+  const notes = () => {
+    const rows = sharedStore.get(uploadQueueAtom).map((item) => ({ item: uploadRow(sharedStore.get, item) }));
+    return orderRows(rows).map(({ item }) => item.newerExport);
+  };
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(isLost()).toEqual([false]);
+  expect(notes()).toEqual([undefined]);
   vi.spyOn(file, "slice").mockImplementation(() => {
     throw new DOMException("It was exported again", "NotReadableError");
   });
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(isLost()).toEqual([true]);
-  uploadQueue.addFilesToQueue([new File(["next"], "a.mov")]);
-  expect(isLost()).toEqual([false, false]);
+  expect(notes()).toEqual(["likely"]);
+  uploadQueue.addFilesToQueue(
+    [new File(["next"], "a.mov", { lastModified: 2 })],
+    undefined,
+    false,
+    Date.now() + 1,
+  );
+  expect(notes()).toEqual([undefined, "listed"]);
   stop();
   vi.useRealTimers();
 });

@@ -1,19 +1,19 @@
 import type { DesktopApi, GrantedFile } from "../../../src/shared/desktopApi";
+import { updateMediaPackageItem } from "../../ingest/channel/queue/mediaPackageState";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { isSameGrantedFile } from "../../ingest/upload/resume/resumeRecord";
 import { backoffMs } from "../../lib/backoff";
 import { delay } from "../../lib/delay";
-import { isSameName } from "../../lib/fileNames";
 import { retry } from "../../lib/retry";
 import { isReadable } from "../../media/container/sourceFile";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { localFileListAtom } from "../../stores/browserFileList";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { type UploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
+  mediaPackageQueueAtom,
   type UploadFile,
-  type UploadQueueItem,
   uploadQueueAtom,
   uploadsAtom,
 } from "../../stores/uploadQueueState";
@@ -75,18 +75,6 @@ export const newerExportOfAtom = atom((get) => {
   };
 });
 
-/** Uploads of a browser whose picked files can't be read any more. */
-const lostFilesAtom = atom<readonly string[]>([]);
-
-/** Whether an uploaded film was exported again, or moved, and not picked since. A browser can't tell which. */
-export const isFileLostAtom = atom((get) => {
-  const lost = get(lostFilesAtom);
-  const played = get(localFileListAtom).files.map(({ name: fileName, addedAt }) => ({ fileName, addedAt }));
-  const picked = [...get(uploadsAtom), ...played];
-  return ({ id, fileName, addedAt }: UploadQueueItem): boolean =>
-    lost.includes(id) && !picked.some((one) => one.addedAt > addedAt && isSameName(one.fileName, fileName));
-});
-
 /** Looks whether listed films were exported again. Returns the function that ends this. */
 export function watchExports(): () => void {
   const ending = new AbortController();
@@ -128,7 +116,8 @@ async function followLooks(signal: AbortSignal): Promise<void> {
   const former = new Map<string, GrantedFile>();
   for (;;) {
     await delay(LOOK_MS, signal);
-    await (files ? lookOnDisk(files, former, signal) : lookAtPicked(signal));
+    await lookAtPicked(signal);
+    if (files) await lookOnDisk(files, former, signal);
   }
 }
 
@@ -150,12 +139,16 @@ async function lookOnDisk(files: DesktopApi["files"], former: Map<string, Grante
   }
 }
 
+/** All that a browser can tell of a stored film's file, and the desktop app of one in a channel. */
 async function lookAtPicked(signal: AbortSignal): Promise<void> {
-  const lost: string[] = [];
-  for (const { id, file, status } of sharedStore.get(uploadsAtom))
-    if (status === "completed" && file && !(await isReadable(file))) lost.push(id);
-  signal.throwIfAborted();
-  if (String(lost) !== String(sharedStore.get(lostFilesAtom))) sharedStore.set(lostFilesAtom, lost);
+  const uploads = sharedStore.get(uploadsAtom).filter(({ status }) => status === "completed");
+  const channels = sharedStore.get(mediaPackageQueueAtom).filter(({ status }) => status === "ready");
+  for (const { id, file, isUnreadable = false } of [...uploads, ...channels]) {
+    if (!file || (await isReadable(file)) !== isUnreadable) continue;
+    signal.throwIfAborted();
+    uploadQueue.updateItem(id, { isUnreadable: !isUnreadable });
+    updateMediaPackageItem(id, { isUnreadable: !isUnreadable });
+  }
 }
 
 /** For a picked file of the film on air. Returns whether viewers see another export, so that a press on its row shows it. */

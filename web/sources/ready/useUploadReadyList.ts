@@ -6,7 +6,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
 import { selectDamFile } from "../files/damFileSelection";
-import { isFileLostAtom, watchExports } from "../files/newerExport";
+import { watchExports } from "../files/newerExport";
 import { storedFileItem } from "../files/storedFileItem";
 import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
@@ -21,11 +21,7 @@ const rowsAtom = atom((get) => {
     (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
   );
   const films = get(readyLocalFilesAtom).map((file) => storedFileItem(get, file));
-  const isFileLost = get(isFileLostAtom);
-  const rows = uploads.map((item): ReadyItem => {
-    return { ...uploadRow(get, item), newerExport: isFileLost(item) ? "likely" : undefined };
-  });
-  return [...rows, ...films];
+  return [...uploads.map((item) => uploadRow(get, item)), ...films];
 });
 const findUpload = ({ id }: ReadyItem) =>
   sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);

@@ -15,7 +15,7 @@ export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyIte
   const { folder, modifiedAt, uploadedAt = Infinity } = item;
   const date = folder === undefined ? (modifiedAt ?? uploadedAt) : Infinity;
   const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > date);
-  const newerExport = item.newerExport ?? (isFormer ? "listed" : undefined);
+  const newerExport = isFormer && item.newerExport !== "found" ? "listed" : item.newerExport;
   return { ...item, newerExport, cut: twins.length > 0 || newerExport ? cutText(item) : item.cut };
 }
 

@@ -45,8 +45,8 @@ export interface ReadyItem {
   /** Which cut it is, where that matters. */
   cut?: string;
   /**
-   * Its file was exported again since; "likely" in a browser, which can only tell that it can't be read any more. "listed" if
-   * the list has the newer one.
+   * Its file was exported again since; "likely" if the page can only tell that it can't be read any more. "listed" if the list has
+   * the newer one.
    */
   newerExport?: "found" | "likely" | "listed";
   error?: string;

@@ -133,6 +133,7 @@ export function mediaPackageToReadyItem(
     missingEndSec: item.missingEndSec,
     addedAt: item.addedAt,
     modifiedAt: item.modifiedAt,
+    newerExport: status === "ready" && item.isUnreadable ? "likely" : undefined,
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,
   };

@@ -37,6 +37,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     selectable: item.status !== "failed",
     addedAt: item.addedAt,
     modifiedAt: item.file?.lastModified,
+    newerExport: item.status === "completed" && item.isUnreadable ? "likely" : undefined,
     expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
     drmProtected: item.useDrm,
