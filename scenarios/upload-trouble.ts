@@ -123,7 +123,9 @@ export default scenario("upload-trouble", async (harness) => {
   await until("the service has forgotten it", async () => !(await uploads.upload(removed)));
   assert.equal(ffmpegWorkers(uploads), 0);
 
-  harness.step("with DRM: a refused key fails the file, and a playable one has its protected copies");
+  harness.step(
+    "with DRM: a refused key fails the file, and a playable one has its protected copies, also after an interruption",
+  );
   await uploads.switchDrm(true);
   await control.delayEncryption(1_000);
   await control.fail({ path: `${HLS}drm-key`, status: 403 });
@@ -134,7 +136,14 @@ export default scenario("upload-trouble", async (harness) => {
   await uploads.untilFailed(keyless, "Couldn't enable DRM for this upload. Try again.");
   assert.equal(await countSegments(), sentBefore);
   await control.failBucket({ key: "segment_3\\.", action: "hold", times: "always" });
-  const protectedId = await uploads.untilPlayable((await uploads.add(long))[0]);
+  await control.fail({ path: `${HLS}drm-encrypt`, status: 503, times: 9 });
+  const [interrupted] = await uploads.add(long);
+  const protectedId = await uploads.untilPlayable(interrupted);
+  const [wanted] = await uploads.add(film);
+  await uploads.fileRow(wanted).click();
+  await uploads.untilPlayable(wanted);
+  await control.stopFailing();
+  await uploads.fileRow(interrupted).click();
   // Segment 3 is still held, so no completion has swept: only notifications can have caused these copies.
   await until(
     "what is playable is protected",
@@ -146,6 +155,20 @@ export default scenario("upload-trouble", async (harness) => {
     !(await control.listBucketRequests()).some(({ key }) => key.includes(`${protectedId}/hls/thumb`)),
   );
   await uploads.switchDrm(false);
+
+  harness.step("once nothing may be stored any more, no film that waits is sent");
+  await holdFrom(3);
+  const [begun] = await uploads.add(film, film);
+  await uploads.untilPlayable(begun);
+  await uploads.setBuffering("Buffer without caching");
+  await page.getByText("This cancels 2 unfinished uploads.").waitFor();
+  await uploads.button("Continue").click();
+  await uploads.fileRow(begun).waitFor({ state: "detached" });
+  await control.stopFailingBucket();
+  const segments = await countSegments();
+  await pause(2_000);
+  assert.equal(await countSegments(), segments);
+  await uploads.setBuffering("Buffer with S3");
 
   harness.step("a download cancels nothing; leaving the page cancels the upload");
   const left = await addAndHold(film);
