@@ -38,16 +38,12 @@ export class CaptureControl {
 
   start(): NativeCallResult {
     log.info("Starting streaming");
-    const answer = this.startOrStop("startStreaming");
-    if (answer.wasCalled) StreamingState.setIsStreaming(answer.result.success);
-    return answer.result;
+    return this.startOrStop("startStreaming");
   }
 
   stop(): NativeCallResult {
     log.info("Stopping streaming");
-    const answer = this.startOrStop("stopStreaming");
-    if (answer.wasCalled) StreamingState.setIsStreaming(false);
-    return answer.result;
+    return this.startOrStop("stopStreaming");
   }
 
   getStatus(): StreamingStatus | null {
@@ -151,15 +147,16 @@ export class CaptureControl {
     return answer;
   }
 
-  private startOrStop(method: "startStreaming" | "stopStreaming") {
+  private startOrStop(method: "startStreaming" | "stopStreaming"): NativeCallResult {
     const engine = this.getEngine();
     if (!engine?.[method]) {
       const error = `Native addon not available or missing ${method}`;
       log.warn(error);
-      return { wasCalled: false, result: { success: false, error } };
+      return { success: false, error };
     }
-    const result = callEngine(engine, method);
-    log.info(`${method} answered:`, result.success);
-    return { wasCalled: !result.error, result };
+    const answer = callEngine(engine, method);
+    log.info(`${method} answered:`, answer.success);
+    if (!answer.error) StreamingState.setIsStreaming(method === "startStreaming" && answer.success);
+    return answer;
   }
 }

@@ -99,19 +99,12 @@ export class SourceSelection {
 
   selectPremiereSource(): NativeCallResult {
     this.giveUpFile();
-    const engine = this.deps.getEngine();
-    const missing = missingMethod(engine, "selectPremiereSource");
-    if (missing) return missing;
-    try {
-      const answer: unknown = engine?.selectPremiereSource?.();
-      if (answer) {
-        log.info("Premiere source selected");
-        this.followUp("selectPremiereSource");
-      }
-      return { success: answer === true };
-    } catch (error) {
-      return engineFailure("selectPremiereSource", error);
+    const answer = callEngine(this.deps.getEngine(), "selectPremiereSource");
+    if (answer.success) {
+      log.info("Premiere source selected");
+      this.followUp("selectPremiereSource");
     }
+    return answer;
   }
 
   clearSource(): NativeCallResult {
