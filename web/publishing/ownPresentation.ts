@@ -116,18 +116,14 @@ export function createOwnPresentation<OwnSender extends Sender>(
     deps.onChange(queue[0], queue.at(-1));
   }
 
-  function close(own: Entry, reason?: unknown): void {
+  function drop(own: Entry, reason?: unknown): void {
     own.lifetime.abort(reason);
     own.sender?.close?.();
+    const others = queue.filter((one) => one !== own);
     const { capture } = own.source;
     // It may wait for the next start.
-    const isNeeded = queue.some((one) => one !== own && one.source === own.source);
-    if (capture && !isNeeded) stopCapture(capture);
-  }
-
-  function drop(own: Entry, reason?: unknown): void {
-    close(own, reason);
-    setQueue(queue.filter((one) => one !== own));
+    if (capture && !others.some(({ source }) => source === own.source)) stopCapture(capture);
+    setQueue(others);
   }
 
   /** Has a source wait for its start, in place of what waited before. */

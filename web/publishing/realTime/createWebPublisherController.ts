@@ -1,5 +1,6 @@
 import { errorMessage } from "../../lib/errorMessage";
 import { isReadable } from "../../media/container/sourceFile";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
@@ -56,17 +57,11 @@ const asError = (error: unknown) => (error instanceof Error ? error : new Error(
 
 /** Presents captured screens and local files from the browser, in real time. */
 export function createWebPublisherController(deps: WebPublisherDeps) {
-  const listeners = new Set<() => void>();
-  let snapshot: WebPublisherSnapshot = { lifecycle: IDLE, error: null };
+  const snapshotAtom = atom<WebPublisherSnapshot>({ lifecycle: IDLE, error: null });
   let consumers = 0;
 
-  function update(next: WebPublisherSnapshot): void {
-    snapshot = next;
-    for (const listener of [...listeners]) listener();
-  }
-
   function tellFailure(error: Error): void {
-    update({ ...snapshot, error });
+    sharedStore.set(snapshotAtom, (snapshot) => ({ ...snapshot, error }));
     deps.tellFailure(error);
   }
 
@@ -80,9 +75,8 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       if (file) void isReadable(file).then(deps.tellFileUnreadable);
       else deps.tellCaptureEnded();
     },
-    onChange(first) {
-      update({ lifecycle: first ? lifecycleOf(first) : IDLE, error: null });
-    },
+    onChange: (first) =>
+      sharedStore.set(snapshotAtom, { lifecycle: first ? lifecycleOf(first) : IDLE, error: null }),
   });
 
   /** Resolves with whether something was picked; what is live, or waits, is left alone until then. */
@@ -115,11 +109,9 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   }
 
   return {
-    getSnapshot: () => snapshot,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    snapshotAtom,
+    getSnapshot: () => sharedStore.get(snapshotAtom),
+    subscribe: (listener: () => void) => sharedStore.sub(snapshotAtom, listener),
     /** Returns the unregister function. Nothing is prepared without a consumer. */
     registerConsumer(): () => void {
       consumers += 1;

@@ -61,16 +61,13 @@ export async function chooseScreen(onPicked?: () => void): Promise<boolean> {
   return true;
 }
 
-const snapshotAtom = atom(webPublisherController.getSnapshot());
-export const webPublisherAtom = atom((get) => get(snapshotAtom));
-
-webPublisherController.subscribe(() => sharedStore.set(snapshotAtom, webPublisherController.getSnapshot()));
+export const webPublisherAtom = atom((get) => get(webPublisherController.snapshotAtom));
 
 /** A capture or a file of this computer, sent by the browser in real time. */
 streaming.addPipeline({
   name: "browser",
   stateAtom: atom((get) => {
-    const { status } = get(snapshotAtom).lifecycle;
+    const { status } = get(webPublisherAtom).lifecycle;
     if (status === "starting" || status === "stopping") return status;
     if (status === "publishing") return "live";
     return status === "preview" || get(selectedBrowserFileAtom) ? "ready" : "idle";
