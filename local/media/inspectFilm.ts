@@ -39,11 +39,11 @@ export interface InspectedFilm {
 
 /**
  * Decodes a file, or the parts of one, with the installed ffmpeg. Rejects on any decoding error. Frames are read as
- * they are stored, or `upright` as a player shows them.
+ * they are stored, or `upright` as a player shows them. `deinterlaced`, a number is that of a frame's first field.
  */
 export function inspectFilm(
   film: string | (Uint8Array | Blob)[],
-  { upright = false } = {},
+  { upright = false, deinterlaced = false } = {},
 ): Promise<InspectedFilm> {
   return inTemporaryFolder(async (folder) => {
     const at = (name: string) => join(folder, name);
@@ -72,6 +72,7 @@ export function inspectFilm(
       ...[...words(`-filter_threads 1 -copyts ${upright ? "" : "-noautorotate"} -threads 1 -i`), path],
       ...words(`${everyFrame} -f framemd5 -`),
       ...[
+        ...words(deinterlaced ? "-vf bwdif=mode=send_frame" : ""),
         ...words(`${everyFrame} -s ${READ_SIZE.width}x${READ_SIZE.height} -pix_fmt gray -f rawvideo`),
         at("pixels"),
       ],

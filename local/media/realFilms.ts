@@ -19,9 +19,12 @@ export interface RealFilm extends TestFilmOptions {
   edit?(bytes: Buffer): Buffer;
   /** The installed ffmpeg can't read it right after the edit. */
   isUnreadable?: boolean;
+  isInterlaced?: boolean;
 }
 
 const H264_422 = "-c:v libx264 -preset veryfast -g 25";
+/** The two fields of a frame show different numbers. */
+const FIELDS = "-flags +ildct+ilme -vf phase=b,setfield=tff";
 const OPEN_GOP = `${H264} -x264-params open-gop=1:b-adapt=0:ref=1:b-pyramid=none`;
 
 /** Films with the traits of those that cameras, editors and recorders write. Each of them once arrived wrong. */
@@ -61,6 +64,12 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
     extension: "mov",
     seconds: 11,
     video: `${H264_422} -sc_threshold 0 -pix_fmt yuv422p10le -x264-params open-gop=1`,
+  },
+  "interlaced H.264": { video: `${FIELDS} ${H264}`, isInterlaced: true },
+  "interlaced ProRes": {
+    extension: "mov",
+    video: `${FIELDS},format=yuv422p10le ${PRORES}`,
+    isInterlaced: true,
   },
   // Encoded into five chunks, of which only the last is extended.
   "silent and turned": {
@@ -136,7 +145,8 @@ export async function writeRealFilm(folder: string, name: string) {
   }
   const unedited = film.isUnreadable && (await inspectFilm(path, { upright: true }));
   if (film.edit) await writeFile(path, film.edit(await readFile(path)));
-  return { path, original: unedited || (await inspectFilm(path, { upright: true })) };
+  const deinterlaced = film.isInterlaced;
+  return { path, original: unedited || (await inspectFilm(path, { upright: true, deinterlaced })) };
 }
 
 /** Describes QuickTime's 24-bit PCM as MP4 does, which this ffmpeg can't write. */

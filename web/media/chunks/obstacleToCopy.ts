@@ -1,3 +1,4 @@
+import { parseH264Config } from "../container/h264SliceHeader";
 import { changesDescription } from "../container/sampleTable";
 import { type ChunkSource, requireVideoTrack } from "./chunkSource";
 import { editListInfo } from "./editList";
@@ -18,6 +19,8 @@ export async function findObstacleToCopy({ file, movie }: ChunkSource): Promise<
     return "the edit list ends among B-frames — re-encoding so playback ends on the last shown frame";
   if (changesDescription(track))
     return "the video changes its sample description — re-encoding for one decoder";
+  if (track.avcConfig && parseH264Config(track.avcConfig)?.sps.isFrameOnly === false)
+    return "the video can be interlaced, and players would show comb lines — re-encoding it progressive";
   if (!(await canStartOnKeyframes(file, track)))
     return "H.264 with open GOPs, on which decoders can't start — re-encoding so that viewers can join and seek at any time";
 }

@@ -14,6 +14,8 @@ const MATRIX_NAMES: Readonly<Partial<Record<number, string>>> = {
 };
 /** Motion JPEG, which has a matrix of its own, whatever its size. */
 const JPEG_FOURCCS = ["jpeg", "mjpa", "mjpb"];
+/** One progressive frame for each interlaced one, so that frame numbers hold. Other frames pass unchanged. */
+const DEINTERLACE = "bwdif=mode=send_frame:deint=interlaced";
 /** Without these, FFmpeg rounds down, and black and white miss their levels. */
 const EXACT_COLOURS = "flags=bicubic+accurate_rnd+full_chroma_int+full_chroma_inp";
 
@@ -22,7 +24,7 @@ const EXACT_COLOURS = "flags=bicubic+accurate_rnd+full_chroma_int+full_chroma_in
  * Colours become BT.709 in limited range, which every player assumes; HDR keeps its values.
  */
 export function pictureFilter(track: MovTrack): string {
-  const size = "scale=trunc(iw/2)*2:trunc(ih/2)*2";
+  const size = `${DEINTERLACE},scale=trunc(iw/2)*2:trunc(ih/2)*2`;
   if (track.dolbyVision || HDR_TRANSFERS.includes(track.colour?.transfer ?? 0)) return size;
   const colours = `in_color_matrix=${sourceMatrix(track)}:out_color_matrix=bt709:out_range=tv`;
   return `${size}:${colours}:${EXACT_COLOURS},setparams=colorspace=bt709:range=tv`;
