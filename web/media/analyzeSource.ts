@@ -9,8 +9,8 @@ import {
   scanHevcRandomAccess,
 } from "./chunks/hevcRandomAccess";
 import {
+  assertTranscodable,
   checkMediaPackageIngest,
-  checkTranscodable,
   dolbyVisionColourWarning,
   isNearConstantFrameRate,
   isSpsVuiFixable,
@@ -212,11 +212,8 @@ async function openMp4(file: SourceFile, signal?: AbortSignal, isRemuxed = false
   }
   const source = await openChunkSource(file, { ftyp, moov });
   checkMovie(file, source.movie, { isFragmented });
-  const track = requireVideoTrack(source.movie);
   // Only what FFmpeg can decode is ever copied.
-  const verdict = checkTranscodable(track);
-  if (!verdict.ok)
-    throw new UnsupportedCodecError(verdict.reason, track.codecFourCC || "unknown", track.videoBitDepth);
+  assertTranscodable(requireVideoTrack(source.movie));
   if (isFragmented && file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw fragmentedTooLarge(file);
   return { source, mdat, isFragmented };
 }

@@ -6,14 +6,14 @@ import {
   isHevcFourcc,
 } from "../container/fourcc";
 import { type MovTrack, totalSamples } from "../container/sampleTable";
+import { isSourceAnalysisError } from "../container/sourceAnalysisError";
 import { averageFrameRate, nearestAcceptedRate, samplesByDuration } from "./frameRates";
 
 const RATE_TOLERANCE = 0.001;
 const CONSTANT_RATE_SHARE = 0.95;
 const NEAR_CONSTANT_TOLERANCE = 0.02;
 const H264_NON_420_PROFILES = [122, 244, 44];
-export const NO_VIDEO_TEXT = "No video track found in this file.";
-const NO_VIDEO: IngestVerdict = { ok: false, reason: NO_VIDEO_TEXT };
+const NO_VIDEO: IngestVerdict = { ok: false, reason: "No video track found in this file." };
 
 const OTHER_CODEC_LABELS: [fourccs: string[], label: string][] = [
   [["AVdh", "AVdn", "AVd1", "AVdj"], "DNxHD/DNxHR video"],
@@ -39,6 +39,10 @@ export class UnsupportedCodecError extends Error {
     super(message);
   }
 }
+
+/** Whether the file is to blame, and another try won't help. */
+export const isFileRefusal = (error: unknown): error is Error =>
+  error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
 
 /** Whether the video can be copied into HLS segments as it is. The first failing check gives the reason. */
 export function checkMediaPackageIngest(
@@ -77,6 +81,12 @@ export function checkTranscodable(track: MovTrack | null | undefined): IngestVer
   if (!AV1_FOURCCS.has(track.codecFourCC)) return { ok: true };
   const label = codecLabel(track.codecFourCC, track.videoBitDepth);
   return { ok: false, reason: `${label} isn't supported. Please convert your video to MP4 and try again.` };
+}
+
+export function assertTranscodable(track: MovTrack | null): void {
+  const verdict = checkTranscodable(track);
+  if (!verdict.ok)
+    throw new UnsupportedCodecError(verdict.reason, track?.codecFourCC || "unknown", track?.videoBitDepth);
 }
 
 export const isSpsVuiFixable = (verdict: IngestVerdict) => !verdict.ok && verdict.fixable === "sps-vui";

@@ -15,11 +15,10 @@ import { editListInfo, shownSampleCount } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
 import {
+  assertTranscodable,
   checkMediaPackageIngest,
-  checkTranscodable,
   dolbyVisionColourWarning,
   isSpsVuiFixable,
-  NO_VIDEO_TEXT,
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
 import { findObstacleToCopy } from "../../../media/chunks/obstacleToCopy";
@@ -77,9 +76,7 @@ export async function processFile(
   const file = new File(parts, regular.name, { type: regular.type });
   const { movie } = source;
   checkMovie(file, movie);
-  const track = movie.videoTrack;
-  if (!track) throw new UnsupportedCodecError(NO_VIDEO_TEXT, "unknown");
-
+  const track = requireVideoTrack(movie);
   const warning = dolbyVisionColourWarning(track);
   if (warning) {
     callbacks.onWarning?.({ code: "dolby-vision-colour", message: warning });
@@ -87,7 +84,7 @@ export async function processFile(
   }
   const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, source, track, mdat);
   run.log(`[codec-check] ${track.codecFourCC} — mode:${mode}`);
-  if (mode === "transcode") assertTranscodable(track);
+  if (mode === "transcode") checkPeakBitrate(track);
   else if (isHevcFourcc(track.codecFourCC)) callbacks.onH265Copy?.();
 
   const isSmall = file.size < run.options.sizeThreshold;
@@ -112,7 +109,8 @@ function losesFrames(movie: ParsedMovie, mdat: TopLevelAtom): boolean {
   return !assignPreroll(planChunks(movie, targetChunkDuration, mdat), track, closedGopKeyframes(track));
 }
 
-async function openRegularMp4(run: PipelineRun, picked: File) {
+/** Rejects as `processFile` does, if the file's headers and tables tell that it will. Reads no media. */
+export async function checkFile(picked: File) {
   const scan = await scanTopLevelAtoms(picked);
   checkBoxes(picked, scan);
   if (!scan.moov) {
@@ -121,9 +119,15 @@ async function openRegularMp4(run: PipelineRun, picked: File) {
       "unknown",
     );
   }
-  if (!scan.isFragmented) return { ...scan, moov: scan.moov, file: picked };
+  const movie = await parseMoov(await readMoov(picked, scan.moov));
+  checkMovie(picked, movie, scan);
+  assertTranscodable(movie.videoTrack);
+  return { ...scan, moov: scan.moov, file: picked };
+}
 
-  checkMovie(picked, await parseMoov(await readMoov(picked, scan.moov)), scan);
+async function openRegularMp4(run: PipelineRun, picked: File) {
+  const checked = await checkFile(picked);
+  if (!checked.isFragmented) return checked;
   run.log("[fmp4] fragmented MP4 — remuxing the container so it can be chunked");
   const manager = new FfmpegManager();
   const file = await run.withWorkers(
@@ -209,15 +213,13 @@ async function chooseRoute(
   return { mode: "remux", bitstreamFilters, prefersWholeFile: !cutsOnIdrs && !endsEarly };
 }
 
-function assertTranscodable(track: MovTrack): void {
-  const refusal = (text: string) =>
-    new UnsupportedCodecError(text, track.codecFourCC || "unknown", track.videoBitDepth);
-  const verdict = checkTranscodable(track);
-  if (!verdict.ok) throw refusal(verdict.reason);
+function checkPeakBitrate(track: MovTrack): void {
   const { peakBytes } = peakWindowBytes(track, 1);
   if (peakBytes / TRANSCODE_SIZE_RATIO > SEGMENT_BYTE_TARGET) {
-    throw refusal(
+    throw new UnsupportedCodecError(
       `Source peak bitrate (${((peakBytes * 8) / 1e6).toFixed(0)} Mbps) is too high to fit MediaPackage's 20 MB-per-segment limit even at 1s segments. Please re-export at a lower bitrate or use a shorter clip.`,
+      track.codecFourCC,
+      track.videoBitDepth,
     );
   }
 }

@@ -1,12 +1,13 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, MediaPackageError, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { toast } from "../../../ui/toast";
-import { processFile } from "../pipeline/processFile";
+import { checkFile, processFile } from "../pipeline/processFile";
 import {
   abandonUnfinishedChannels,
   addMediaPackageFiles,
@@ -23,7 +24,7 @@ import {
 } from "./mediaPackageState";
 
 vi.mock("../../../lib/delay", () => ({ delay: () => new Promise((resolve) => setTimeout(resolve)) }));
-vi.mock("../pipeline/processFile", () => ({ processFile: vi.fn() }));
+vi.mock("../pipeline/processFile", () => ({ checkFile: vi.fn(async () => {}), processFile: vi.fn() }));
 vi.mock("../pipeline/readElementDuration", () => ({ readElementDuration: async () => 10 }));
 vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
 
@@ -87,6 +88,13 @@ test("takes five files, but no sixth, and lists finished ones after a reload", a
   updateMediaPackageQueue(() => []);
   await syncMediaPackageChannels({ force: true });
   await expectState(ready, 5);
+});
+
+test("a film that no channel takes gets none", async () => {
+  vi.mocked(checkFile).mockRejectedValueOnce(new UnsupportedCodecError("Please upload an MP4.", "unknown"));
+  await add("a");
+  expect(getMediaPackageQueue()).toMatchObject([{ status: "error", error: "Please upload an MP4." }]);
+  expect(mediaPackageApi.claimChannel).not.toHaveBeenCalled();
 });
 
 test("the first file begins while the second one still waits for its channel", async () => {

@@ -262,6 +262,8 @@ async function claimFor(item: PickedItem, thumbnailUrl?: string) {
       return mediaPackageApi.claimChannel(claim);
     }, signal);
   try {
+    const { refuseUnusable } = await import("./processQueue");
+    if (await refuseUnusable(item, file)) return;
     const channel = await claimOnce().catch(async (error: unknown) => {
       if (!isConflict(error)) throw error;
       await syncMediaPackageChannels({ force: true });

@@ -1,10 +1,9 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
 import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
-import { errorMessage } from "../../../lib/errorMessage";
-import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
+import { isFileRefusal, UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
-import { FileChangedError, isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { FileChangedError } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
@@ -14,8 +13,9 @@ import { currentChannelAtom, isSendingAtom, type MediaPackageItem } from "../../
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
+import { refusalText } from "../../refusalText";
 import type { Degradation, PipelineCallbacks, PipelineProgress } from "../pipeline/PipelineRun";
-import { processFile } from "../pipeline/processFile";
+import { checkFile, processFile } from "../pipeline/processFile";
 import { readElementDuration } from "../pipeline/readElementDuration";
 import { ChannelSink } from "./ChannelSink";
 import {
@@ -79,6 +79,20 @@ function endWatch(id: string): void {
   if (signsOfLife.size > 0) return;
   clearInterval(heartbeat);
   page.__mpProcessingActive = undefined;
+}
+
+/** Refuses a film that no channel takes before it gets one, and not hours later. Returns whether it did. */
+export async function refuseUnusable({ id, name }: MediaPackageItem, file: File): Promise<boolean> {
+  const error: unknown = await checkFile(file).catch((reason: unknown) => reason);
+  if (!isFileRefusal(error)) return false;
+  showRefusal(name, error);
+  updateMediaPackageItem(id, { status: "error", error: refusalText(error) });
+  return true;
+}
+
+function showRefusal(name: string, error: unknown): void {
+  if (isFileRefusal(error))
+    toast.error(`Can't upload ${name}`, refusalText(error), { group: "mediapackage-codec-reject" });
 }
 
 let isFollowing = false;
@@ -162,13 +176,12 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       console.error(`[MediaPackage] pipeline failed for "${item.name}":`, error);
       const tags = { pipeline: "mediapackage", codec: isCodecRefused ? error.codecFourCC : undefined };
       captureException(error, { level: "error", tags, extra: { ...extra, channelId } });
-      if (isCodecRefused || isSourceAnalysisError(error))
-        toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
+      showRefusal(item.name, error);
     }
     const isChanged = error instanceof FileChangedError;
     // FFmpeg would give another reason.
     const isUnreadable = !(await isReadable(file));
-    updateItem({ status: "error", error: errorMessage(error), isChanged, isUnreadable });
+    updateItem({ status: "error", error: refusalText(error), isChanged, isUnreadable });
     // The room plays on what was pushed. The presenter gives the channel back by removing the file.
     if (!isSourceInUse(isFileWithKey(channelId))) await releaseItemChannel(id);
   } finally {

@@ -1,9 +1,6 @@
 import { backoffMs } from "../../../lib/backoff";
-import { errorMessage } from "../../../lib/errorMessage";
 import { isSameName } from "../../../lib/fileNames";
-import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
-import { isSourceAnalysisError, UnsupportedFormatError } from "../../../media/container/sourceAnalysisError";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { isFileRefusal } from "../../../media/chunks/ingestVerdict";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
 import { atom, sharedStore } from "../../../stores/sharedStore";
@@ -21,6 +18,7 @@ import { DamType, SourceType } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
+import { refusalText } from "../../refusalText";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
 import { endStallTracking } from "../engine/uploadAnalytics";
 import { keepUploadRecords } from "../resume/keepUploadRecords";
@@ -146,8 +144,8 @@ export class UploadQueueProcessor {
     const text = refusalText(error);
     if (why === "refused" || why === "changed") {
       endStallTracking(id, "failed");
-      const isAboutFile = error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
-      if (isAboutFile) toast.error("Can't upload this file", text, { group: "hls-upload-codec-reject" });
+      if (isFileRefusal(error))
+        toast.error("Can't upload this file", text, { group: "hls-upload-codec-reject" });
       else toast.error("Upload failed", text, { group: "hls-upload-error" });
     }
     uploadQueue.tell(id, { type: "stopped", why, error: text, hasStored });
@@ -222,13 +220,6 @@ export class UploadQueueProcessor {
       this.rest();
     }
   }
-}
-
-/** The desktop app plays formats that the page can't convert. DRM needs a buffered file. */
-function refusalText(error: unknown): string {
-  const isFormat = error instanceof UnsupportedFormatError || error instanceof UnsupportedCodecError;
-  const canPlay = isFormat && desktopBridge() && !sharedStore.get(drmActiveAtom);
-  return canPlay ? `${errorMessage(error)} You can also present it in real time.` : errorMessage(error);
 }
 
 const noteOutage = (outage: Outage | null) => sharedStore.set(uploadOutageAtom, outage);

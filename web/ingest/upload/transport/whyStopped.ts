@@ -1,11 +1,7 @@
 import { apiErrorStatus } from "../../../api/errors";
 import { mayPass } from "../../../lib/retry";
-import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
-import {
-  FileChangedError,
-  isSourceAnalysisError,
-  isUnreadableFile,
-} from "../../../media/container/sourceAnalysisError";
+import { isFileRefusal } from "../../../media/chunks/ingestVerdict";
+import { FileChangedError, isUnreadableFile } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import type { UploadFile } from "../../../stores/uploadQueueState";
@@ -23,11 +19,7 @@ export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">
   if (error instanceof UploadStalledError && !(await isReadable(file))) return "file";
   // FFmpeg's own files come from the service. A 401 about the session may pass, too.
   if (isOutage(error) || mayPass(error) || error instanceof FfmpegUnavailableError) return "outage";
-  const isRefused =
-    error instanceof UnsupportedCodecError ||
-    isSourceAnalysisError(error) ||
-    error instanceof PlanLockedError;
-  return isRefused ? "refused" : "fault";
+  return isFileRefusal(error) || error instanceof PlanLockedError ? "refused" : "fault";
 }
 
 export const outageOf = (error: unknown): Outage =>
