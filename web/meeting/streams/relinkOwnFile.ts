@@ -1,7 +1,3 @@
-import { damPublishAnalyticsPropsWithCache } from "../../analytics/damPublishProps";
-import { isDrmAsset } from "../../analytics/drmAssets";
-import { resumeLivePublish } from "../../analytics/livePublishes";
-import { drmActiveAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { arePublisherHeartbeatsSent } from "../../realtime/publisherHeartbeat";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
@@ -9,9 +5,9 @@ import { isSameSource, type SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
-import { joinRoom, leaveJoinedRoom, noteFinished, showHeldRoom } from "../../streaming/seat/heldRoom";
+import { resumeFile } from "../../streaming/resumeFile";
+import { joinRoom, leaveJoinedRoom, noteFinished } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
-import { resumeWatermark } from "../../streaming/setWatermark";
 import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { isDesktopApp } from "./streamsState";
@@ -36,12 +32,8 @@ export function createOwnFileLink() {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
     if (!isComplete) return;
     if (isDuplicate) return noteFinished(roomId);
-    if (!ownSeat.resume("buffered", { sourceType: "meeting-room" })) return;
-    const record = ownSeat.record();
-    if (record) showHeldRoom(record, { type: "dam", damFile: restoreFile(assetId, damType) });
-    resumeWatermark();
-    const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
-    resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
+    const hasResumed = ownSeat.resume("buffered", { sourceType: "meeting-room" });
+    if (hasResumed) resumeFile(roomId, restoreFile(assetId, damType));
   };
 
   return {

@@ -13,8 +13,8 @@ import { userCell } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
-import { showHeldRoom } from "../../streaming/seat/heldRoom";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { resumeSource } from "../../streaming/sources";
 import { meetingClientsAtom } from "../../streaming/store/openMeetings";
 import { StreamFooter } from "./StreamFooter";
 
@@ -47,7 +47,7 @@ it("stops a presentation while the network is gone, and frees its seat once that
   const { signal } = new AbortController();
   await ownSeat.take({} as never, { pipeline: "engine", source: { streamType: "webrtc" } }, signal);
   const record = ownSeat.record();
-  if (record) showHeldRoom(record, { type: "window", windowId: 7 });
+  if (record) resumeSource(record.roomId, { type: "window", windowId: 7 });
   sharedStore.set(streamingStatusAtom, { publishers: { janus: "publishing" } });
   const host = document.createElement("div");
   const root = createRoot(host);

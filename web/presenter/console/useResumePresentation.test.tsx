@@ -10,8 +10,8 @@ import { testSocket } from "../../realtime/testSocket";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { showHeldRoom } from "../../streaming/seat/heldRoom";
 import { ownSeat } from "../../streaming/seat/ownSeat";
+import { resumeSource } from "../../streaming/sources";
 import { useResumePresentation } from "./useResumePresentation";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -56,7 +56,7 @@ it("keeps what is started while the page still asks for the file of the presenta
   const { signal } = new AbortController();
   await ownSeat.take({} as never, { pipeline: "engine", source: { streamType: "webrtc" } }, signal);
   const record = ownSeat.record();
-  if (record) showHeldRoom(record, { type: "window", windowId: 7 });
+  if (record) resumeSource(record.roomId, { type: "window", windowId: 7 });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(fetch).toHaveBeenCalled();
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("2");

@@ -1,10 +1,6 @@
 import { useEffect } from "react";
 import { withTimeout } from "../../../src/shared/withTimeout";
-import {
-  endLivePublishes,
-  reportOrphanedLivePublishes,
-  resumeLivePublish,
-} from "../../analytics/livePublishes";
+import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/livePublishes";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { isSameGrantedFile, readBufferedUploadResume } from "../../ingest/upload/resume/resumeRecord";
@@ -17,11 +13,9 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { type UploadQueueItem, upsertUploadItemAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
-import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
+import { resumeFile } from "../../streaming/resumeFile";
 import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
-import { resumeWatermark } from "../../streaming/setWatermark";
-import { resumeSource } from "../../streaming/sources";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
 import { showPageCrashed } from "../../streaming/store/streamNotices";
 
@@ -73,10 +67,8 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
 
   const stored = restoreFile(assetId, damType);
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
-  resumeSource(own.roomId, { type: "dam", damFile });
-  resumeWatermark();
+  resumeFile(own.roomId, damFile);
   if (upload && !uploadQueue.getItemById(assetId)) sharedStore.set(upsertUploadItemAtom, upload);
-  resumeLivePublish("dam", damPublishRecord(damFile, own.roomId));
 }
 
 /** Null if it can't go on. */

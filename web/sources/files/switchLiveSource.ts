@@ -12,7 +12,7 @@ import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordCh
 import { keepsLoop } from "../../playback/sync/shortFilm";
 import type { SelectedDamFile, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
+import { damPublishRecord } from "../../streaming/resumeFile";
 import { switchInRoom } from "../../streaming/sources";
 import { openMeetingsAtom } from "../../streaming/store/openMeetings";
 import { toast } from "../../ui/toast";

@@ -1,15 +1,14 @@
-import { damPublishAnalyticsPropsWithCache } from "../../analytics/damPublishProps";
-import { isDrmAssetRecord } from "../../analytics/drmAssets";
 import { MixpanelEvent } from "../../analytics/events";
-import { endLivePublishes, type LivePublish, startLivePublish } from "../../analytics/livePublishes";
+import { endLivePublishes, startLivePublish } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
-import { isOtherCut, type SelectedDamFile } from "../../stores/selectedSource";
+import { isOtherCut } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../promptForGraphicsAcceleration";
+import { damPublishRecord } from "../resumeFile";
 import { nothingSelected, type Seat, seatSource } from "../seat/publisherSeat";
 import { storeBufferedSource } from "../store/publisherRecords";
 import { playbackStateAtom } from "../store/streamingState";
@@ -28,12 +27,6 @@ export interface BufferedDeps {
   /** Sends "publisher-ready". */
   announceReady: (sourceType: ReturnType<typeof seatSource>) => void;
   loopRoom: (roomId: string) => void;
-}
-
-/** The analytics record of presenting a buffered file. */
-export function damPublishRecord(file: SelectedDamFile, roomId: string): LivePublish {
-  const drm = isDrmAssetRecord({ ...file, drmOn: sharedStore.get(drmActiveAtom) });
-  return damPublishAnalyticsPropsWithCache({ ...file, roomId, drm });
 }
 
 /** Files that viewers load from storage. The page only holds the seat; the room's record does the rest. */

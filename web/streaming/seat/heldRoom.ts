@@ -4,11 +4,6 @@ import { sharedStore } from "../../stores/sharedStore";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { showStreamLapsed } from "../store/streamNotices";
 import { ownSeat } from "./ownSeat";
-import type { SeatRecord } from "./seatRecord";
-
-/** From now on the page counts as presenting there. `source` is what was selected for it. */
-export const showHeldRoom = ({ roomId, pipeline }: SeatRecord, source?: SelectedSource): void =>
-  setPublisherRoomId(roomId, source, pipeline);
 
 /**
  * The panels show the file that the service lists as the participant's own, also when another page of theirs presents
