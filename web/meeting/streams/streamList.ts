@@ -104,16 +104,11 @@ export function withStarted(given: StreamList, entry: StreamEntry): StreamList {
   };
 }
 
-export function withStopped(list: StreamList, roomId: string): StreamList {
-  const entry = entryOfRoom(list, roomId);
-  return {
-    ...list,
-    streams: entry ? list.streams.filter((one) => one !== entry) : list.streams,
-    videoRooms: list.videoRooms.filter(({ id }) => id !== roomId),
-    watermarks: omitKeys(list.watermarks, [roomId]),
-    owners: omitKeys(list.owners, [roomId]),
-  };
-}
+export const withStopped = (list: StreamList, roomId: string): StreamList => ({
+  ...withoutRoom(list, roomId),
+  watermarks: omitKeys(list.watermarks, [roomId]),
+  owners: omitKeys(list.owners, [roomId]),
+});
 
 /** The next to watch the room waits for the service's response. */
 export const withoutVideoRoom = (list: StreamList, roomId: string): StreamList => ({
@@ -123,7 +118,7 @@ export const withoutVideoRoom = (list: StreamList, roomId: string): StreamList =
 
 export const withoutRoom = (list: StreamList, roomId: string): StreamList => ({
   ...withoutVideoRoom(list, roomId),
-  streams: list.streams.filter((entry) => entry.roomId !== roomId),
+  streams: entryOfRoom(list, roomId) ? list.streams.filter((entry) => entry.roomId !== roomId) : list.streams,
 });
 
 export function withStaleRoom(list: StreamList, roomId: string): StreamList {
@@ -145,24 +140,9 @@ export function withWatermark(list: StreamList, roomId: string, watermark: RoomW
 }
 
 export function withVideoRoom(list: StreamList, answer: WatchAnswer): StreamList {
-  const { roomId, userId, pin, streamType, server, damMetadata, mirisMetadata, sourceType } = answer;
-  const record: VideoRoomRecord = {
-    id: roomId,
-    userId,
-    pin: pin ?? "",
-    streamType,
-    server,
-    damMetadata,
-    mirisMetadata,
-    sourceType,
-  };
-  const isKnown = list.videoRooms.some(({ id }) => id === roomId);
-  return {
-    ...list,
-    videoRooms: isKnown
-      ? list.videoRooms.map((one) => (one.id === roomId ? record : one))
-      : [...list.videoRooms, record],
-  };
+  const { roomId: id, userId, pin, streamType, server, damMetadata, mirisMetadata, sourceType } = answer;
+  const record = { id, userId, pin: pin ?? "", streamType, server, damMetadata, mirisMetadata, sourceType };
+  return { ...list, videoRooms: [...list.videoRooms.filter((one) => one.id !== id), record] };
 }
 
 export const withSourceType = (list: StreamList, roomId: string, sourceType: string): StreamList => ({

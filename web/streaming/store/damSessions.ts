@@ -1,23 +1,14 @@
 import { atom, type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
-import type { DamType } from "../../stores/vocabulary";
+import { DamType } from "../../stores/vocabulary";
 
-interface AtomFamily<Value> {
-  (damType: DamType): PrimitiveAtom<Value>;
-  reset(): void;
-}
-
-function atomFamily<Value>(initial: Value): AtomFamily<Value> {
+function atomFamily<Value>(initial: Value): (damType: DamType) => PrimitiveAtom<Value> {
   const atoms = new Map<DamType, PrimitiveAtom<Value>>();
-  const family = (damType: DamType) => {
+  return (damType) => {
     const known = atoms.get(damType) ?? atom(initial);
     atoms.set(damType, known);
     return known;
   };
-  const reset = () => {
-    for (const one of atoms.values()) sharedStore.set(one, () => initial);
-  };
-  return Object.assign(family, { reset });
 }
 
 /** When a storage provider's token ends, in milliseconds since the epoch. */
@@ -37,6 +28,8 @@ export const damSessionActions = {
 };
 
 provideSignOutCleaner("damSessions", () => {
-  damTokenExpiryAtomFamily.reset();
-  damAuthFailedAtomFamily.reset();
+  for (const damType of Object.values(DamType)) {
+    damSessionActions.setTokenExpiry(damType, null);
+    damSessionActions.setAuthFailed(damType, false);
+  }
 });

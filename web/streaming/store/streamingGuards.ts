@@ -20,28 +20,16 @@ export function setModeSwitchInProgress(isInProgress: boolean): void {
 
 export const isModeSwitchInProgress = (): boolean => modeSwitchInProgress;
 
-function createHolds(expiryMs: number) {
-  let held = 0;
-  return {
-    isHeld: () => held > 0,
-    hold(): () => void {
-      held += 1;
-      let isReleased = false;
-      const release = () => {
-        if (isReleased) return;
-        isReleased = true;
-        clearTimeout(expiry);
-        held -= 1;
-      };
-      const expiry = setTimeout(release, expiryMs);
-      return release;
-    },
-  };
+const userStops = new Set<object>();
+export const isUserStopInProgress = (): boolean => userStops.size > 0;
+/** Returns the function that ends it. */
+export function beginUserStop(): () => void {
+  const stop = {};
+  userStops.add(stop);
+  const end = () => void userStops.delete(stop);
+  setTimeout(end, OWN_STOP_GRACE_MS);
+  return end;
 }
-
-const userStops = createHolds(OWN_STOP_GRACE_MS);
-export const beginUserStop = userStops.hold;
-export const isUserStopInProgress = userStops.isHeld;
 
 /** Wall-clock milliseconds; infinite while the engine's source is being set up again. */
 let hdrReinitDeadline = 0;

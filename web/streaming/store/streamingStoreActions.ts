@@ -33,13 +33,9 @@ export const streamingStoreActions = {
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
     sharedStore.set(meetingClientsAtom, (known) => {
-      const platforms = known ?? {};
-      if (platform === "unknown") {
-        if (!Object.hasOwn(platforms, meetingId)) return platforms;
-        const { [meetingId]: _closed, ...others } = platforms;
-        return others;
-      }
-      return platforms[meetingId] === platform ? platforms : { ...platforms, [meetingId]: platform };
+      const clients = { ...known, [meetingId]: platform };
+      if (platform === "unknown") delete clients[meetingId];
+      return clients;
     });
   },
   clearConnectedPlatforms: (): void => sharedStore.set(meetingClientsAtom, {}),
