@@ -5,17 +5,17 @@ import {
   roomPlaybackStatesAtom,
   setRoomPlaybackState,
 } from "../../playback/sync/playbackState";
-import { publisherEvents } from "../../realtime/events/publisher";
-import { streamEvents, type WebrtcPlaybackState } from "../../realtime/events/streams";
-import { hear } from "../../realtime/hear";
+import type { WebrtcPlaybackState } from "../../realtime/events/streams";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { notePlaybackNews } from "./watchAnswers";
 
 const FILE_SOURCES: readonly string[] = [SourceType.File, SourceType.DAM];
 
-function takePlaybackState(state: WebrtcPlaybackState): void {
+/** Takes what the presenter of a real-time file reports. */
+export function takePlaybackState(state: WebrtcPlaybackState): void {
   const { roomId, currentTime = 0, duration = 0, isPlaying = false, isLooping = false, sourceType } = state;
+  notePlaybackNews(roomId);
   if (state.cleared) {
     clearRoomPlayback(roomId);
     return;
@@ -35,23 +35,9 @@ function takePlaybackState(state: WebrtcPlaybackState): void {
   });
 }
 
-/** Follows what the presenters of real-time files report. Returns the function that ends this. */
-export function followPlaybackStates(): () => void {
-  const stopStates = hear(streamEvents, {
-    "webrtc-playback-state": (state) => {
-      notePlaybackNews(state.roomId);
-      takePlaybackState(state);
-    },
-  });
-  const stopSwitches = hear(publisherEvents, {
-    "switch-source": ({ roomId, sourceType }) => {
-      if (sourceType && !FILE_SOURCES.includes(sourceType.toLowerCase())) clearRoomPlayback(roomId);
-    },
-  });
-  return () => {
-    stopStates();
-    stopSwitches();
-  };
+/** Of another source than a file there is nothing to follow. */
+export function takeSourceSwitch(roomId: string, sourceType: string | undefined): void {
+  if (sourceType && !FILE_SOURCES.includes(sourceType.toLowerCase())) clearRoomPlayback(roomId);
 }
 
 /** Another meeting has other rooms. */

@@ -11,7 +11,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { endUnlessSeen } from "../../streaming/seat/refusedPresentation";
 import { openMeetingStreams } from "./meetingStreams";
-import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
+import { forgetPlaybackStates, takePlaybackState, takeSourceSwitch } from "./playbackStateListener";
 import { tellRoomEvent } from "./roomEvents";
 import { entryOfRoom } from "./streamList";
 import { streamListAtom } from "./streamsState";
@@ -83,16 +83,19 @@ export function openStreamsConnection() {
         watch.takeRefusal(refusal.roomId, refusal.error, refusal.code);
         takeWatchRefusal(refusal, streams);
       },
+      "webrtc-playback-state": takePlaybackState,
       "miris-shared-orientation-control": ({ roomId, sharedOrientationControl }) =>
         streams.takeSharedOrientation(roomId, sharedOrientationControl),
     }),
     hear(publisherEvents, {
-      "switch-source": ({ roomId, sourceType }) => streams.takeSwitch(roomId, sourceType),
+      "switch-source": ({ roomId, sourceType }) => {
+        streams.takeSwitch(roomId, sourceType);
+        takeSourceSwitch(roomId, sourceType);
+      },
     }),
     hear(playbackEvents, {
       "dam-source-changed": ({ roomId, damStats }) => damStats && streams.takeFilm(roomId, damStats),
     }),
-    followPlaybackStates(),
   ];
 
   const stopFollowing = onEachConnection(({ signal }) => {
