@@ -4,8 +4,6 @@ import {
   isGatewayAwaitedAtom,
   isJanusPublishingAtom,
   type PresentationWork,
-  publisherRoomIdAtom,
-  screenshareRoomIdAtom,
   streamingLoadingDirectionAtom,
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom, ownPresentationAtom } from "./meetingRoomState";
@@ -101,5 +99,5 @@ export const isPresentationUnderWayAtom = atom((get) => get(presentationAtom).ph
 
 /** The room of this page's presentation, or of the screen that another window of its meeting shares. */
 export const presentedRoomIdAtom = atom(
-  (get) => get(publisherRoomIdAtom) ?? get(screenshareRoomIdAtom) ?? get(ownBufferedScreenshareRoomIdAtom),
+  (get) => get(heldRoomAtom)?.roomId ?? get(ownBufferedScreenshareRoomIdAtom),
 );

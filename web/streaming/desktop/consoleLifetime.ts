@@ -2,13 +2,13 @@ import { endLivePublishes } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
-import { isMirisStreamingAtom } from "../../stores/activityState";
+import { isMirisStreamingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { abandonUploadsAtom } from "../../stores/uploadQueueState";
 import { ownSeat } from "../seat/ownSeat";
-import { isBufferedLiveAtom, isNativePublishActiveAtom, isScreenshareLiveAtom } from "../store/liveState";
+import { isBufferedLiveAtom, isNativePublishActiveAtom } from "../store/liveState";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
 
@@ -43,7 +43,7 @@ export async function leaveWithTheApp(): Promise<void> {
 export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file or a scene from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom) || sharedStore.get(isMirisStreamingAtom)) return;
-  const isSending = sharedStore.get(isNativePublishActiveAtom) || sharedStore.get(isScreenshareLiveAtom);
+  const isSending = sharedStore.get(isNativePublishActiveAtom) || sharedStore.get(screenshareRoomIdAtom);
   if (isSending && (await isOutageShort())) return;
   const isPublishing = sharedStore.get(isPresentingAtom);
   // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.

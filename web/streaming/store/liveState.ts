@@ -1,4 +1,4 @@
-import { heldRoomAtom, screenshareRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { heldRoomAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 
@@ -10,8 +10,6 @@ const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
   ConnectionStatus.Connected,
 ];
 
-/** The page's buffered screenshare is live, or about to be. */
-export const isScreenshareLiveAtom = atom((get) => get(screenshareRoomIdAtom) !== null);
 export const isBufferedLiveAtom = atom((get) => get(heldRoomAtom)?.pipeline === "buffered");
 
 /** The engine's own account: it publishes, or is connecting to the gateway. */
