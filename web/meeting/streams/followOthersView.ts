@@ -1,3 +1,4 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedSocket } from "../../realtime/socket";
@@ -26,7 +27,7 @@ export function followOthersView(): () => void {
     if (typeof shown === "string") tellWhatOthersSee({ presentationOf: shown });
     else tellWhatOthersSee(shown && isNews ? "it now" : null);
   };
-  const ends = [
+  return combineEnds(
     followAtom(shownAtom, (next) => {
       if (next === undefined) return;
       // The first list may not name yet what has come along with its presenter.
@@ -43,8 +44,5 @@ export function followOthersView(): () => void {
       },
     }),
     () => tellWhatOthersSee(null),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
+import { combineEnds } from "../../lib/combineEnds";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedSocket, useWebSocket } from "../../realtime/socket";
@@ -36,24 +37,22 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
 }
 
 function followStreamNotices(): () => void {
-  const endNotices = hear(streamEvents, {
-    "stream-blocked": takeStreamBlocked,
-    "stream-viewer-counts": ({ counts }) => {
-      if (counts.length === 0) return;
-      const known = sharedStore.get(streamViewerCountsAtom);
-      const listed = counts.map(({ roomId, active, total, viewers = [] }) => [
-        roomId,
-        { active, total, viewers: withLoadingTimes(viewers, known[roomId]?.viewers, performance.now()) },
-      ]);
-      sharedStore.set(streamViewerCountsAtom, { ...known, ...Object.fromEntries(listed) });
-    },
-  });
-  const endOutcomes = followPublishOutcome();
-  return () => {
-    endNotices();
-    endOutcomes();
-    clearPendingPublishRecord();
-  };
+  return combineEnds(
+    hear(streamEvents, {
+      "stream-blocked": takeStreamBlocked,
+      "stream-viewer-counts": ({ counts }) => {
+        if (counts.length === 0) return;
+        const known = sharedStore.get(streamViewerCountsAtom);
+        const listed = counts.map(({ roomId, active, total, viewers = [] }) => [
+          roomId,
+          { active, total, viewers: withLoadingTimes(viewers, known[roomId]?.viewers, performance.now()) },
+        ]);
+        sharedStore.set(streamViewerCountsAtom, { ...known, ...Object.fromEntries(listed) });
+      },
+    }),
+    followPublishOutcome(),
+    clearPendingPublishRecord,
+  );
 }
 
 /** Reports this page's playback state to the service, and follows its updates about the meeting's streams. */

@@ -50,32 +50,29 @@ function followOwnPresentation(): () => void {
     sharedStore.set(ownPresentationAtom, (own) => (own && own.roomId === roomId ? null : own));
   const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
   let heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
-  const endWatch = sharedStore.sub(heldRoomAtom, () => {
-    const before = heldRoomId;
-    heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
-    if (before !== heldRoomId) forget(before);
-  });
-  const endEvents = hear(streamEvents, {
-    "streams-sync": ({ type, streams }) => {
-      if (type === "full") take(streams.find(isOwn));
-    },
-    "stream-started": (entry) => {
-      if (isOwn(entry)) take(entry);
-    },
-    "stream-stopped": ({ roomId }) => forget(roomId),
-    "stream-superseded": ({ oldRoomId }) => forget(oldRoomId),
-  });
-  const endSwitches = hear(playbackEvents, {
-    "dam-source-changed": ({ roomId, assetId, damStats }) =>
-      sharedStore.set(ownPresentationAtom, (own) =>
-        own?.roomId === roomId ? { roomId, assetId: damStats?.assetId ?? assetId } : own,
-      ),
-  });
-  return () => {
-    endWatch();
-    endEvents();
-    endSwitches();
-  };
+  return combineEnds(
+    sharedStore.sub(heldRoomAtom, () => {
+      const before = heldRoomId;
+      heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
+      if (before !== heldRoomId) forget(before);
+    }),
+    hear(streamEvents, {
+      "streams-sync": ({ type, streams }) => {
+        if (type === "full") take(streams.find(isOwn));
+      },
+      "stream-started": (entry) => {
+        if (isOwn(entry)) take(entry);
+      },
+      "stream-stopped": ({ roomId }) => forget(roomId),
+      "stream-superseded": ({ oldRoomId }) => forget(oldRoomId),
+    }),
+    hear(playbackEvents, {
+      "dam-source-changed": ({ roomId, assetId, damStats }) =>
+        sharedStore.set(ownPresentationAtom, (own) =>
+          own?.roomId === roomId ? { roomId, assetId: damStats?.assetId ?? assetId } : own,
+        ),
+    }),
+  );
 }
 
 /** Mounted once by the console. */

@@ -1,4 +1,5 @@
 import { meetingApi } from "../../api/meetingApi";
+import { combineEnds } from "../../lib/combineEnds";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedMeetingId } from "../../realtime/socket";
@@ -42,7 +43,12 @@ export function watchAudience(onGone: () => void): () => void {
     if (emptyChecks >= EMPTY_CHECKS) onGone();
   }
 
-  const ends = [
+  const timer = setInterval(() => void check(), CHECK_INTERVAL_MS);
+  return combineEnds(
+    () => {
+      hasEnded = true;
+      clearInterval(timer);
+    },
     followAtom(reachableMeetingsAtom, (open) => {
       // A capture window is in no meeting, and isn't told of those that are opened after its start.
       for (const { id, client } of open) if (client || ownMeeting !== undefined) meetings.add(id);
@@ -53,12 +59,5 @@ export function watchAudience(onGone: () => void): () => void {
         if (own) isWatched = own.viewers?.some(({ userId }) => isOther(userId)) ?? own.total > 0;
       },
     }),
-  ];
-  const timer = setInterval(() => void check(), CHECK_INTERVAL_MS);
-  void check();
-  return () => {
-    hasEnded = true;
-    clearInterval(timer);
-    for (const end of ends) end();
-  };
+  );
 }
