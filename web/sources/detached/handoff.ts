@@ -1,4 +1,5 @@
 import type * as z from "zod/mini";
+import { combineEnds } from "../../lib/combineEnds";
 import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
@@ -111,9 +112,5 @@ export function subscribeHandoff(meetingId: string | undefined, handlers: Handof
   const byEvent = Object.fromEntries(
     types.map((type) => [EVENT_OF[type], (payload: Payload<typeof type>) => deliver(type, payload)]),
   );
-  const endEvents = hear(screenshareEvents, byEvent);
-  return () => {
-    endChannel();
-    endEvents();
-  };
+  return combineEnds(endChannel, hear(screenshareEvents, byEvent));
 }
