@@ -42,18 +42,11 @@ function readStored(): StoredOverride {
   }
 }
 
-const stored = readStored();
-const unlockedAtom = atom(stored.unlocked);
-const overrideAtom = atom<ScreenshareBitrateOverride>({ webrtc: stored.webrtc, buffered: stored.buffered });
+const storedAtom = atom(readStored());
 
 function change(given: Partial<StoredOverride>): void {
-  const former = sharedStore.get(overrideAtom);
-  const state = normalised({ unlocked: sharedStore.get(unlockedAtom), ...former, ...given });
-  const { unlocked, webrtc, buffered } = state;
-  sharedStore.set(unlockedAtom, unlocked);
-  if (former.webrtc !== webrtc || former.buffered !== buffered) {
-    sharedStore.set(overrideAtom, { webrtc, buffered });
-  }
+  const state = normalised({ ...sharedStore.get(storedAtom), ...given });
+  sharedStore.set(storedAtom, state);
   try {
     localStorage.setItem(SCREENSHARE_BITRATE_STORAGE_KEY, JSON.stringify(state));
   } catch (error) {
@@ -61,9 +54,9 @@ function change(given: Partial<StoredOverride>): void {
   }
 }
 
-export const screenshareBitrateUnlockedAtom = atom((get) => get(unlockedAtom));
+export const screenshareBitrateUnlockedAtom = atom((get) => get(storedAtom).unlocked);
 export const screenshareBitrateOverrideAtom = atom(
-  (get) => get(overrideAtom),
+  (get): ScreenshareBitrateOverride => get(storedAtom),
   (_get, _set, given: Partial<ScreenshareBitrateOverride>) => change(given),
 );
 
@@ -78,14 +71,11 @@ export const resetScreenshareBitrateAtom = atom(null, () =>
   change({ unlocked: false, webrtc: null, buffered: null }),
 );
 
-export const getScreenshareBitrateOverride = () => sharedStore.get(overrideAtom);
-
-export function subscribeScreenshareBitrate(callback: () => void): () => void {
-  return sharedStore.sub(overrideAtom, callback);
-}
+export const getScreenshareBitrateOverride = (): ScreenshareBitrateOverride => sharedStore.get(storedAtom);
+export const subscribeScreenshareBitrate = (callback: () => void) => sharedStore.sub(storedAtom, callback);
 
 export function useSyncScreenshareBitrateToDesktop(): void {
-  const { webrtc } = useAtomValue(overrideAtom);
+  const { webrtc } = useAtomValue(storedAtom);
   useEffect(() => {
     desktopBridge()
       ?.streaming.setScreenshareBitrateOverride(webrtc)
