@@ -25,20 +25,16 @@ import { usePointedAt } from "../../ui/usePointedAt";
 import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
 import { type ChannelFileRow, channelFileRowsAtom, hasChannelFilesAtom } from "./channelFileRows";
 import { MediaPackageFileList } from "./MediaPackageFileList";
-import {
-  type SelectedRowProps,
-  SelectedScreenRow,
-  SelectedScreenshareRow,
-  SelectedWindowRow,
-} from "./SelectedCaptureRow";
+import { SelectedCaptureRow } from "./SelectedCaptureRow";
 import { SelectedFileRow } from "./SelectedFileRow";
+import type { SelectedRowProps } from "./SelectedRow";
 import { SelectedSceneRow } from "./SelectedSceneRow";
 
 /** How each kind of source shows that it is selected. */
 const SELECTED_ROWS: Record<SourceType, ComponentType<SelectedRowProps> | null> = {
-  screenshare: SelectedScreenshareRow,
-  window: SelectedWindowRow,
-  screen: SelectedScreenRow,
+  screenshare: SelectedCaptureRow,
+  window: SelectedCaptureRow,
+  screen: SelectedCaptureRow,
   file: SelectedFileRow,
   dam: SelectedFileRow,
   miris: SelectedSceneRow,

@@ -1,4 +1,4 @@
-import { X, Zap } from "lucide-react";
+import { Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { formatDateTimeSlashed, formatDurationOrEmpty } from "../../lib/formatters";
@@ -11,12 +11,11 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { spriteUrlsAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { FileName } from "../../ui/FileName";
-import { IconButton } from "../../ui/IconButton";
-import { ListRow, ListTile } from "../../ui/ListRow";
+import { ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { StatusDot } from "../../ui/StatusDot";
 import { useUploadOf } from "../quality/useBufferingState";
-import type { SelectedRowProps } from "./SelectedCaptureRow";
+import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
 
 /** The selected file, while no list has a row for it. */
 export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps) {
@@ -29,8 +28,7 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
   // As in the lists, no thumbnail tells what a protected file shows.
   const isProtected = upload?.useDrm || isDrmMediaPackageAsset(assetId);
   return (
-    <ListRow
-      current
+    <SelectedRow
       tile={
         isProtected ? (
           <ListTile className="bg-stage text-white group-data-current/row:bg-stage" corner={corner}>
@@ -42,13 +40,8 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
       }
       name={<FileName name={name} />}
       more={obstacle ? <span title={obstacle}>{obstacle}</span> : fileFacts(source)}
-      actions={
-        onRemove && (
-          <IconButton label={`Remove ${name}`} onClick={onRemove}>
-            <X size={16} />
-          </IconButton>
-        )
-      }
+      removeLabel={`Remove ${name}`}
+      onRemove={onRemove}
     />
   );
 }

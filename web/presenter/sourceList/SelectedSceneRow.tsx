@@ -1,14 +1,11 @@
-import { X } from "lucide-react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { sceneNameOf } from "../../stores/selectedSource";
-import { IconButton } from "../../ui/IconButton";
-import { ListRow, ListTile } from "../../ui/ListRow";
-import type { SelectedRowProps } from "./SelectedCaptureRow";
+import { ListTile } from "../../ui/ListRow";
+import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
 
 export function SelectedSceneRow({ source, obstacle, onRemove }: SelectedRowProps) {
   return (
-    <ListRow
-      current
+    <SelectedRow
       tile={
         <ListTile>
           <MirisLogo />
@@ -16,13 +13,8 @@ export function SelectedSceneRow({ source, obstacle, onRemove }: SelectedRowProp
       }
       name={sceneNameOf(source)}
       more={obstacle ?? "Streamable"}
-      actions={
-        onRemove && (
-          <IconButton label="Remove 3D asset" onClick={onRemove}>
-            <X size={16} />
-          </IconButton>
-        )
-      }
+      removeLabel="Remove 3D asset"
+      onRemove={onRemove}
     />
   );
 }

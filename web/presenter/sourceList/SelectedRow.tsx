@@ -1,0 +1,40 @@
+import { X } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import type { SelectedSource } from "../../stores/selectedSource";
+import { IconButton } from "../../ui/IconButton";
+import { ListRow } from "../../ui/ListRow";
+
+/** How each kind of source is shown while it is selected. */
+export interface SelectedRowProps {
+  source: SelectedSource;
+  /** Why it can't be presented next. */
+  obstacle: string | undefined;
+  /** Absent while it is presented. */
+  onRemove?: () => void;
+}
+
+interface SelectedListRowProps
+  extends Pick<SelectedRowProps, "onRemove">,
+    Pick<ComponentProps<typeof ListRow>, "tile" | "name" | "more"> {
+  removeLabel: string;
+  badge?: ReactNode;
+}
+
+export function SelectedRow({ removeLabel, onRemove, badge, ...texts }: SelectedListRowProps) {
+  return (
+    <ListRow
+      current
+      {...texts}
+      actions={
+        <>
+          {badge}
+          {onRemove && (
+            <IconButton label={removeLabel} onClick={onRemove}>
+              <X size={16} />
+            </IconButton>
+          )}
+        </>
+      }
+    />
+  );
+}
