@@ -9,16 +9,14 @@ import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
-import { capturableWindows, listedAnew, type PickerEntry } from "./capturableWindows";
-import { relistOnFocus } from "./relistOnFocus";
+import { capturableWindows, type PickerEntry } from "./capturableWindows";
+import { useCapturableSources } from "./useCapturableWindows";
 import { LoadingWindowsNote, MissingWindowNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
 
 /** Mounted once: a page of this window that captures by itself is given what the user picks here. */
 export function DisplayMediaPickDialog() {
-  /** Null until they are listed. */
-  const [sources, setSources] = useState<readonly PickerEntry[] | null>(null);
   const [shownRequest, setShownRequest] = useState<number | null>(null);
   /** Each request is answered once; the desktop app gives up one that a later request has replaced. */
   const unanswered = useRef<number | null>(null);
@@ -31,16 +29,6 @@ export function DisplayMediaPickDialog() {
     setShownRequest(null);
   }, []);
 
-  const list = useCallback(async () => {
-    try {
-      const listed = (await desktopBridge()?.getSourcesWithThumbnails()) ?? [];
-      setSources((last) => listedAnew(last, listed));
-    } catch (error) {
-      console.error("Failed to get desktop sources:", error);
-      setSources((last) => last ?? []);
-    }
-  }, []);
-
   useEffect(() => {
     const bridge = desktopBridge();
     if (!bridge) return;
@@ -50,7 +38,6 @@ export function DisplayMediaPickDialog() {
       // After that, a choice in the open dialog would do nothing.
       clearTimeout(limit);
       limit = setTimeout(answer, DISPLAY_MEDIA_PICK_LIMIT_MS, null, false);
-      setSources(null);
       sharedStore.set(mainWindowCollapsedAtom, false);
       setShownRequest(requestId);
     };
@@ -62,12 +49,7 @@ export function DisplayMediaPickDialog() {
     };
   }, [answer]);
 
-  useEffect(
-    () => (shownRequest === null ? undefined : relistOnFocus(list, { startsNow: true })),
-    [shownRequest, list],
-  );
-
-  return shownRequest !== null && <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
+  return shownRequest !== null && <Picker key={shownRequest} onAnswer={answer} />;
 }
 
 interface DisplayMediaSource {
@@ -93,7 +75,8 @@ function pickableSources(entries: readonly PickerEntry[]): DisplayMediaSource[] 
   ];
 }
 
-function Picker({ sources, onAnswer }: { sources: readonly PickerEntry[] | null; onAnswer: Answer }) {
+function Picker({ onAnswer }: { onAnswer: Answer }) {
+  const sources = useCapturableSources();
   const [picked, setPicked] = useState<string | null>(null);
   // Counts with the pick: what is live meanwhile keeps its sound.
   const [isAudioShared, setAudioShared] = useState(() => sharedStore.get(shareAudioAtom));

@@ -9,7 +9,6 @@ import {
   listedAnew,
   type PickerEntry,
 } from "./capturableWindows";
-import { relistOnFocus } from "./relistOnFocus";
 
 interface IconDiagnostics {
   os?: string;
@@ -33,30 +32,44 @@ function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEn
   });
 }
 
-/** The windows that are open, also those that the presenter opens meanwhile; null until they are listed. */
-export function useCapturableWindows(): DesktopWindowEntry[] | null {
+/** What can be captured, also what the presenter opens meanwhile; null until it is listed. `onListed` hears of each once. */
+export function useCapturableSources(
+  onListed?: (entry: SourcePickerEntry) => void,
+): readonly PickerEntry[] | null {
   const [sources, setSources] = useState<readonly PickerEntry[] | null>(null);
 
   useEffect(() => {
     let isWanted = true;
-    const reported = new Set<string>();
+    const known = new Set<string>();
     const list = async () => {
       try {
-        const entries = (await desktopBridge()?.getSourcesWithThumbnails?.()) ?? [];
-        for (const entry of entries) if (!reported.has(entry.id)) reportIcon(entry);
-        for (const { id } of entries) reported.add(id);
+        const entries = (await desktopBridge()?.getSourcesWithThumbnails()) ?? [];
+        for (const entry of entries) if (!known.has(entry.id)) onListed?.(entry);
+        for (const { id } of entries) known.add(id);
         if (isWanted) setSources((last) => listedAnew(last, entries));
       } catch (error) {
         console.error("Failed to get desktop sources:", error);
         if (isWanted) setSources((last) => last ?? []);
       }
     };
-    const stopListing = relistOnFocus(list, { startsNow: true });
+    // One after the other: macOS gives empty images to listings that overlap.
+    let latest = Promise.resolve();
+    const relist = () => {
+      latest = latest.then(() => (isWanted ? list() : undefined));
+    };
+    relist();
+    // In another program, windows can have been opened or closed.
+    window.addEventListener("focus", relist);
     return () => {
       isWanted = false;
-      stopListing();
+      window.removeEventListener("focus", relist);
     };
-  }, []);
+  }, [onListed]);
 
+  return sources;
+}
+
+export function useCapturableWindows(): DesktopWindowEntry[] | null {
+  const sources = useCapturableSources(reportIcon);
   return useMemo(() => sources && capturableWindows(sources), [sources]);
 }
