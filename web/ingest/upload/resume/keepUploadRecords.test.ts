@@ -16,9 +16,11 @@ const revokeRead = vi.fn(async () => true);
 const grantRead = vi.fn(async ({ name }: File) => ({ path: `/${name}`, size: 1, mtimeMs: 1 }));
 const signIn = (id: string) => sharedStore.set(userCell, { id, email: "" });
 const add = (fileName: string) =>
-  uploadQueue.addToQueue({ source: "local", fileName, file: new File(["x"], fileName) });
+  uploadQueue.addToQueue({ source: "local", fileName, file: new File(["x"], fileName), addedAt: 7 });
 const listed = () =>
-  sharedStore.get(uploadQueueAtom).map(({ fileName, status, error }) => [fileName, status, error]);
+  sharedStore
+    .get(uploadQueueAtom)
+    .map(({ fileName, status, error, addedAt }) => [fileName, status, error, addedAt]);
 
 it("lists a person's uploads again after a reload, failed ones with their reason, and nobody else's", async () => {
   vi.stubGlobal("desktopAPI", { files: { grantRead, revokeRead } } as unknown as DesktopApi);
@@ -34,8 +36,8 @@ it("lists a person's uploads again after a reload, failed ones with their reason
   sharedStore.set(mediaPackageQueueAtom, []);
   end();
   const expected = [
-    ["a.mov", "queued", null],
-    ["bad.mov", "failed", "No video"],
+    ["a.mov", "queued", null, 7],
+    ["bad.mov", "failed", "No video", 7],
   ];
 
   sharedStore.set(uploadQueueAtom, []);

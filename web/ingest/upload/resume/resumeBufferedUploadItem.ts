@@ -59,7 +59,7 @@ export function uploadItemOf(
     progress: Math.round((resume.segments.length / (resume.totalChunks || 1)) * 100),
     s3Key: null,
     error,
-    addedAt: Date.now(),
+    addedAt: record.addedAt ?? Date.now(),
     fileSize: size,
     localFilePath: path,
     duration,

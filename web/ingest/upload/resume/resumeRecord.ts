@@ -31,6 +31,7 @@ const BufferedUploadResumeRecord = z.object({
   status: optional(z.enum(["queued", "processing", "failed"])),
   error: optional(z.string()),
   duration: optional(z.number()),
+  addedAt: optional(z.number()),
   /** Whose upload it is, and in which workspace. */
   owner: optional(z.string()),
 });
