@@ -12,10 +12,10 @@ import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { type UploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
+  completedUploadsAtom,
   mediaPackageQueueAtom,
   type UploadFile,
   uploadQueueAtom,
-  uploadsAtom,
 } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 import { storedLocalFilesAtom } from "./storedLocalFiles";
@@ -141,7 +141,7 @@ async function lookOnDisk(files: DesktopApi["files"], former: Map<string, Grante
 
 /** All that a browser can tell of a stored film's file, and the desktop app of one in a channel. */
 async function lookAtPicked(signal: AbortSignal): Promise<void> {
-  const uploads = sharedStore.get(uploadsAtom).filter(({ status }) => status === "completed");
+  const uploads = desktopBridge() ? [] : sharedStore.get(completedUploadsAtom);
   const channels = sharedStore.get(mediaPackageQueueAtom).filter(({ status }) => status === "ready");
   for (const { id, file, isUnreadable = false } of [...uploads, ...channels]) {
     if (!file || (await isReadable(file)) !== isUnreadable) continue;

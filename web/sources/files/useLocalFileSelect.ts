@@ -164,13 +164,10 @@ async function queueFiles(files: readonly PickedFile[], next?: PickedFile): Prom
       .addFilesToQueue([file], path, isRealTime, now - index)
       .map((one) => ({ ...one, path, isRealTime }));
   });
-  const {
-    id: assetId,
-    file,
-    path: filePath,
-    isRealTime,
-  } = queued.find((one) => one.file === next?.file) ?? queued[0] ?? {};
-  if (!file || !assetId || (isRealTime && (!filePath || sharedStore.get(drmActiveAtom)))) return;
+  const chosen = queued.find((one) => one.file === next?.file) ?? queued[0];
+  if (!chosen) return;
+  const { id: assetId, file, path: filePath, isRealTime } = chosen;
+  if (isRealTime && (!filePath || sharedStore.get(drmActiveAtom))) return;
   if (next) deselectFormer();
   if (!isRealTime)
     offerSource({ type: "dam", damFile: { assetId, name: file.name, damType: DamType.LOCAL } });
