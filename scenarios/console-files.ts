@@ -242,7 +242,7 @@ export default scenario("console-files", async (harness) => {
     await copyFile(exports[cut - 1] ?? "", spot);
     await utimes(spot, new Date(1970, 0, cut, 12), new Date(1970, 0, cut, 12));
   }
-  const cutRow = (cut: number) => fileRow(spot).filter({ hasText: `cut of Jan ${cut} ` });
+  const cutRow = (cut: number) => fileRow(spot).filter({ hasText: `cut of Jan ${cut} 12:00` });
   const cutsAreStored = (count: number) =>
     until(`${count} cuts are stored`, async () => {
       const cuts = (await storedFiles()).filter(({ name, isPrepared }) => isPrepared && name === "spot.mp4");
@@ -273,7 +273,7 @@ export default scenario("console-files", async (harness) => {
   await screenshot("newer-export");
   await button("Add it").click();
   await hears("A newer cut is in the list.");
-  await cutRow(10).filter({ hasText: "Ready" }).click();
+  await cutRow(10).filter({ hasText: /Ready/ }).click();
   await roomShows("the tenth cut", widthOf(10));
   await cutsAreStored(9);
   await console.stop();
