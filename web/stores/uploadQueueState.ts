@@ -1,5 +1,5 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
-import { isVideoFileName, streamNameFromFile } from "../lib/fileNames";
+import { streamNameFromFile } from "../lib/fileNames";
 import { activeDamAssetIdAtom, workAtom } from "./activityState";
 import {
   type ChannelProgress,
@@ -188,14 +188,10 @@ export const abandonUploadsAtom = atom<{ run: ((after?: Promise<unknown>) => Pro
 const itemsWith = (...statuses: UploadStatus[]) =>
   atom((get) => get(uploadQueueAtom).filter(({ status }) => statuses.includes(status)));
 
-/** This page's uploads. The engine refuses what it can't read. */
+/** This page's uploads. */
 export const uploadsAtom = atom((get) =>
   get(uploadQueueAtom).filter(
-    ({ source, file, uploadDeferred, fileName }) =>
-      source === DamType.LOCAL &&
-      file &&
-      !uploadDeferred &&
-      (file.type.startsWith("video/") || isVideoFileName(fileName)),
+    ({ source, file, uploadDeferred }) => source === DamType.LOCAL && file && !uploadDeferred,
   ),
 );
 /** This page sends a capture or a film in real time, over the same line. */

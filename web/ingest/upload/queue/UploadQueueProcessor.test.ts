@@ -43,8 +43,8 @@ const engine = {
 /** Lets promises settle. */
 const settle = () => vi.advanceTimersByTimeAsync(0);
 const secondsPass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000);
-const add = async (fileName: string, type = "video/mp4") => {
-  const file = new File(["x"], fileName, { type });
+const add = async (fileName: string) => {
+  const file = new File(["x"], fileName);
   const id = uploadQueue.addToQueue({ source: "local", fileName, file });
   await settle();
   return id;
@@ -75,14 +75,13 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("uploads one video at a time, and skips deferred files and files that are no videos", async () => {
+it("uploads one video at a time, and skips deferred files", async () => {
   const first = await add("a.mp4");
   uploadQueue.addToQueue({
     ...{ source: "local", fileName: "deferred.mp4", uploadDeferred: true },
     file: new File([], "deferred.mp4"),
   });
-  await add("notes.txt", "text/plain");
-  const second = await add("b.mxf", "");
+  const second = await add("b.mxf");
   await add("c.mp4");
   expect(starts).toEqual(["a.mp4@0"]);
   uploadQueue.tell(first, { type: "completed" });
