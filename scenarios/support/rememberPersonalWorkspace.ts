@@ -1,5 +1,5 @@
 import type { BrowserContext } from "playwright-core";
-import { PER_USER_WORKSPACE_KEY_PREFIX, PERSONAL_IS_CHOSEN_KEY } from "../../web/stores/workspaceState";
+import { PER_USER_WORKSPACE_KEY_PREFIX, WORKSPACE_IS_CHOSEN_KEY } from "../../web/stores/workspaceState";
 
 /** Iris belongs to two organisations, and has chosen to present from her personal workspace wherever she signs in. */
 export const rememberPersonalWorkspace = (context: BrowserContext) =>
@@ -12,5 +12,5 @@ export const rememberPersonalWorkspace = (context: BrowserContext) =>
         // Empty documents have no storage.
       }
     },
-    [PERSONAL_IS_CHOSEN_KEY, `${PER_USER_WORKSPACE_KEY_PREFIX}user_iris`] as const,
+    [WORKSPACE_IS_CHOSEN_KEY, `${PER_USER_WORKSPACE_KEY_PREFIX}user_iris`] as const,
   );

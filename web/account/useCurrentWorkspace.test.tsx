@@ -11,7 +11,7 @@ import {
   currentWorkspaceSlugAtom,
   keepsLostWorkspaceAtom,
   lostWorkspaceAtom,
-  presentingWorkspaceSlugAtom,
+  presentingWorkspaceAtom,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
 import { authActions } from "./useAuthActions";
@@ -141,6 +141,7 @@ it("stays in the workspace used last when a link names one that isn't the user's
   await openPage("elsewhere", "bolt");
 });
 
+const presented = () => sharedStore.get(presentingWorkspaceAtom).workspaceSlug;
 const remembered = () => ["lastWorkspace", "lastWorkspace:user:ada"].map((key) => localStorage.getItem(key));
 const join = async (...slugsNow: string[]) => {
   slugs = slugsNow;
@@ -153,27 +154,43 @@ it("presents for the company that somebody joins who had only a personal workspa
   const page = await openPage(null, "me", ["me"]);
   await join("me", "acme");
   expect(page.textContent, "nothing changes under the open page").toBe("me");
-  expect(sharedStore.get(presentingWorkspaceSlugAtom), "but the service is asked").toBeNull();
+  expect(presented(), "but the service is asked").toBeNull();
   expect(remembered()).toEqual([null, null]);
 
   queryClient.clear();
   await openPage(null, "acme", ["me", "acme"]);
-  expect(sharedStore.get(presentingWorkspaceSlugAtom)).toBe("acme");
+  expect(presented()).toBe("acme");
+});
+
+it("asks a freelancer with a second customer, also on a page that was opened before", async () => {
+  localStorage.clear();
+  const page = await openPage(null, "acme", ["me", "acme"]);
+  expect([presented(), ...remembered()]).toEqual(["acme", null, null]);
+  await join("me", "acme", "bolt");
+  expect(page.textContent, "what the page holds stays where it is").toBe("acme");
+  expect([presented(), ...remembered()]).toEqual([null, null, null]);
+  setWorkspaceSlug("bolt");
+  await vi.waitFor(() => expect(presented()).toBe("bolt"));
+
+  localStorage.clear();
+  queryClient.clear();
+  await openPage(null, "me", ["me", "acme", "bolt"]);
+  expect(presented(), "nor on the next page").toBeNull();
 });
 
 it("names the personal workspace only once it is chosen, and keeps that choice", async () => {
   localStorage.clear();
   await openPage(null, "me");
-  expect([sharedStore.get(presentingWorkspaceSlugAtom), ...remembered()]).toEqual([null, null, null]);
+  expect([presented(), ...remembered()]).toEqual([null, null, null]);
   setWorkspaceSlug("me");
   await vi.waitFor(() => expect(remembered()).toEqual(["me", "me"]));
-  expect(sharedStore.get(presentingWorkspaceSlugAtom)).toBe("me");
+  expect(presented()).toBe("me");
 });
 
 it("doesn't take a founder's page with what it holds into the new organisation", async () => {
   const page = await openPage("me", "me", ["me"]);
   await join("me", "founded");
-  expect([page.textContent, sharedStore.get(presentingWorkspaceSlugAtom)]).toEqual(["me", null]);
+  expect([page.textContent, presented()]).toEqual(["me", null]);
   queryClient.clear();
   await openPage("me", "founded", ["me", "founded"]);
 });

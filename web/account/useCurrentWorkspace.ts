@@ -7,6 +7,7 @@ import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
+  isWorkspaceUnchosenAtom,
   keepsLostWorkspaceAtom,
   LAST_WORKSPACE_KEY,
   lostWorkspaceAtom,
@@ -16,7 +17,7 @@ import {
   storeUserWorkspace,
 } from "../stores/workspaceState";
 import { useWorkspace, useWorkspaces } from "./workspaceQueries";
-import { ownActiveOrganization, resolveWorkspaceSlug } from "./workspaceSelection";
+import { ownActiveOrganization, publishableWorkspaces, resolveWorkspaceSlug } from "./workspaceSelection";
 
 export function setWorkspaceSlug(slug: string): void {
   sharedStore.set(storedWorkspaceSlugAtom, slug);
@@ -51,8 +52,8 @@ export function useCurrentWorkspace(enabled = true) {
   const isSomebodyHere = useAtomValue(currentUserIdAtom) !== null;
 
   const last = listedSlugOf(userId ? readUserWorkspace(userId) : null);
-  // A personal workspace that nobody has chosen holds for the page, also when an organisation turns up: nothing of one
-  // workspace may reach the next. Whoever presents from there is asked.
+  // A workspace that nobody has chosen holds for the page, also when another one turns up: nothing of one workspace may
+  // reach the next. Whoever presents from there is asked.
   const current = useAtomValue(currentWorkspaceSlugAtom);
   // Its choice no longer counts once the person has founded an organisation.
   const isOutgrown =
@@ -63,22 +64,26 @@ export function useCurrentWorkspace(enabled = true) {
     if (isOutgrown) sharedStore.set(storedWorkspaceSlugAtom, null);
   }, [isOutgrown]);
   const remembered = isOutgrown ? null : listedSlugOf(stored);
-  const isHeld = current === PERSONAL_WORKSPACE_SLUG && remembered === null;
   const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
   const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;
   const isListed = (one: string | null) =>
     !workspaces?.length || workspaces.some((entry) => entry.slug === one);
-  const isLost = isKept && !isListed(listedSlugOf(current)) && !isListed(remembered);
-  const slug = isHeld || isLost ? current : resolveWorkspaceSlug(remembered, workspaces, last);
+  const held = listedSlugOf(current);
+  const isHeld =
+    remembered === null && (held === PERSONAL_WORKSPACE_SLUG || (held !== null && isListed(held)));
+  const isLost = isKept && !isListed(held) && !isListed(remembered);
+  const slug = (isHeld && held) || (isLost && current) || resolveWorkspaceSlug(remembered, workspaces, last);
+  const isUnchosen =
+    remembered === null &&
+    (slug === PERSONAL_WORKSPACE_SLUG || publishableWorkspaces(workspaces ?? []).length > 1);
 
   useEffect(() => {
     if (remembered !== null && remembered !== stored) setSlug(remembered);
   }, [remembered, stored, setSlug]);
 
   useEffect(() => {
-    // It isn't written down either: the next page takes the organisation.
-    const isChosen = slug !== PERSONAL_WORKSPACE_SLUG || slug === last;
-    if (remembered === null && userId && workspaces?.length && isChosen && !isHeld) setSlug(slug);
+    // Only a choice is written down.
+    if (remembered === null && userId && workspaces?.length && slug === last && !isHeld) setSlug(slug);
   }, [remembered, userId, workspaces, slug, last, isHeld, setSlug]);
 
   // A link can name one that isn't.
@@ -109,6 +114,7 @@ export function useCurrentWorkspace(enabled = true) {
   // Ahead of the effects that send requests: one for the next workspace must not name the former organisation.
   useLayoutEffect(() => sharedStore.set(currentOrganizationIdAtom, organizationId), [organizationId]);
   useLayoutEffect(() => sharedStore.set(currentWorkspaceSlugAtom, publishedSlug), [publishedSlug]);
+  useLayoutEffect(() => sharedStore.set(isWorkspaceUnchosenAtom, isUnchosen), [isUnchosen]);
   const lostName = isGone ? (record.data?.organization?.name ?? slug) : null;
   useLayoutEffect(() => sharedStore.set(lostWorkspaceAtom, lostName), [lostName]);
 

@@ -149,7 +149,7 @@ export const meetingApi = {
       ...(workspaceSlug && { workspaceSlug }),
       ...(confirmCrossWorkspaceSupersede && { confirmCrossWorkspaceSupersede: true }),
     };
-    const options = { timeout: SEAT_LOCK_TIMEOUT_MS, isRepeated: true };
+    const options = { timeout: SEAT_LOCK_TIMEOUT_MS, isRepeated: true, isPersonal: !organizationId };
     return postJson("/meeting/lock-publisher-seat", body, readSeat, options);
   },
 

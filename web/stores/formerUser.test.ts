@@ -17,6 +17,7 @@ async function open(userId: string, linkedSlug?: string) {
 }
 
 test("after a session that has expired, the next person doesn't find the former one's workspace and folders", async () => {
+  localStorage.setItem("tessavon-workspace-is-chosen", "true");
   localStorage.setItem("lastWorkspace", "acme");
   localStorage.setItem("dam-nav-state-box", "{}");
   expect(await open("iris")).toBe("acme");

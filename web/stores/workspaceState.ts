@@ -7,16 +7,15 @@ export const LAST_WORKSPACE_KEY = "lastWorkspace";
 export const PER_USER_WORKSPACE_KEY_PREFIX = `${LAST_WORKSPACE_KEY}:user:`;
 
 /**
- * "me" in this browser's storage is somebody's choice. Pages once wrote it down unasked, and whoever joined an
- * organisation later went on presenting without its protection, so what they left is forgotten once.
+ * A workspace in this browser's storage is somebody's choice. Pages once wrote down also the only one, and whoever joined
+ * another company later went on presenting for the first, so what they left is forgotten once.
  */
-export const PERSONAL_IS_CHOSEN_KEY = "tessavon-personal-is-chosen";
-if (browserStorage.read(PERSONAL_IS_CHOSEN_KEY) === null) {
+export const WORKSPACE_IS_CHOSEN_KEY = "tessavon-workspace-is-chosen";
+if (browserStorage.read(WORKSPACE_IS_CHOSEN_KEY) === null) {
   for (const key of browserStorage.keys()) {
-    const isPersonal = browserStorage.read(key) === PERSONAL_WORKSPACE_SLUG;
-    if (isPersonal && key.startsWith(LAST_WORKSPACE_KEY)) browserStorage.write(key, null);
+    if (key.startsWith(LAST_WORKSPACE_KEY)) browserStorage.write(key, null);
   }
-  browserStorage.write(PERSONAL_IS_CHOSEN_KEY, "true");
+  browserStorage.write(WORKSPACE_IS_CHOSEN_KEY, "true");
 }
 
 /** The remembered choice of this browser. */
@@ -24,15 +23,6 @@ export const storedWorkspaceSlugAtom = atom<string | null>(browserStorage.read(L
 
 /** The workspace in effect, known once the list of workspaces has loaded. */
 export const currentWorkspaceSlugAtom = atom<string | null>(null);
-
-/**
- * What a request to present names. While nobody has chosen the personal workspace, it is only where the page works: the
- * service decides, and asks whoever can present for several.
- */
-export const presentingWorkspaceSlugAtom = atom((get) => {
-  const slug = get(currentWorkspaceSlugAtom);
-  return slug === PERSONAL_WORKSPACE_SLUG && get(storedWorkspaceSlugAtom) !== slug ? null : slug;
-});
 
 /** A link has named an organisation. The personal workspace protects nothing, and is no reason to leave one's own. */
 let isLinked = false;
@@ -53,6 +43,16 @@ onNextUser(() => {
 
 /** Null in the personal workspace and while the record loads. */
 export const currentOrganizationIdAtom = atom<string | null>(null);
+
+/** Nobody has chosen the workspace in effect, and there may be another one to present for. */
+export const isWorkspaceUnchosenAtom = atom(false);
+
+/** What a request to present names. Without a choice that is nothing: the service then asks whoever has several. */
+export const presentingWorkspaceAtom = atom((get) =>
+  get(isWorkspaceUnchosenAtom)
+    ? { organizationId: null, workspaceSlug: null }
+    : { organizationId: get(currentOrganizationIdAtom), workspaceSlug: get(currentWorkspaceSlugAtom) },
+);
 
 /** Requests name the right workspace from now on. Before, the service would list another one's files. */
 export const isWorkspaceKnownAtom = atom((get) => {

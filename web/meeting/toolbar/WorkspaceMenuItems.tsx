@@ -11,7 +11,7 @@ import { userAtom } from "../../stores/identityState";
 import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { presentingWorkspaceSlugAtom, workspaceSwitchingAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceAtom, workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";
 
 /** Menu items: the current workspace, and under it the others once that is pressed. */
@@ -24,7 +24,7 @@ export function WorkspaceMenuItems() {
   const entries = switcherEntries(workspaces);
   // Founders can still be live from their personal workspace, which they can't choose any more.
   const current = workspaces?.find((entry) => entry.slug === slug);
-  const isUnchosen = isChoiceMissing(entries, useAtomValue(presentingWorkspaceSlugAtom));
+  const isUnchosen = isChoiceMissing(entries, useAtomValue(presentingWorkspaceAtom).workspaceSlug);
   const label = current ? workspaceLabel(current, userName) : slug;
 
   const choose = async (entry: WorkspaceListEntry) => {

@@ -2,7 +2,7 @@ import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { WorkspaceSwitcher } from "../../account/WorkspaceSwitcher";
 import { MixpanelEvent } from "../../analytics/events";
 import { useAtomValue } from "../../stores/sharedStore";
-import { presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { DesktopTitleBar } from "../../ui/DesktopTitleBar";
 import { MeetingConnectionStatus } from "./MeetingConnectionStatus";
 import { UserMenu } from "./UserMenu";
@@ -14,7 +14,7 @@ interface DesktopHeaderProps {
 
 export function DesktopHeader({ collapsed, onLogout }: DesktopHeaderProps) {
   const { slug } = useCurrentWorkspace();
-  const isChosen = useAtomValue(presentingWorkspaceSlugAtom) !== null;
+  const isChosen = useAtomValue(presentingWorkspaceAtom).workspaceSlug !== null;
   return (
     <DesktopTitleBar>
       <MeetingConnectionStatus collapsed={collapsed} />

@@ -9,7 +9,7 @@ import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { ADVANCED_FEATURES_STORAGE_KEY, unlockedFeaturesOf } from "../../settings/advancedFeatures";
 import { runSignOutCleaners } from "../../stores/signOutCleaners";
-import { PER_USER_WORKSPACE_KEY_PREFIX, PERSONAL_IS_CHOSEN_KEY } from "../../stores/workspaceState";
+import { PER_USER_WORKSPACE_KEY_PREFIX, WORKSPACE_IS_CHOSEN_KEY } from "../../stores/workspaceState";
 import { streaming } from "../../streaming/streaming";
 
 /** A silent service must not keep the former person's console on the screen. */
@@ -18,7 +18,7 @@ const STEP_LIMIT_MS = 5_000;
 /** Each person's own workspace and agreement, and what they have removed, for when they are back. */
 export const LOGOUT_KEPT_KEY_PREFIXES = [
   PER_USER_WORKSPACE_KEY_PREFIX,
-  PERSONAL_IS_CHOSEN_KEY,
+  WORKSPACE_IS_CHOSEN_KEY,
   "beta-agreement-accepted:user:",
   UNSENT_REMOVALS_KEY,
 ];

@@ -6,7 +6,7 @@ import { userAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { Button } from "../../ui/Button";
@@ -24,7 +24,7 @@ const unseenWatermarkAtom = atom((get) => get(drmActiveAtom) && get(watermarkTex
 /** Above Start: for whom it presents, with which watermark, and what else it would end. */
 export function PresentingFrom() {
   const { workspaces } = useCurrentWorkspace();
-  const slug = useAtomValue(presentingWorkspaceSlugAtom);
+  const slug = useAtomValue(presentingWorkspaceAtom).workspaceSlug;
   const userName = useAtomValue(userAtom)?.name;
   const roomElsewhere = useAtomValue(roomElsewhereAtom);
   const watermark = useAtomValue(unseenWatermarkAtom);

@@ -12,7 +12,7 @@ import {
 } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 
 export const SCREENSHARE_POPUP_PATH = "/screenshare-popup";
 export const SCREENSHARE_POPUP_NAME = "screenshare-popup";
@@ -70,12 +70,11 @@ const flag = (isOn: boolean) => (isOn ? "1" : "0");
 /** What the detached window must know: it shares neither this page's state nor, in some clients, its cookies. */
 export function buildScreensharePopupUrl(opening: PopupOpening): string {
   const { platform, meetingId, platformUserId, authCode, at } = opening;
-  const slug = sharedStore.get(presentingWorkspaceSlugAtom);
-  const organizationId = sharedStore.get(currentOrganizationIdAtom);
+  const { workspaceSlug, organizationId } = sharedStore.get(presentingWorkspaceAtom);
   const userId = sharedStore.get(userAtom)?.id;
   const query = new URLSearchParams({
     ...(at && { x: String(at.x), y: String(at.y) }),
-    ...(slug && { workspaceSlug: slug }),
+    ...(workspaceSlug && { workspaceSlug }),
     ...(organizationId && { orgId: organizationId }),
     ...(sharedStore.get(protectionSyncedAtom) && {
       drm: flag(sharedStore.get(drmActiveAtom)),

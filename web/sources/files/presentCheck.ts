@@ -2,7 +2,7 @@ import { damApi } from "../../api/damApi";
 import { securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage, PRESENTATION_SWITCH_CODES } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
 import type { DamReference } from "../rows/readyItem";
@@ -26,8 +26,7 @@ export async function presentCheck({ damType, assetId }: DamReference): Promise<
       damType,
       assetId,
       ...securityFlagsForDam(damType, sharedStore.get(drmActiveAtom)),
-      organizationId: sharedStore.get(currentOrganizationIdAtom),
-      workspaceSlug: sharedStore.get(presentingWorkspaceSlugAtom),
+      ...sharedStore.get(presentingWorkspaceAtom),
     })
     .catch(
       (error: unknown) => void console.warn("[usePresentCheck] present check failed; proceeding:", error),

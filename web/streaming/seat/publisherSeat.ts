@@ -10,7 +10,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
-import { currentOrganizationIdAtom, presentingWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { protectionBlock, takeStartProtection } from "../protectionBlock";
@@ -91,8 +91,7 @@ export const seatSource = (): SeatSource => (desktopBridge() ? "desktop" : "meet
 export const seatContext = () => ({
   source: seatSource(),
   drmHardware: sharedStore.get(hardwareDrmActiveAtom),
-  organizationId: sharedStore.get(currentOrganizationIdAtom),
-  workspaceSlug: sharedStore.get(presentingWorkspaceSlugAtom),
+  ...sharedStore.get(presentingWorkspaceAtom),
 });
 
 const NO_ROOM_TEXT = "No room assigned for this stream";
