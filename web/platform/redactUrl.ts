@@ -1,6 +1,6 @@
-/** Query parameters that grant a sign-in, a stream or a stored file while they are valid. */
+/** Query parameters that grant a sign-in, a stream or a stored file while they are valid, or name a person. */
 const SECRET_PARAMETERS = [
-  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId|meet_sdk",
+  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId|meet_sdk|email",
   "X-Amz-Signature|X-Amz-Security-Token|Signature|Policy|Key-Pair-Id",
 ].join("|");
 

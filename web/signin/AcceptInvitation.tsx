@@ -19,7 +19,8 @@ import { deriveInvitationState } from "./invitationState";
 
 const ENDED = {
   expired: "This invitation has expired. Ask an admin to resend it.",
-  revoked: "This invitation has been revoked. Ask an admin for a new one.",
+  revoked:
+    "This invitation has been revoked. Use the one of your latest mail, or ask an admin for a new one.",
   accepted: "This invitation was already accepted. Sign in as usual to open the workspace.",
   // Also that of an earlier mail: each one replaces the link of the last.
   invalid:
@@ -77,11 +78,12 @@ export default function AcceptInvitation() {
 
   // Signing out shows the sign-in page by itself; loading another page now would cut off its requests.
   const needsLogin = state === "need-login" && !isSigningOut;
+  const invitedEmail = preview?.invitedEmail ?? "";
   useEffect(() => {
     if (!needsLogin) return;
     const back = `${AppRoute.ACCEPT_INVITATION}?token=${encodeURIComponent(token)}`;
-    window.location.replace(loginPathFor(back));
-  }, [needsLogin, token]);
+    window.location.replace(`${loginPathFor(back)}#${new URLSearchParams({ email: invitedEmail })}`);
+  }, [needsLogin, token, invitedEmail]);
 
   const accept = async () => {
     setIsAccepting(true);
@@ -113,7 +115,7 @@ export default function AcceptInvitation() {
       return (
         <InvitationMismatchView
           orgName={preview?.orgName ?? ""}
-          invitedEmail={preview?.invitedEmail ?? ""}
+          invitedEmail={invitedEmail}
           signedInEmail={typeof session === "object" && session ? session.email : ""}
           isSigningOut={isSigningOut}
           onSignOut={() => void logout()}

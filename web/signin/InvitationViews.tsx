@@ -33,6 +33,9 @@ export function InvitationMismatchView(props: InvitationMismatchViewProps) {
       <Button className="w-full" loading={isSigningOut} onClick={onSignOut}>
         Sign out
       </Button>
+      <p className="text-body-sm text-ink-muted">
+        Is this your address, too? Ask an admin to invite {signedInEmail}.
+      </p>
     </InvitationFrame>
   );
 }

@@ -28,7 +28,10 @@ function LegalLink({ url, children }: { url: string; children: ReactNode }) {
 }
 
 export function ProviderSignInScreen({ onLogin }: { onLogin: (connection: string) => Promise<void> }) {
-  const [email, setEmail] = useState("");
+  // An invitation's page names the address that was invited.
+  const [email, setEmail] = useState(
+    () => new URLSearchParams(window.location.hash.slice(1)).get("email") ?? "",
+  );
   const [isCodeSent, setIsCodeSent] = useState(false);
 
   useExistingSession();

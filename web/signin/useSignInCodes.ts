@@ -21,7 +21,7 @@ async function signInWithCode(code: string): Promise<boolean> {
     console.error("[API] Error logging in:", outcome.error);
     mixpanelService.track(MixpanelEvent.DesktopLoginFailure, { httpCode: outcome.httpCode });
     // The browser says "connected", and its code works only once.
-    showSignInFailed();
+    showSignInFailed(outcome.error);
     return false;
   }
   if (outcome.token) await desktopBridge()?.auth.syncToken(outcome.token);

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect } from "react";
 import { Navigate, NavLink, Outlet, useLocation, useNavigate, useParams } from "react-router";
 import { summarizePortalRoles } from "../account/orgAccess";
 import { SignOutButton } from "../account/SignOutButton";
+import { useSupportChat } from "../account/useSupportChat";
 import { WorkspaceLoadError } from "../account/WorkspaceLoadError";
 import { WorkspaceSwitcher } from "../account/WorkspaceSwitcher";
 import { useRefreshOnReturn, useWorkspace, useWorkspaces } from "../account/workspaceQueries";
@@ -12,6 +13,7 @@ import { isForbiddenOrNotFound } from "../api/errors";
 import { AppRoute } from "../platform/routePaths";
 import { useFirstLoad } from "../stores/queryClient";
 import { Badge } from "../ui/Badge";
+import { Button } from "../ui/Button";
 import { DialogManager } from "../ui/DialogManager";
 import { PageBoundary } from "../ui/LazyPages";
 import { LoadingView } from "../ui/LoadingView";
@@ -84,6 +86,7 @@ function recordState(
 function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) {
   const navigate = useNavigate();
   useRefreshOnReturn(slug);
+  const { showSupport } = useSupportChat();
   return (
     <div className="mx-auto max-w-[1248px] px-4 pb-8 sm:px-6">
       <header className="flex h-18 items-center gap-2">
@@ -95,6 +98,11 @@ function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) 
           onSwitch={(entry) => void navigate(workspacePath(entry.slug))}
           className="w-auto max-w-56 min-w-0 shrink bg-transparent text-body-sm font-medium"
         />
+        {showSupport && (
+          <Button variant="ghost" size="sm" onClick={showSupport}>
+            Contact support
+          </Button>
+        )}
         <SignOutButton />
         <ThemeMenu />
       </header>

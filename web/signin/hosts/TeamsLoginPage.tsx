@@ -64,7 +64,7 @@ async function loginWithTeamsAccount(): Promise<boolean> {
   } catch (error) {
     console.error("[Teams SSO] SSO failed from login page:", error);
     mixpanelService.track(MixpanelEvent.TeamsSsoFallback);
-    if (!isTeamsCancellation(error)) showSignInFailed();
+    if (!isTeamsCancellation(error)) showSignInFailed(error);
     return false;
   }
 }

@@ -89,7 +89,7 @@ function useZoomAuthorization() {
       const code = apiErrorCode(error);
       if (code === "ZOOM_SCOPE_MISSING") setIsScopeMissing(true);
       trackFailure(error, { type: "zoom", code });
-      if (!signal.aborted) showSignInFailed();
+      if (!signal.aborted) showSignInFailed(error);
     }
     setIsBusy(false);
   });
@@ -114,7 +114,7 @@ function useZoomAuthorization() {
       pending.current = null;
       setIsBusy(false);
       trackFailure(error, { type: "zoom" });
-      showSignInFailed();
+      showSignInFailed(error);
     }
   };
 

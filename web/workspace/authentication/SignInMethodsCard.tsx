@@ -112,6 +112,12 @@ export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignIn
             People who currently sign in with {toTurnOff.name} will be asked to use another method next time
             they sign in.
           </p>
+          {toTurnOff.method === LoginMethod.Otp && (
+            <p>
+              Whoever has no account with one of the others can't sign in then. Require SSO already covers
+              your own people.
+            </p>
+          )}
           {leavesOnlySso(off, toTurnOff.method) && (
             <p>
               Only single sign-on is left then. Members whose address isn't at one of your SSO domains won't

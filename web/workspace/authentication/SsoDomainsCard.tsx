@@ -219,7 +219,7 @@ function RequireSsoDialog({ domain, enforced, ...request }: DomainDialogProps & 
       {...request}
     >
       {enforced
-        ? `Everyone with an ${domain} address will have to sign in through your identity provider. Other sign in methods (like Google or Microsoft) will stop working.`
+        ? `Everyone with an ${domain} address will have to sign in through your identity provider. Other sign in methods (like Google or Microsoft) will stop working. Who is signed in stays signed in: remove people who leave from Members, too.`
         : `Members with an ${domain} address can now use SSO or any sign in method enabled below.`}
     </ConfirmRequestDialog>
   );

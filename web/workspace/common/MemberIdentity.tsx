@@ -14,10 +14,11 @@ interface MemberIdentityProps {
   badges?: ReactNode;
   /** The second line. */
   detail?: string;
+  note?: string;
   avatar?: ReactNode;
 }
 
-export function MemberIdentity({ member, badges, detail, avatar }: MemberIdentityProps) {
+export function MemberIdentity({ member, badges, detail, note, avatar }: MemberIdentityProps) {
   return (
     <div className="flex min-w-0 items-center gap-3">
       {avatar ?? <MemberAvatar member={member} />}
@@ -27,6 +28,7 @@ export function MemberIdentity({ member, badges, detail, avatar }: MemberIdentit
           {badges}
         </div>
         {detail && <div className="truncate text-body-xs text-ink-muted">{detail}</div>}
+        {note && <div className="text-body-xs text-ink-muted">{note}</div>}
       </div>
     </div>
   );

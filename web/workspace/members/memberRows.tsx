@@ -75,6 +75,7 @@ export const MemberRow = memo(function MemberRow({ member }: { member: Workspace
       <MemberIdentity
         member={member}
         detail={member.email}
+        note={isOwner && canManageRoles ? "To change the owner, contact support." : undefined}
         badges={
           <>
             {isOwner && <Badge variant="secondary">Owner</Badge>}
