@@ -71,7 +71,7 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
       <TooltipContent side="bottom">
         {isPublishing
           ? meetingHint(email)
-          : `Open Zoom/Teams/Meet and connect to a meeting: ${accountHint(email)}`}
+          : `Open Zoom/Teams/Meet and connect to a meeting. ${accountHint(email)}`}
       </TooltipContent>
     </Tooltip>
   );

@@ -14,9 +14,11 @@ type OthersSee =
 
 /** Many join their meeting as a guest, or with another address, and a presentation is shown only where its account is. */
 export const accountHint = (email: string | undefined) =>
-  `sign in there ${email ? `as ${email}` : "with the same account"}.`;
+  email
+    ? `This app is signed in as ${email}. Sign in here as you are in the meeting, or there with this address.`
+    : "Sign in there with the same account.";
 export const meetingHint = (email: string | undefined) =>
-  `Open Quorvane in your meeting, and ${accountHint(email)}`;
+  `Open Quorvane in your meeting. ${accountHint(email)}`;
 
 const NOTICE = { group: "others-see", autoClose: false } as const;
 
