@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { ffmpegFaults } from "../../local/media/nodeFfmpeg";
 import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
-import { analyzeSource, checkSource } from "./analyzeSource";
+import { testMovie, testTrack } from "../../local/media/testTrack";
+import { analyzeSource, checkSource, createConversionPool, type SourceAnalysis } from "./analyzeSource";
 import { terminateFFmpeg } from "./ffmpeg/sharedFfmpeg";
 
 vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
@@ -124,4 +125,16 @@ test("an FFmpeg that can't be loaded is not reported as a fault of the file", as
   await expect(analyzeSource(film)).rejects.toMatchObject({ name: "FfmpegUnavailableError" });
   ffmpegFaults.load = undefined;
   expect((await analyzeSource(film)).chunks).toHaveLength(1);
+});
+
+test.each([
+  [1080, 12],
+  [2160, 4],
+])("a film of %sp is encoded on %d instances", (height, size) => {
+  vi.stubGlobal("navigator", { hardwareConcurrency: 16 });
+  const source = { movie: testMovie(testTrack({ width: (height * 16) / 9, height })) };
+  const pool = createConversionPool({ source, convertMode: "transcode" } as SourceAnalysis);
+  pool?.destroy();
+  vi.unstubAllGlobals();
+  expect(pool?.size).toBe(size);
 });

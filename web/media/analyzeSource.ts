@@ -110,12 +110,13 @@ function reasonOf(error: unknown): unknown {
 
 /** A transcode gets a pool, which starts loading and which the caller must destroy. A remux needs none. */
 export function createConversionPool({ source, convertMode }: SourceAnalysis): FFmpegPool | undefined {
-  const fourcc = source.movie.videoTrack?.codecFourCC || "none";
+  const { codecFourCC, width = 0, height = 0 } = requireVideoTrack(source.movie);
+  const fourcc = codecFourCC || "none";
   if (convertMode === "remux") {
     logCodecCheck(`${fourcc} — mode:remux`);
     return undefined;
   }
-  const pool = new FFmpegPool(pickPoolSize(1920, 1080, "s3"), FFMPEG_CONFIG);
+  const pool = new FFmpegPool(pickPoolSize(width, height, "s3"), FFMPEG_CONFIG);
   logCodecCheck(
     `${fourcc} — mode:transcode, pool=${pool.size} (cores=${globalThis.navigator?.hardwareConcurrency})`,
   );

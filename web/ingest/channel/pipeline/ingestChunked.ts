@@ -1,7 +1,7 @@
 import { errorMessage } from "../../../lib/errorMessage";
 import { adtsFrameOffsets, sliceAdtsRange } from "../../../media/chunks/adts";
 import { aacFrameAt, isCopyableToTs } from "../../../media/chunks/chunkAudio";
-import type { ChunkSource, ConvertMode } from "../../../media/chunks/chunkSource";
+import { type ChunkSource, type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { type ChunkTsResult, convertChunkToTs } from "../../../media/chunks/convertChunkToTs";
 import { audioLeadSeconds } from "../../../media/chunks/editList";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
@@ -85,8 +85,11 @@ class ChunkConverter {
     private readonly input: ChunkedInput,
     private readonly segments: readonly ChunkSegment[],
   ) {
+    const { width = 0, height = 0 } = requireVideoTrack(input.source.movie);
     this.pool =
-      input.mode === "transcode" ? new FFmpegPool(pickPoolSize(1920, 1080), run.options.ffmpeg) : undefined;
+      input.mode === "transcode"
+        ? new FFmpegPool(pickPoolSize(width, height), run.options.ffmpeg)
+        : undefined;
   }
 
   prewarm(): void {
