@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ffmpegFaults } from "../../local/media/nodeFfmpeg";
-import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
+import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, testFilmFile, VP9 } from "../../local/media/testFilm";
 import { testMovie, testTrack } from "../../local/media/testTrack";
 import { analyzeSource, checkSource, createConversionPool, type SourceAnalysis } from "./analyzeSource";
 import { terminateFFmpeg } from "./ffmpeg/sharedFfmpeg";
@@ -29,6 +29,11 @@ test("open-GOP HEVC is cut at IDR frames only; Dolby Vision is warned of, and en
     "transcode",
     [false, true, true],
   ]);
+});
+
+test("a WebM film is buffered without its transparency, and says so", async () => {
+  const film = await testFilmFile("a.webm", { seconds: 1, video: `${VP9} -pix_fmt yuva420p`, audio: false });
+  expect((await analyzeSource(film)).warning).toContain("transparency");
 });
 
 test("H.264 whose SPS states no timing is copied with a patch", async () => {

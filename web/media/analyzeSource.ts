@@ -46,6 +46,8 @@ import { FfmpegUnavailableError } from "./ffmpeg/sharedFfmpeg";
 
 /** A frame that stays longer than this is a still, not a dropped frame or two. */
 const STILL_SEC = 0.5;
+const LOST_ALPHA_TEXT =
+  "The transparency of a WebM file is lost when it's buffered. Export it as ProRes 4444, or on black.";
 
 export interface SourceAnalysis {
   /** Its file is a new MP4 when the given one was Matroska or fragmented. */
@@ -132,7 +134,7 @@ async function analyze(
   const { source, mdat } = await openRegularMp4(matroska?.file ?? input, signal);
   const { movie } = source;
   const track = requireVideoTrack(movie);
-  const warning = dolbyVisionColourWarning(track);
+  const warning = matroska?.probe?.hasAlpha ? LOST_ALPHA_TEXT : dolbyVisionColourWarning(track);
   if (warning) logCodecCheck(warning);
 
   const { convertMode, vuiPatchArgs, cuts, randomAccess } = await chooseConversion(source, drmEnabled);

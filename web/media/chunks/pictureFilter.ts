@@ -21,10 +21,11 @@ const EXACT_COLOURS = "flags=bicubic+accurate_rnd+full_chroma_int+full_chroma_in
 
 /**
  * The last filter of every encode. 4:2:0 needs an even width and height, which window recordings often lack.
- * Colours become BT.709 in limited range, which every player assumes; HDR keeps its values.
+ * Transparent parts turn black. Colours become BT.709 in limited range, which every player assumes; HDR keeps its values.
  */
 export function pictureFilter(track: MovTrack): string {
-  const size = `${DEINTERLACE},scale=trunc(iw/2)*2:trunc(ih/2)*2`;
+  const onBlack = track.hasAlpha ? "premultiply=inplace=1," : "";
+  const size = `${onBlack}${DEINTERLACE},scale=trunc(iw/2)*2:trunc(ih/2)*2`;
   if (track.dolbyVision || HDR_TRANSFERS.includes(track.colour?.transfer ?? 0)) return size;
   const colours = `in_color_matrix=${sourceMatrix(track)}:out_color_matrix=bt709:out_range=tv`;
   return `${size}:${colours}:${EXACT_COLOURS},setparams=colorspace=bt709:range=tv`;

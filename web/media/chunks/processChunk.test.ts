@@ -10,6 +10,7 @@ import {
   H264,
   HEVC_OPEN_GOP,
   inTemporaryFolder,
+  painted,
   type TestFilmOptions,
   testFilmFile,
   unlabelledFourthChannel,
@@ -40,6 +41,17 @@ async function expectCutWhole(file: File, encodedFps?: number, drmEnabled = fals
   const [cut, original] = await Promise.all([inspectFilm(parts), inspectFilm([file])]);
   assertSameFilm(cut, original, encodedFps);
 }
+
+test("what is transparent turns black", async () => {
+  const rightHalfClear = "geq=lum=lum(X\\,Y):cb=cb(X\\,Y):cr=cr(X\\,Y):a=1023*(1-trunc(2*X/W))";
+  const video = `${painted("bt709", "tv", "yuva444p10le")},${rightHalfClear} -c:v prores_ks -profile:v 4444`;
+  const film = await testFilmFile("a.mov", { seconds: 1, video, audio: false });
+  const { source, chunks } = await analyzeSource(film);
+  const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "transcode" });
+  const [cut, original] = await Promise.all([inspectFilm([segmentData]), inspectFilm([film])]);
+  const colours = original.colours.map((colour, patch) => (patch < 3 ? colour : [0, 0, 0]));
+  assertSameFilm(cut, { ...original, colours }, 25);
+});
 
 test("a film that is exported anew while it is cut is refused, also where the browser reads on", async () => {
   let onDisk = await testFilmFile("a.mov", { seconds: 3 });

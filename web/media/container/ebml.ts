@@ -20,6 +20,7 @@ export const EBML_IDS = {
   Video: 0xe0,
   PixelWidth: 0xb0,
   PixelHeight: 0xba,
+  AlphaMode: 0x53c0,
   Colour: 0x55b0,
   MatrixCoefficients: 0x55b1,
   BitsPerChannel: 0x55b2,

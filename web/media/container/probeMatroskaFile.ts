@@ -41,6 +41,7 @@ const UINT_FIELDS = {
   [EBML_IDS.DefaultDuration]: "defaultDurationNs",
   [EBML_IDS.PixelWidth]: "width",
   [EBML_IDS.PixelHeight]: "height",
+  [EBML_IDS.AlphaMode]: "alphaMode",
   [EBML_IDS.BitsPerChannel]: "bitsPerChannel",
   [EBML_IDS.TransferCharacteristics]: "transfer",
   [EBML_IDS.Primaries]: "primaries",
@@ -79,6 +80,8 @@ export interface MatroskaProbe extends SourceMediaDescriptor {
   hasAudioTrack: boolean;
   /** Matroska can't name the channels of PCM. */
   hasPcm?: boolean;
+  /** Kept beside the frames, where MP4 has no place for it. */
+  hasAlpha?: boolean;
 }
 
 /** Describes a WebM or Matroska file from at most two reads. Returns null for any other or unreadable file. */
@@ -110,7 +113,7 @@ export function mergeMatroskaMedia(
   probe: MatroskaProbe | null,
 ): SourceMediaDescriptor {
   if (!probe) return { ...rewrapped, sourceContainer: "matroska" };
-  const { hasAudioTrack: _, hasPcm: _hasPcm, ...original } = probe;
+  const { hasAudioTrack: _, hasPcm: _hasPcm, hasAlpha: _hasAlpha, ...original } = probe;
   return { ...rewrapped, ...original };
 }
 
@@ -186,7 +189,12 @@ function describeMatroska(
     sourceAudioSampleRate: plausibleSampleRate(audio?.sampleRate),
   });
   const hasPcm = audio?.codecId?.startsWith("A_PCM");
-  return { ...descriptor, hasAudioTrack: audio !== undefined, ...(hasPcm && { hasPcm }) };
+  return {
+    ...descriptor,
+    hasAudioTrack: audio !== undefined,
+    ...(hasPcm && { hasPcm }),
+    ...(video.alphaMode && { hasAlpha: true }),
+  };
 }
 
 function describeCodec(codec?: string, codecPrivate?: Uint8Array, firstFrame?: Uint8Array) {

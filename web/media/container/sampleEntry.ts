@@ -10,6 +10,8 @@ import {
 } from "./parameterSets";
 
 const VISUAL_ENTRY_SIZE = 86;
+/** 24 bits of colour, and an alpha channel. */
+const DEPTH_WITH_ALPHA = 32;
 /** By the entry's version; 1 and 2 are QuickTime's. */
 const SOUND_ENTRY_SIZES = [36, 52, 72];
 
@@ -32,6 +34,7 @@ export interface CodecDetails {
   width?: number;
   height?: number;
   videoBitDepth?: number;
+  hasAlpha?: boolean;
   videoProfileIdc?: number;
   videoConstraintFlags?: number;
   chromaFormatIdc?: number;
@@ -89,6 +92,8 @@ function parseVisualEntry(moov: Uint8Array, { start, end }: BoxEntry): Partial<C
   const width = viewOf(moov).getUint16(start + 32);
   const height = viewOf(moov).getUint16(start + 34);
   const details: Partial<CodecDetails> = width > 0 && height > 0 ? { width, height } : {};
+  if (start + VISUAL_ENTRY_SIZE <= end && viewOf(moov).getUint16(start + 82) === DEPTH_WITH_ALPHA)
+    details.hasAlpha = true;
   let colrColour: ColourDescription | undefined;
   for (const box of listBoxes(moov, start + VISUAL_ENTRY_SIZE, end)) {
     const body = moov.subarray(box.body, box.end);
