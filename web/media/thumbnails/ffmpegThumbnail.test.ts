@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { inspectFilm } from "../../../local/media/inspectFilm";
 import { ffmpegFaults } from "../../../local/media/nodeFfmpeg";
-import { FILM_TEST_TIMEOUT_MS, testFilmFile } from "../../../local/media/testFilm";
+import { FILM_TEST_TIMEOUT_MS, PRORES, testFilmFile } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
 import type { ChunkPlanEntry } from "../chunks/planChunks";
 import { processChunk } from "../chunks/processChunk";
@@ -16,6 +16,11 @@ test("a segment's thumbnail shows its first frame", async () => {
   const { blob, width, height } = await extractThumbnailFromTsSegment(segmentData);
   const { frames } = await inspectFilm([blob]);
   expect([width, height, frames[0]?.number]).toEqual([240, 136, 50]);
+});
+
+test("a poster of an anamorphic film has its right shape", async () => {
+  const film = await testFilmFile("a.mov", { seconds: 1, video: `-vf setsar=1/2 ${PRORES}` });
+  expect(await extractVideoThumbnailViaFfmpeg(film)).toMatchObject({ width: 160, height: 180 });
 });
 
 test("a poster is tried again when FFmpeg could not be loaded", async () => {

@@ -6,6 +6,7 @@ import { readSampleBytes } from "../chunks/readSamples";
 import { scanTopLevelAtoms } from "../container/scanTopLevelAtoms";
 import type { Bytes, SourceFile } from "../container/sourceFile";
 import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
+import { argv } from "../ffmpeg/ffmpegArgs";
 import { asMp4File, remuxFragmentedMp4 } from "../ffmpeg/rewrap";
 import {
   discardFfmpegInstance,
@@ -14,8 +15,8 @@ import {
   withFfmpegTimeout,
   withSharedFfmpeg,
 } from "../ffmpeg/sharedFfmpeg";
-import { fitFrameSize, UPLOAD_THUMBNAIL_SIZE } from "./grabVideoFrame";
-import { canvasToJpeg, type JpegImage, readJpegSize } from "./jpeg";
+import { UPLOAD_THUMBNAIL_SIZE } from "./grabVideoFrame";
+import { type JpegImage, readJpegSize } from "./jpeg";
 import { type Poster, THUMBNAIL_MAX_WIDTH, thumbnailSeekTime, toPoster } from "./posterImage";
 
 const POSTER_TAG = "extractVideoThumbnailViaFfmpeg";
@@ -42,12 +43,9 @@ async function convertKeyframe(file: SourceFile): Promise<Poster> {
 
   const data = await readSampleBytes(file, track, chunk.sampleStart, chunk.sampleEnd);
   const miniMov = buildMiniMov(source, { ...chunk, track, parts: [data] });
-  const image = asImage(
-    await withSharedFfmpeg((shared) => ffmpegJpegFrame(shared, miniMov, "mov", [], POSTER_TAG)),
-  );
-  return toPoster(
-    image.width > 0 && image.width <= THUMBNAIL_MAX_WIDTH ? image : await scaleDown(image.blob),
-  );
+  const toJpeg = (shared: FfmpegInstance) =>
+    ffmpegJpegFrame(shared, miniMov, "mov", THUMBNAIL_MAX_WIDTH, POSTER_TAG);
+  return toPoster(asImage(await withSharedFfmpeg(toJpeg)));
 }
 
 /** The first frame of a finished segment. FFmpeg goes by the content, so a fragment with its init works too. */
@@ -55,29 +53,26 @@ export async function extractThumbnailFromTsSegment(
   segment: Uint8Array,
   signal?: AbortSignal,
 ): Promise<JpegImage> {
-  const args = ["-vf", `scale='min(${UPLOAD_THUMBNAIL_SIZE},iw)':-2`, "-q:v", "5"];
-  const image = asImage(
-    await withSharedFfmpeg(
-      (shared) => ffmpegJpegFrame(shared, segment, "ts", args, "extractThumbnailFromTsSegment"),
-      { signal },
-    ),
-  );
+  const toJpeg = (shared: FfmpegInstance) =>
+    ffmpegJpegFrame(shared, segment, "ts", UPLOAD_THUMBNAIL_SIZE, "extractThumbnailFromTsSegment");
+  const image = asImage(await withSharedFfmpeg(toJpeg, { signal }));
   return { ...image, width: image.width || UPLOAD_THUMBNAIL_SIZE };
 }
 
-/** The first frame of `input` as a JPEG. A hung or crashed run discards the instance. `tag` starts the errors. */
+/** The first frame of `input` as a JPEG with square pixels. A hung or crashed run discards the instance. `tag` starts the errors. */
 export async function ffmpegJpegFrame(
   instance: FfmpegInstance,
   input: Uint8Array,
   extension: string,
-  extraArgs: readonly string[],
+  maxWidth: number,
   tag: string,
 ): Promise<Bytes> {
   const stem = uniqueStem("thumb");
   const [inputName, outputName] = [`${stem}.${extension}`, `${stem}.jpg`];
   await withFfmpegTimeout(instance.writeFile(inputName, input), "writeFile", { instance });
   try {
-    const run = instance.exec(["-i", inputName, "-frames:v", "1", ...extraArgs, outputName]);
+    const scale = `scale=iw*sar:ih,scale='min(${maxWidth},iw)':-2`;
+    const run = instance.exec(["-i", inputName, ...argv("-frames:v 1 -q:v 5 -vf"), scale, outputName]);
     const exitCode = await withFfmpegTimeout(run, "exec", { instance }).catch((error: unknown) => {
       if (!isFfmpegTimeout(error)) discardFfmpegInstance(instance, `${tag}: exec crashed`);
       throw error;
@@ -95,19 +90,3 @@ const asImage = (jpeg: Bytes): JpegImage => ({
   ...readJpegSize(jpeg),
   blob: new Blob([jpeg], { type: "image/jpeg" }),
 });
-
-async function scaleDown(jpeg: Blob): Promise<JpegImage> {
-  const bitmap = await createImageBitmap(jpeg);
-  try {
-    const size = fitFrameSize(bitmap.width, bitmap.height, { maxWidth: THUMBNAIL_MAX_WIDTH });
-    const canvas = Object.assign(document.createElement("canvas"), size);
-    const context = canvas.getContext("2d");
-    if (!context) throw new Error(`${POSTER_TAG}: no 2d context`);
-    context.drawImage(bitmap, 0, 0, size.width, size.height);
-    const blob = await canvasToJpeg(canvas);
-    if (!blob) throw new Error(`${POSTER_TAG}: toBlob returned null`);
-    return { ...size, blob };
-  } finally {
-    bitmap.close();
-  }
-}

@@ -44,8 +44,7 @@ export class ThumbnailTrack {
   async seed(segment: Uint8Array, seconds: number, { instance }: FfmpegManager): Promise<void> {
     if (this.plan.times.length === 0) return;
     try {
-      const args = ["-vf", `scale='min(${THUMBNAIL_MAX_WIDTH},iw)':-2`, "-q:v", "5"];
-      const jpeg = await ffmpegJpegFrame(instance, segment, "ts", args, "extractJpegFromTs");
+      const jpeg = await ffmpegJpegFrame(instance, segment, "ts", THUMBNAIL_MAX_WIDTH, "extractJpegFromTs");
       const blob = new Blob([jpeg], { type: "image/jpeg" });
       this.keep([{ ...readJpegSize(jpeg), blob, time: seconds / 2, filename: "thumb0.jpg" }]);
     } catch (error) {
