@@ -185,7 +185,6 @@ function openMediaServer(changes: Changes = {}) {
       await connection.open();
       return {} as WhipConnection;
     },
-    warn: (title) => void page.log.push(title),
     ...deps,
   });
   return {

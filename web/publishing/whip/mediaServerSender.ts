@@ -8,7 +8,6 @@ import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliver
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import { requireProtection } from "../../streaming/seat/publisherSeat";
 import type { OpenedSource, OwnSource, Sender, SenderUse } from "../ownPresentation";
 import { captureEnded, hasLiveVideo } from "../screenPicker";
 import type { startScreenshareReporting } from "./screenshareReporting";
@@ -26,7 +25,6 @@ export interface MediaServerSenderDeps {
   /** Sends "publisher-ready". */
   announceReady: () => void;
   startReporting: typeof startScreenshareReporting;
-  warn: (title: string, body: string) => void;
 }
 
 /** Sends a capture to the media server, which buffers it for the viewers. */
@@ -52,15 +50,7 @@ export class MediaServerSender implements Sender {
     return {
       option: "buffered-screenshare",
       request: { streamType: StreamMode.BufferedScreenshare, ...this.flags },
-      connect: async (roomId, seat) => {
-        // The media server encrypts only what the seat says it does.
-        requireProtection(
-          this.flags,
-          { ...seat, drm_effective: seat.drm_effective === true },
-          this.deps.warn,
-        );
-        await this.connect(roomId, seat, await iceServers);
-      },
+      connect: async (roomId, seat) => this.connect(roomId, seat, await iceServers),
     };
   }
 

@@ -8,7 +8,6 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { onForeignClaim } from "../../streaming/seat/seatClaims";
 import { showPresentedCaptureEnded, showStreamLapsed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
-import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
 import { CAPTURED_SOUND, captureDisplay } from "../screenPicker";
 import { createScreensharePublisher } from "./createScreensharePublisher";
@@ -44,7 +43,6 @@ export const screensharePublisher = createScreensharePublisher({
   connect: openWhipConnection,
   announceReady: () => ownSeat.announce({ sourceType: "meeting-room" }),
   startReporting: startScreenshareReporting,
-  warn: (title, body) => toast.warning(title, body),
   // The console knows what it was.
   tellCaptureEnded: () => void (desktopBridge() || showPresentedCaptureEnded()),
   tellConnectionLost: showStreamLapsed,

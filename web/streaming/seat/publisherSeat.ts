@@ -4,7 +4,7 @@ import { apiErrorCode, apiErrorStatus, isApiError, NO_CONNECTION_TEXT } from "..
 import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
-import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
+import type { DeliveryOption } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
@@ -67,23 +67,6 @@ export const nothingSelected = () =>
 /** The seat names no gateway to publish to. */
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
 
-/**
- * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat
- * that doesn't mention the protection has it.
- */
-export function requireProtection(
-  asked: Partial<SecurityFlags>,
-  seat: Pick<PublisherSeat, "drm_effective" | "forensic_watermark_enabled">,
-  warn: SeatDeps["warn"],
-): void {
-  const isDrmMissing = asked.drmEnabled && seat.drm_effective === false;
-  const isMarkMissing = asked.forensicWatermarkEnabled && seat.forensic_watermark_enabled === false;
-  if (!isDrmMissing && !isMarkMissing) return;
-  const { title, body } = getStreamBlockMessage(isDrmMissing ? "drm_not_applied" : "forensic_not_applied");
-  warn(title, body);
-  throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
-}
-
 /** How the service knows this page. */
 export const seatSource = (): SeatSource => (desktopBridge() ? "desktop" : "meeting-room");
 
@@ -127,6 +110,19 @@ export function createPublisherSeat(deps: SeatDeps) {
     // After an outage the seat is released again, and the presenter has nothing to know or do.
     giveBack(roomId, (failure) => isOutage(failure) || deps.tellSeatKept());
 
+  /** Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. */
+  function requireProtection({ pipeline, request }: SeatStart, seat: PublisherSeat): void {
+    // A seat that doesn't mention the protection has it. But the media server encrypts only what the seat says it does.
+    const { drm_effective: drm } = seat;
+    const isEncrypted = pipeline === "screenshare" ? drm === true : drm !== false;
+    const isMarkMissing = request.forensicWatermarkEnabled && seat.forensic_watermark_enabled === false;
+    const isDrmMissing = request.drmEnabled && !isEncrypted;
+    if (!isDrmMissing && !isMarkMissing) return;
+    const { title, body } = getStreamBlockMessage(isDrmMissing ? "drm_not_applied" : "forensic_not_applied");
+    deps.warn(title, body);
+    throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
+  }
+
   function explainRefusal(error: unknown): StreamingError {
     if (error instanceof StreamingError) return error;
     const status = apiErrorStatus(error);
@@ -169,7 +165,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       if (!record) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
       const { roomId } = record;
       noteProtection();
-      requireProtection(start.request, seat, deps.warn);
+      requireProtection(start, seat);
       setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
