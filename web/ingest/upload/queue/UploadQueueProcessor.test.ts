@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, type MockInstance, vi } from "vitest";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
@@ -141,12 +143,14 @@ it("refuses a film when it is added, and in the desktop app names the other way"
     .mockRejectedValueOnce(unsupported)
     .mockRejectedValueOnce(unreadableError);
   vi.stubGlobal("desktopAPI", {});
+  const track = vi.spyOn(mixpanelService, "track").mockReturnValue();
   const [, refused, unreadable] = [await add("a"), await add("b"), await add("c")];
   expect(find(refused)).toMatchObject({
     status: "failed",
     error: "Export it as MP4 or MOV. You can also present it in real time.",
   });
   expect([find(unreadable).waitsFor, starts]).toEqual(["file", ["a@0"]]);
+  expect(track.mock.calls).toMatchObject([[MixpanelEvent.FileUploadFailure, { stage: "analysis" }]]);
   vi.unstubAllGlobals();
 });
 

@@ -20,7 +20,7 @@ import { streamingStoreActions } from "../../../streaming/store/streamingStoreAc
 import { toast } from "../../../ui/toast";
 import { refusalText } from "../../refusalText";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
-import { endStallTracking } from "../engine/uploadAnalytics";
+import { beginUploadAnalytics, endStallTracking, trackUploadFailure } from "../engine/uploadAnalytics";
 import { keepUploadRecords } from "../resume/keepUploadRecords";
 import { ReadGrant } from "../resume/ReadGrant";
 import { outageOf, whyStopped } from "../transport/whyStopped";
@@ -135,12 +135,20 @@ export class UploadQueueProcessor {
   /** A film that can't be uploaded is refused when it is added, and not in its turn, when perhaps nobody is there. */
   private async check({ id, file }: UploadQueueItem): Promise<void> {
     const error = file && (await this.engine?.check(file).catch((reason: unknown) => reason));
-    if (error) this.tellStop(id, await whyStopped(error, file), error);
+    if (!error) return;
+    const why = await whyStopped(error, file);
+    const item = uploadQueue.getItemById(id);
+    // Its run can have told it already.
+    if (!item || hasEnded(item)) return;
+    console.warn(`[UploadQueue] an added file can't be uploaded (${why}):`, error);
+    if (why === "refused") {
+      beginUploadAnalytics(id, file, { resume: false, drm: sharedStore.get(drmActiveAtom) });
+      trackUploadFailure(id, error, file.name);
+    }
+    this.tellStop(id, why, error);
   }
 
   private tellStop(id: string, why: Stop, error: unknown, hasStored?: boolean): void {
-    const item = uploadQueue.getItemById(id);
-    if (!item || hasEnded(item)) return;
     const text = refusalText(error);
     if (why === "refused" || why === "changed") {
       endStallTracking(id, "failed");
