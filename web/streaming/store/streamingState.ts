@@ -1,9 +1,8 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { streamingStatusAtom } from "../../stores/activityState";
-import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
-import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
+import { ConnectionStatus, Quality } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
@@ -21,17 +20,6 @@ export const reopeningsAtom = atom(0);
  * Null before the first one.
  */
 export const isStoppedByHandAtom = atom<boolean | null>(null);
-
-/** The delivery mode chosen for files. */
-export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
-
-/** A source that can only be sent in real time ignores the mode chosen for files. */
-export const streamModeAtomRead = atom((get) => {
-  const source = get(selectedSourceAtom);
-  const isAlwaysLive =
-    source && ALLOWED_STREAM_MODES[source.type].every((mode) => mode === StreamMode.WebRTC);
-  return isAlwaysLive ? StreamMode.WebRTC : get(streamModeAtom);
-});
 
 /** The file that the engine holds, which follows the selection a moment later. */
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
