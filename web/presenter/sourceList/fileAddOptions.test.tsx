@@ -15,7 +15,10 @@ import { streaming } from "../../streaming/streaming";
 import { PreviewFrame } from "../preview/PreviewFrame";
 import { addDroppedFiles } from "./fileAddOptions";
 
-vi.mock("../../ingest/channel/queue/processQueue", () => ({ processQueue() {} }));
+vi.mock("../../ingest/channel/queue/processQueue", () => ({
+  processQueue() {},
+  refuseUnusable: async () => false,
+}));
 vi.mock("../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
 
 const selected = () => sharedStore.get(selectedSourceAtom)?.damFile?.name;

@@ -16,6 +16,12 @@ import { watchExports } from "./newerExport";
 import { localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
+vi.mock("../../ingest/channel/queue/processQueue", () => ({
+  processQueue() {},
+  refuseUnusable: async () => false,
+}));
+vi.mock("../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
+
 const film = (name: string, lastModified = 1, content = "x") =>
   new File([content], name, { type: "video/mp4", lastModified });
 const queue = () => sharedStore.get(uploadQueueAtom);
@@ -137,6 +143,20 @@ it.each([
   sharedStore.set(mediaPackageQueueAtom, [{ id: "a", channelId: "channel", status, ...facts }]);
   await addLocalFiles([film("a.mov", 2)], {});
   expect(sharedStore.get(mediaPackageQueueAtom).map(({ modifiedAt }) => modifiedAt)).toEqual(left);
+});
+
+it("selects the next cut of a film in a channel, whichever others are added with it", async () => {
+  let claims = 0;
+  vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async () => ({ channelId: `${++claims}` }));
+  onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  await addLocalFiles([film("a.mov")], {});
+  await vi.waitFor(() => expect(selectedId()).toBe("1"));
+  const next = film("a.mov", 2);
+  await addLocalFiles([film("b.mov"), next], {});
+  await vi.waitFor(() => expect(claims).toBe(3));
+  const selected = sharedStore.get(mediaPackageQueueAtom).find(({ channelId }) => channelId === selectedId());
+  expect(selected?.file).toBe(next);
 });
 
 it("lets an upload go on that a reload has interrupted, when its file is picked again", async () => {
