@@ -1,6 +1,7 @@
 import { isPositiveNumber } from "../../lib/numbers";
 
-const SHORT_FILM_SECONDS = 30;
+/** A 30-second spot is one, also with the frames that its export adds. */
+const SHORT_FILM_SECONDS = 31;
 
 /**
  * A film this short isn't corrected while it plays: catching up would skip a good part of it. Whoever starts it late
@@ -8,7 +9,7 @@ const SHORT_FILM_SECONDS = 30;
  * a loop, which also corrects a page that was hidden.
  */
 export const isShortFilm = (duration: number | null | undefined): duration is number =>
-  isPositiveNumber(duration) && duration < SHORT_FILM_SECONDS;
+  isPositiveNumber(duration) && duration <= SHORT_FILM_SECONDS;
 
 /**
  * Whether a film takes over the loop of the one before. Whoever shows shot after shot has switched it on for all of them; a
