@@ -167,3 +167,14 @@ test.each([
   render();
   expect(player.sent).toEqual(sent);
 });
+
+test("a film whose loop was switched on while it was loading loops as soon as it can", () => {
+  player.isBusy = true;
+  render();
+  press("Enable loop");
+  press("Enable loop");
+  expect(player.sent).toEqual([]);
+  player.isBusy = false;
+  render();
+  expect(player.sent).toEqual(["loop"]);
+});

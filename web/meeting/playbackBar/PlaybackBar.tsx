@@ -74,7 +74,8 @@ function TransportButtons({ transport }: { transport: Transport }) {
   /** What the button offered when it was pressed; null if the press came too late to mean that. */
   const pressedAction = useRef<typeof action | null>(undefined);
   const offeredAction = () => (isToggleOvertaken() ? null : action);
-  const playWhenReady = usePlayWhenReady(transport, isWaiting);
+  const playWhenReady = useWhenReady(transport.fileKey, isPlaying, isWaiting, () => transport.play());
+  const loopWhenReady = useWhenReady(transport.fileKey, isLooping, isBusy, () => transport.loop(!isLooping));
   useEffect(
     () => () => {
       stepper.dispose();
@@ -111,7 +112,11 @@ function TransportButtons({ transport }: { transport: Transport }) {
   };
   const stepBack = useTapHandlers(step("backward"));
   const stepForward = useTapHandlers(step("forward"));
-  const toggleLoop = useTapHandlers(() => !isBusy && !isLoopOvertaken() && transport.loop(!isLooping));
+  const toggleLoop = useTapHandlers(() => {
+    if (isLoopOvertaken()) return;
+    if (isBusy) loopWhenReady(true);
+    else transport.loop(!isLooping);
+  });
 
   // A wait only marks the buttons as disabled: `disabled` would take the keyboard's focus away.
   const look = { size: "lg", disabled: isReadOnly } as const;
@@ -156,19 +161,22 @@ function TransportButtons({ transport }: { transport: Transport }) {
   );
 }
 
-/** Returns the function that notes whether the film is to play as soon as it can. Another film forgets it. */
-function usePlayWhenReady({ fileKey, isPlaying, play }: Transport, isWaiting: boolean) {
-  const [wantedKey, setWantedKey] = useState<string>();
-  // For others the film has begun: whoever pauses it before it is ready here must not see it start again.
-  if (isPlaying && wantedKey !== undefined) setWantedKey(undefined);
-  const start = useEffectEvent(() => {
-    if (wantedKey === fileKey) play();
-    setWantedKey(undefined);
+/**
+ * For a button that shows `isOn` and is pressed while the film can't take that yet. Returns the function that notes whether
+ * to `turn` it as soon as it can. Another film forgets it.
+ */
+function useWhenReady(fileKey: string, isOn: boolean, isWaiting: boolean, turn: () => void) {
+  const [wanted, setWanted] = useState<{ fileKey: string; isOn: boolean }>();
+  // For others it has turned: whoever turns it back before the film is ready here must not see it undone.
+  if (wanted && wanted.isOn !== isOn) setWanted(undefined);
+  const act = useEffectEvent(() => {
+    if (wanted?.fileKey === fileKey) turn();
+    setWanted(undefined);
   });
   useEffect(() => {
-    if (wantedKey !== undefined && !isWaiting) start();
-  }, [wantedKey, isWaiting]);
-  return (isWanted: boolean) => setWantedKey(isWanted ? fileKey : undefined);
+    if (wanted && !isWaiting) act();
+  }, [wanted, isWaiting]);
+  return (isWanted: boolean) => setWanted(isWanted ? { fileKey, isOn } : undefined);
 }
 
 /** Renders only when its text changes. */
