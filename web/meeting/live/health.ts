@@ -9,7 +9,7 @@ const FIRST_PICTURE_MS = 10_000;
 const CONNECTING_GRACE_MS = 60_000;
 /** How long a page may be too busy to look at what arrives. */
 const BUSY_LIMIT_MS = 10_000;
-/** Between two checks of a client; they come every 2.5 s. */
+/** Between two checks of a client; they come every 2 s. */
 export const RESUME_GAP_MS = 6_000;
 
 export interface HealthFacts {

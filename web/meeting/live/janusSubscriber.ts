@@ -64,8 +64,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private silent: ReceivingConnection | null = null;
   private isSubscribing = false;
   private isDisposing = false;
-  private readonly probe = new MediaProbe({
-    readStats: () => this.getPeerConnection()?.getStats(),
+  readonly probe = new MediaProbe({
     isVideoMuted: () => this.stream?.mediaStream?.getVideoTracks()[0]?.muted ?? true,
     onDecodeFreeze: (freeze) =>
       mixpanelService.track(MixpanelEvent.MeetingRoomDecodeFreeze, {
@@ -99,12 +98,6 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       );
     });
   }
-
-  get mediaActivity() {
-    return this.probe.activity;
-  }
-
-  lookAtMedia = (): Promise<void> => this.probe.look();
 
   getStream(): StreamRecord | null {
     return this.stream;
@@ -318,7 +311,6 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     if (!subscription?.isMediaUp || !stream?.isConnecting || !hasTrack) return;
     this.changeStream({ isConnecting: false });
     this.emit("stream-connected", { roomId, streamId: stream.id, feedId: subscription.feedId });
-    this.probe.start();
   }
 
   private handlePluginEvent(data: Record<string, unknown>): void {

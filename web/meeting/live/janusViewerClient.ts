@@ -16,6 +16,7 @@ export interface JanusViewerClientEvents
   disconnected: undefined;
   reconnecting: { attempt: number };
   reconnected: undefined;
+  /** With each look at what arrives. */
   "stats-updated": { streamId: string | null; stats: RTCStatsReport };
   /** The file time of the latest frame received. */
   sourcePTS: number;
@@ -33,7 +34,6 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   });
   private readonly subscriber = new JanusSubscriber(this.session, { pts: this.pts });
   private readonly stats = new WebRTCStatsReporter({
-    getPeerConnection: () => this.subscriber.getPeerConnection(),
     getStream: () => this.subscriber.getStream(),
     getRoomId: () => this.roomId,
     getWsUrl: () => this.session.getWsUrl(),
@@ -47,7 +47,6 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
       const stream = this.getStream();
       if (stream) Object.assign(stream, { width, height });
     },
-    onStatsUpdate: (update) => this.emit("stats-updated", update),
   });
   private isDisconnecting = false;
   private mediaReleased = false;
@@ -70,6 +69,8 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     subscriber.on("bwe-update", (estimate) => this.emit("bwe-update", estimate));
     subscriber.on("error", (error) => this.emit("error", error));
     subscriber.on("stream-connected", () => this.stats.start());
+    this.on("stats-updated", ({ stats }) => subscriber.probe.take(stats));
+    this.on("stats-updated", ({ stats }) => this.stats.take(stats));
     subscriber.on("fatal-error", () => this.disconnect());
   }
 
@@ -109,8 +110,16 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     return this.unhealthyReason() === null;
   }
 
-  /** To be awaited before a verdict: media can have come back since the latest regular look. */
-  lookAtMedia = (): Promise<void> => this.subscriber.lookAtMedia();
+  /** All that is known of what arrives follows from these looks. To be awaited before a verdict: media can have come back. */
+  lookAtMedia = async (): Promise<void> => {
+    const { subscriber } = this;
+    const connection = subscriber.getPeerConnection();
+    const stats = await this.getStats();
+    const stream = this.getStream();
+    // Another feed may have taken the place of this one meanwhile.
+    if (stats && stream && connection === subscriber.getPeerConnection())
+      this.emit("stats-updated", { streamId: stream.id, stats });
+  };
 
   unhealthyReason(now = performance.now()): UnhealthyReason | null {
     // Timers this late were held up with the rest of the page.
@@ -124,7 +133,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
       isConnected: this.isConnected(),
       isPageActive: !pageVisibility.isPageInactive(now),
       stream: this.getStream(),
-      activity: this.subscriber.mediaActivity,
+      activity: this.subscriber.probe.activity,
     });
   }
 
@@ -169,8 +178,13 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     return this.subscriber.firstPictureSnapshot();
   }
 
-  getStats(): Promise<RTCStatsReport | null> {
-    return this.stats.getStats();
+  async getStats(): Promise<RTCStatsReport | null> {
+    try {
+      return (await this.subscriber.getPeerConnection()?.getStats()) ?? null;
+    } catch (error) {
+      console.error("[WebRTCStatsReporter] Failed to get stats:", error);
+      return null;
+    }
   }
 
   isReportingStats(): boolean {

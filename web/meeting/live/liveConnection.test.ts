@@ -245,7 +245,7 @@ test("a video that stops is connected anew; connections that never bring one bec
   first.framesDecoded = 9;
   first.reason = "media_stale";
   await pass(5);
-  expect([built.length, attempts]).toEqual([2, [0, 4.5]]);
+  expect([built.length, attempts]).toEqual([2, [0, 4]]);
 
   for (let round = 0; round < 5; round++) {
     built.at(-1)?.lose();

@@ -9,12 +9,12 @@ import { TOKEN_REFRESH_MS } from "../../webrtc/janusSession";
 import type { FirstPictureTracker } from "./firstPictureTracker";
 import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
+import { PROBE_INTERVAL_MS } from "./mediaProbe";
 import { RoomRetries } from "./roomRetries";
 import { NoPublisherError } from "./videoRoomMessages";
 import { clientHealthSnapshot } from "./viewerRecoveryLog";
 
 const CONNECT_LIMIT_MS = 45_000;
-const WATCHDOG_MS = 2_500;
 /** Codes of the gateway. */
 const TOKEN_REFUSED = 403;
 const PIN_REFUSED: ReadonlySet<number> = new Set([429, 433]);
@@ -108,7 +108,7 @@ export class LiveConnection<Client extends ViewingClient> {
     this.watchdog = setInterval(async () => {
       await this.room?.client.lookAtMedia();
       this.checkHealth("watchdog");
-    }, WATCHDOG_MS);
+    }, PROBE_INTERVAL_MS);
     this.tokenTimer = setInterval(() => void this.refreshToken(), TOKEN_REFRESH_MS);
   }
 

@@ -8,12 +8,13 @@ import {
   type SelectedPairRecord,
   selectedCandidatePair,
 } from "../../analytics/connection-telemetry/candidatePairs";
-import { counter, mediaKindOf, type StatsEntry, statsEntries } from "../../analytics/statsReport";
+import { counter, lastOf, type StatsEntry, statsEntries } from "../../analytics/statsReport";
 import { pageVisibility } from "../../platform/pageVisibility";
+import { receptionProgress } from "./stats/webrtcStatsProps";
 
+/** Between two looks at what arrives. */
 export const PROBE_INTERVAL_MS = 2_000;
 const STALE_AFTER_MS = 5_000;
-const MAX_FAILED_READS = 3;
 
 export interface DecodeFreeze {
   decodeStalledForMs: number;
@@ -27,8 +28,6 @@ export interface BlackFrame {
 }
 
 export interface MediaProbeDeps {
-  /** Nothing while there is no connection. */
-  readStats(): Promise<RTCStatsReport> | undefined;
   isVideoMuted(): boolean;
   onDecodeFreeze(freeze: DecodeFreeze): void;
   onBlackFrame(black: BlackFrame): void;
@@ -59,10 +58,6 @@ const NO_ACTIVITY: MediaActivity = {
 /** Sees by the connection's counters whether media still arrives and is still decoded. */
 export class MediaProbe {
   activity: MediaActivity = { ...NO_ACTIVITY };
-  private timer: ReturnType<typeof setInterval> | undefined;
-  private stopListening = () => {};
-  private isReading = false;
-  private failedReads = 0;
   private isFreezeReported = false;
   private flow = BLACK_DETECTOR_INITIAL;
   private lastVideo: StatsEntry | undefined;
@@ -73,64 +68,21 @@ export class MediaProbe {
     this.activity.mediaConnectedAt ||= performance.now();
   }
 
-  start(): void {
-    if (this.timer !== undefined) return;
-    this.failedReads = 0;
-    const read = () => void this.read();
-    this.timer = setInterval(read, PROBE_INTERVAL_MS);
-    this.stopListening = pageVisibility.onPageResume(read);
-  }
-
-  /** Reads the counters before the next interval. */
-  async look(): Promise<void> {
-    if (this.timer !== undefined) await this.read();
-  }
-
   stop(): void {
     const owed = pendingBlackReport(this.flow, performance.now());
     if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
-    this.halt();
     this.activity = { ...NO_ACTIVITY };
     this.isFreezeReported = false;
-    this.failedReads = 0;
     this.flow = BLACK_DETECTOR_INITIAL;
     this.lastVideo = undefined;
   }
 
-  private halt(): void {
-    clearInterval(this.timer);
-    this.timer = undefined;
-    this.stopListening();
-    this.stopListening = () => {};
-  }
-
-  private async read(): Promise<void> {
-    const reading = this.isReading ? undefined : this.deps.readStats();
-    if (!reading) return;
-    this.isReading = true;
-    const { timer } = this;
-    try {
-      const report = await reading;
-      if (timer !== this.timer) return;
-      this.failedReads = 0;
-      this.judge(report, performance.now());
-    } catch {
-      this.failedReads += 1;
-      if (this.failedReads >= MAX_FAILED_READS && timer === this.timer) this.halt();
-    } finally {
-      this.isReading = false;
-      this.activity.lookedAt = performance.now();
-    }
-  }
-
-  private judge(report: RTCStatsReport, now: number): void {
+  take(report: RTCStatsReport, now = performance.now()): void {
     const { activity } = this;
-    const inbound = statsEntries(report).filter(({ type }) => type === "inbound-rtp");
-    const videos = inbound.filter((entry) => mediaKindOf(entry) === "video");
-    const video = videos.at(-1);
-    const bytesReceived = inbound.reduce((sum, entry) => sum + counter(entry.bytesReceived), 0);
-    const framesDecoded = videos.reduce((sum, entry) => sum + counter(entry.framesDecoded), 0);
+    const video = lastOf(statsEntries(report), "inbound-rtp", "video");
+    const { bytes: bytesReceived, frames: framesDecoded } = receptionProgress(report);
 
+    activity.lookedAt = now;
     if (bytesReceived > activity.bytesReceived) {
       activity.bytesReceived = bytesReceived;
       activity.lastInboundActivityAt = now;

@@ -8,7 +8,7 @@ import {
   qualityNotice,
   steadyValue,
 } from "./networkQuality";
-import { readNetworkStats } from "./viewerNetworkStats";
+import { extractWebrtcStats } from "./viewerNetworkStats";
 
 const SAMPLES = {
   good: { packetLoss: 0, rtt: 40, jitter: 5 },
@@ -57,8 +57,8 @@ const report = (packetsReceived: number, packetsLost: number, bytesReceived: num
 ];
 
 test("loss and bitrate are those between two samples, and an issue counts when it lasts", () => {
-  const first = readNetworkStats(report(1000, 0, 1_000_000, 1000));
-  const second = readNetworkStats(report(1090, 10, 1_500_000, 3000), first?.snapshot);
+  const first = extractWebrtcStats(report(1000, 0, 1_000_000, 1000));
+  const second = extractWebrtcStats(report(1090, 10, 1_500_000, 3000), first?.snapshot);
   expect(first?.stats.recentPacketLoss).toBeUndefined();
   expect(second?.stats).toMatchObject({ rtt: 250, recentPacketLoss: 0.1, bitrate: 2_000_000 });
   const issues = networkIssuesTracker();
@@ -67,7 +67,7 @@ test("loss and bitrate are those between two samples, and an issue counts when i
 });
 
 test("keeps the description of received media steady, and takes what can't be measured from the presenter", () => {
-  const stats = readNetworkStats(report(1, 0, 1, 1))?.stats;
+  const stats = extractWebrtcStats(report(1, 0, 1, 1))?.stats;
   if (!stats) throw new Error("No statistics");
   const video = { width: 1280, height: 720, codec: "VP9", bitDepth: 10 };
   expect(describeReceivedWebRTCMedia(stats, undefined, undefined)).toEqual({ video: { ...video, fps: 30 } });

@@ -27,8 +27,6 @@ import {
   type WebrtcStatsSnapshot,
 } from "./viewerNetworkStats";
 
-const SAMPLE_PERIOD_MS = 2_000;
-
 function warn({ title, message }: { title: string; message: string }): void {
   toast.warning(title, message, {
     group: "network-quality",
@@ -61,12 +59,11 @@ function followQuality(client: JanusViewerClient, roomId: string): () => void {
   const publishMedia = receivedMediaPublisher(roomId);
   let level: QualityLevel = "good";
   let snapshot: WebrtcStatsSnapshot | undefined;
-  let isStopped = false;
 
-  const sample = async () => {
+  const sample = ({ stats: report }: { stats: RTCStatsReport }) => {
     const previous = snapshot;
-    const reading = await extractWebrtcStats(client, previous);
-    if (isStopped || !reading) return;
+    const reading = extractWebrtcStats(report, previous);
+    if (!reading) return;
     const { stats } = reading;
     snapshot = reading.snapshot;
     const next = settleLevel(qualityLevelOf(stats));
@@ -78,11 +75,9 @@ function followQuality(client: JanusViewerClient, roomId: string): () => void {
     publishMedia(stats);
   };
 
-  void sample();
-  const timer = setInterval(() => void sample(), SAMPLE_PERIOD_MS);
+  client.on("stats-updated", sample);
   return () => {
-    isStopped = true;
-    clearInterval(timer);
+    client.off("stats-updated", sample);
     sharedStore.set(viewerStatsAtom, null);
     if (sharedStore.get(receivedMediaAtom)?.roomId === roomId) sharedStore.set(receivedMediaAtom, null);
   };

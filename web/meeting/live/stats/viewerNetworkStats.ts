@@ -1,8 +1,7 @@
-import { counter, type StatsSource, statsEntries } from "../../../analytics/statsReport";
+import { counter, lastOf, type StatsSource, statsEntries } from "../../../analytics/statsReport";
 import type { ViewerStats } from "../../../stores/meetingRoomState";
-import type { StreamRecord } from "../../../stores/streamRecord";
 import { codecTableFromStats } from "./codecTable";
-import { inboundOf, lossRatio, roundTripMs } from "./webrtcStatsProps";
+import { lossRatio, roundTripMs } from "./webrtcStatsProps";
 
 export interface ViewerNetworkStats {
   /** Milliseconds. */
@@ -35,25 +34,20 @@ export interface WebrtcStatsSnapshot {
   audioTimestamp: number;
 }
 
-interface StatsClient {
-  getStats?(): Promise<StatsSource>;
-  getStream(): Pick<StreamRecord, "id"> | null;
-}
-
 const toRatio = (value: number) => Math.min(1, Math.max(0, value));
 
 function bitsPerSecond(bytes: number, elapsedMs: number): number {
   return elapsedMs > 0 && bytes >= 0 ? (bytes * 8) / (elapsedMs / 1000) : 0;
 }
 
-export function readNetworkStats(
+export function extractWebrtcStats(
   report: StatsSource,
   previous?: WebrtcStatsSnapshot,
 ): { stats: ViewerNetworkStats; snapshot: WebrtcStatsSnapshot } | null {
   const entries = statsEntries(report);
   const codecs = codecTableFromStats(report);
-  const video = inboundOf(entries, "video") ?? {};
-  const audio = inboundOf(entries, "audio") ?? {};
+  const video = lastOf(entries, "inbound-rtp", "video") ?? {};
+  const audio = lastOf(entries, "inbound-rtp", "audio") ?? {};
   const videoCodec = codecs.get(String(video.codecId));
   const audioCodec = codecs.get(String(audio.codecId));
   const snapshot: WebrtcStatsSnapshot = {
@@ -97,17 +91,6 @@ export function readNetworkStats(
     );
   }
   return { stats, snapshot };
-}
-
-export async function extractWebrtcStats(client: StatsClient | null, previous?: WebrtcStatsSnapshot) {
-  if (!client?.getStats || !client.getStream()) return null;
-  try {
-    const report = await client.getStats();
-    return report ? readNetworkStats(report, previous) : null;
-  } catch (error) {
-    console.error("[webrtcStats] Failed to extract stats:", error);
-    return null;
-  }
 }
 
 export function viewerStatsSummary(stats: ViewerNetworkStats): ViewerStats {

@@ -2,7 +2,7 @@ import { parseCodecProfile, truncateTo255 } from "../../../analytics/codecDescri
 import type { EventProperties } from "../../../analytics/scrubEventProperties";
 import {
   counter,
-  mediaKindOf,
+  lastOf,
   type StatsEntry,
   type StatsSource,
   statsEntries,
@@ -45,10 +45,6 @@ export function roundTripMs(entries: readonly StatsEntry[]): number {
   return counter(pair?.currentRoundTripTime) * 1000;
 }
 
-export function inboundOf(entries: readonly StatsEntry[], kind: "audio" | "video"): StatsEntry | undefined {
-  return entries.findLast((entry) => entry.type === "inbound-rtp" && mediaKindOf(entry) === kind);
-}
-
 /** Grows as long as anything arrives or is decoded. */
 export function receptionProgress(report: StatsSource): { bytes: number; frames: number } {
   const inbound = statsEntries(report).filter(({ type }) => type === "inbound-rtp");
@@ -80,8 +76,8 @@ export interface ReceptionReading {
 export function describeReception(report: StatsSource): ReceptionReading {
   const entries = statsEntries(report);
   const codecs = codecTableFromStats(report);
-  const video = inboundOf(entries, "video") ?? {};
-  const audio = inboundOf(entries, "audio") ?? {};
+  const video = lastOf(entries, "inbound-rtp", "video") ?? {};
+  const audio = lastOf(entries, "inbound-rtp", "audio") ?? {};
   const videoCodec = codecs.get(String(video.codecId));
   describeJitterBuffer(video);
   const samples = counter(audio.totalSamplesReceived);

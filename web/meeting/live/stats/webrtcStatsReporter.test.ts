@@ -24,38 +24,34 @@ function open() {
     packetsLost: 0,
     nackCount: 7,
   };
-  const connection = { connectionState: "connected", getStats: async () => new Map([["V", { ...video }]]) };
   const reporter = new WebRTCStatsReporter({
-    getPeerConnection: () => connection as unknown as RTCPeerConnection,
     getStream: () => ({ id: "9", mediaStream: null, hasVideo: true, hasAudio: false }),
     getRoomId: () => "1",
     getWsUrl: () => "ws://gateway/janus/eu-west-3/1",
     getBwe: () => ({ estimate: 0, ackedRate: 0, lossRatio: 0, activeSubstream: -1 }),
     onResolutionChange: () => {},
-    onStatsUpdate: () => {},
   });
-  return { reporter, video };
+  /** The looks of half a minute. */
+  const pass = () => {
+    for (let look = 0; look < 15; look += 1) {
+      vi.advanceTimersByTime(2_000);
+      reporter.take(new Map([["V", { ...video }]]) as unknown as RTCStatsReport);
+    }
+  };
+  return { reporter, video, pass };
 }
 
-test("each report covers its own 30 s, and reporting ends with the media", async () => {
-  const { reporter, video } = open();
+test("each report covers its own 30 s, and reporting ends with the media", () => {
+  const { reporter, video, pass } = open();
   reporter.start();
   Object.assign(video, { bytesReceived: 1_000_000, packetsLost: 10 });
-  await vi.advanceTimersByTimeAsync(30_000);
+  pass();
   Object.assign(video, { bytesReceived: 3_000_000, packetsLost: 25, nackCount: 2 });
-  await vi.advanceTimersByTimeAsync(30_000);
+  pass();
   expect(sent).toMatchObject([
     { bitrate: 0, packetsLost: 10, totalPacketsLost: 10, janusRegion: "eu-west-3" },
     { bitrate: 400_000, packetsLost: 15, totalPacketsLost: 25, nackCount: 2 },
   ]);
-  await vi.advanceTimersByTimeAsync(30_000);
+  pass();
   expect([sent.length, reporter.isRunning()]).toEqual([2, false]);
-});
-
-test("starting a second reporter stops the first", () => {
-  const [first, second] = [open().reporter, open().reporter];
-  first.start();
-  second.start();
-  expect([first.isRunning(), second.isRunning()]).toEqual([false, true]);
-  second.stop();
 });
