@@ -75,8 +75,8 @@ export class BufferedConnection {
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the target's failures in a row have led to. */
   private retries: ConnectRetryEntry | undefined;
-  /** By room, the asset whose FairPlay manifest was announced, possibly before the room had a client. */
-  private readonly anchoredAssets = new Map<string, string>();
+  /** The latest on the stage whose FairPlay manifest was announced, possibly before the room had a client. */
+  private anchoredAsset: string | undefined;
 
   constructor(private readonly deps: BufferedConnectionDeps) {}
 
@@ -88,10 +88,6 @@ export class BufferedConnection {
     const hasActiveRoomChanged = target.activeRoomId !== this.target.activeRoomId;
     if (!isSamePresentation(targetStream(this.target), targetStream(target))) this.retries = undefined;
     this.target = target;
-    const listed = new Set(target.streams.filter(isBufferedStream).map(({ roomId }) => roomId));
-    for (const roomId of this.anchoredAssets.keys()) {
-      if (!listed.has(roomId)) this.anchoredAssets.delete(roomId);
-    }
     this.select();
     const room = hasActiveRoomChanged && this.connected(target.activeRoomId);
     if (!room) return;
@@ -118,7 +114,7 @@ export class BufferedConnection {
         }
       },
       "dam-content-anchored": ({ roomId, assetId }) => {
-        this.anchoredAssets.set(roomId, assetId);
+        if (roomId === this.target.activeRoomId) this.anchoredAsset = assetId;
         follower(roomId)?.refreshIfFairplayPending(assetId);
       },
       "dam-duration-updated": ({ roomId, assetId, duration, durationFinal }) =>
@@ -242,8 +238,7 @@ export class BufferedConnection {
     this.authorize(this.room);
     if (this.room.follower) this.deps.prefetch(this.room.client);
     this.room.follower?.followRecord();
-    const anchoredAsset = this.anchoredAssets.get(stream.roomId);
-    if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);
+    if (this.anchoredAsset) this.room.follower?.refreshIfFairplayPending(this.anchoredAsset);
     this.deps.onClientChanged();
     this.deps.onReached();
   }
