@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import { io } from "socket.io-client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
@@ -165,21 +165,10 @@ export function useServiceConnection(): void {
   }, [identityId]);
 }
 
+const subscribe = (onChange: () => void) => channel.onChange(onChange);
+
 /** The page's socket, and whether it is connected; opens none. */
-export function useWebSocket(): WebSocketState {
-  const [state, setState] = useState<WebSocketState>(() => ({
-    socket: channel.socket(),
-    isConnected: channel.isConnected(),
-  }));
-  useEffect(
-    () =>
-      channel.onChange((socket) => {
-        const isConnected = channel.isConnected();
-        setState((last) =>
-          last.socket === socket && last.isConnected === isConnected ? last : { socket, isConnected },
-        );
-      }),
-    [],
-  );
-  return state;
-}
+export const useWebSocket = (): WebSocketState => ({
+  socket: useSyncExternalStore(subscribe, channel.socket),
+  isConnected: useSyncExternalStore(subscribe, channel.isConnected),
+});
