@@ -7,7 +7,6 @@ const playing = { hasVideo: true, hasAudio: true };
 const starting = { hasVideo: false, hasAudio: false, isConnecting: true };
 const fresh: HealthFacts["activity"] = {
   mediaConnectedAt: ago(90_000),
-  lookedAt: ago(1_000),
   lastInboundActivityAt: ago(2_000),
   lastDecodeActivityAt: ago(2_000),
   hasVideoInbound: true,
@@ -20,16 +19,6 @@ const cases: [string, Partial<HealthFacts>, ReturnType<typeof decideUnhealthyRea
   ["connected, and nothing ever came", { activity: silent }, "no_media"],
   ["just connected", { activity: { ...silent, mediaConnectedAt: ago(4_000) } }, null],
   ["nothing comes any more", { activity: { ...fresh, lastInboundActivityAt: ago(5_001) } }, "media_stale"],
-  [
-    "the page was too busy to look",
-    { activity: { ...fresh, lookedAt: ago(5_500), lastInboundActivityAt: ago(5_500) } },
-    null,
-  ],
-  [
-    "the statistics could not be read for long",
-    { activity: { ...fresh, lookedAt: ago(15_001), lastInboundActivityAt: ago(15_001) } },
-    "media_stale",
-  ],
   [
     "no frame has been decoded for a while",
     { activity: { ...fresh, lastDecodeActivityAt: ago(5_001) } },

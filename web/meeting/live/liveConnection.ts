@@ -105,10 +105,7 @@ export class LiveConnection<Client extends ViewingClient> {
     });
     // Asked for now, it is there when the first stream is; a failure counts when the token is needed.
     this.token.get().catch(() => {});
-    this.watchdog = setInterval(async () => {
-      await this.room?.client.lookAtMedia();
-      this.checkHealth("watchdog");
-    }, PROBE_INTERVAL_MS);
+    this.watchdog = setInterval(() => void this.checkHealth("watchdog"), PROBE_INTERVAL_MS);
     this.tokenTimer = setInterval(() => void this.refreshToken(), TOKEN_REFRESH_MS);
   }
 
@@ -190,9 +187,9 @@ export class LiveConnection<Client extends ViewingClient> {
       if (mayPass(error)) return;
       throw error;
     }
+    await this.checkHealth("setup");
     // The target can have changed meanwhile; its own run then does the rest.
     if (!this.isOpen || this.targetStream()?.roomId !== target.roomId) return;
-    this.checkHealth("setup");
     await this.connectRoom(target);
     this.armRetry();
   }
@@ -363,7 +360,8 @@ export class LiveConnection<Client extends ViewingClient> {
     this.removeClient("reconnect");
   }
 
-  private checkHealth(source: "setup" | "watchdog"): void {
+  private async checkHealth(source: "setup" | "watchdog"): Promise<void> {
+    await this.room?.client.lookAtMedia();
     if (!this.room || this.setup) return;
     const { roomId, client } = this.room;
     const reason = client.unhealthyReason();

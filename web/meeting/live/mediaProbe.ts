@@ -36,8 +36,6 @@ export interface MediaProbeDeps {
 /** Times of `performance.now()`, which no clock that is set can move; 0 for what has not happened yet. */
 export interface MediaActivity {
   mediaConnectedAt: number;
-  /** The latest look at the counters. */
-  lookedAt: number;
   lastInboundActivityAt: number;
   lastDecodeActivityAt: number;
   hasVideoInbound: boolean;
@@ -47,7 +45,6 @@ export interface MediaActivity {
 
 const NO_ACTIVITY: MediaActivity = {
   mediaConnectedAt: 0,
-  lookedAt: 0,
   lastInboundActivityAt: 0,
   lastDecodeActivityAt: 0,
   hasVideoInbound: false,
@@ -82,7 +79,6 @@ export class MediaProbe {
     const video = lastOf(statsEntries(report), "inbound-rtp", "video");
     const { bytes: bytesReceived, frames: framesDecoded } = receptionProgress(report);
 
-    activity.lookedAt = now;
     if (bytesReceived > activity.bytesReceived) {
       activity.bytesReceived = bytesReceived;
       activity.lastInboundActivityAt = now;
