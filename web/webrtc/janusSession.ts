@@ -1,4 +1,6 @@
+import { combineEnds } from "../lib/combineEnds";
 import { LoggedEventEmitter } from "../lib/loggedEventEmitter";
+import { pageVisibility } from "../platform/pageVisibility";
 import { backgroundHeartbeat } from "../realtime/heartbeat";
 import { fetchServiceIceServers } from "./iceServers";
 import {
@@ -49,8 +51,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
   private serverUrl = "";
   private token: string | null = null;
   private iceServers: RTCIceServer[] = [];
-  private keepaliveUnsubscribe: (() => void) | null = null;
-  private visibilityHandler: (() => void) | null = null;
+  private stopKeepalive = () => {};
   private disconnecting = false;
   private readonly transactions = new Map<string, PendingRequest>();
   private transactionCounter = 0;
@@ -266,13 +267,9 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
   }
 
   private startKeepalive(): void {
-    this.keepaliveUnsubscribe?.();
-    this.keepaliveUnsubscribe = backgroundHeartbeat.subscribe(() => this.sendKeepalive());
-    if (this.visibilityHandler) return;
-    this.visibilityHandler = () => {
-      if (document.visibilityState === "visible") this.sendKeepalive();
-    };
-    document.addEventListener("visibilitychange", this.visibilityHandler);
+    this.stopKeepalive();
+    const send = () => this.sendKeepalive();
+    this.stopKeepalive = combineEnds(backgroundHeartbeat.subscribe(send), pageVisibility.onPageResume(send));
   }
 
   private sendKeepalive(): void {
@@ -282,13 +279,6 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
       session_id: this.sessionId,
       transaction: this.nextTransaction("keepalive"),
     });
-  }
-
-  private stopKeepalive(): void {
-    this.keepaliveUnsubscribe?.();
-    this.keepaliveUnsubscribe = null;
-    if (this.visibilityHandler) document.removeEventListener("visibilitychange", this.visibilityHandler);
-    this.visibilityHandler = null;
   }
 
   /** For an owner whose peer connection is beyond repair. */
