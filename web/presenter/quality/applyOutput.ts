@@ -1,12 +1,13 @@
 import { desktopBridge } from "../../platform/desktopBridge";
-import type { OutputSettings } from "./streamQuality";
+import { MIN_OUTPUT_SIZE, type OutputSettings } from "./streamQuality";
 
 /** Sets what is given and leaves the rest. False where there is no engine. */
-export function applyOutput({ width, height, fps, bitrate }: Partial<OutputSettings>): boolean {
+export function applyOutput({ width = 0, height = 0, fps, bitrate }: Partial<OutputSettings>): boolean {
   const engine = desktopBridge()?.streaming;
   if (!engine) return false;
+  const scale = Math.max(1, MIN_OUTPUT_SIZE.width / width, MIN_OUTPUT_SIZE.height / height);
   const calls = [
-    width && height && engine.setVideoResolution(width, height),
+    width && height && engine.setVideoResolution(Math.round(width * scale), Math.round(height * scale)),
     fps && engine.setVideoFPS(fps),
     bitrate && engine.setVideoBitrate(bitrate),
   ];

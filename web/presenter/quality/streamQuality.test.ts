@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { automaticOutput, presetBitrate } from "./streamQuality";
 
-it.each([
+it.each<[string, Parameters<typeof automaticOutput>[0], number?]>([
   ["1080p at nearly 60", { sourceWidth: 1920, sourceHeight: 1080, sourceFps: 59.94 }, 4_500_000],
   ["a small picture", { sourceWidth: 1280, sourceHeight: 720, sourceFps: 30 }, 4_000_000],
   ["a small picture at 50", { sourceWidth: 1024, sourceHeight: 768, sourceFps: 50 }, 6_000_000],
@@ -11,12 +11,13 @@ it.each([
     { sourceWidth: 1920, sourceHeight: 1080, sourceFps: 30, recommendedBitrate: 9_000_000 },
     9_000_000,
   ],
-  ["a picture that is still too small", { sourceWidth: 600, sourceHeight: 400, sourceFps: 30 }, undefined],
+  ["a small film", { type: "file", sourceWidth: 540, sourceHeight: 960, sourceFps: 25 }, 4_000_000],
+  ["a window that is still too small", { sourceWidth: 600, sourceHeight: 400, sourceFps: 30 }, undefined],
   ["an unknown frame rate", { sourceWidth: 1920, sourceHeight: 1080 }, undefined],
 ])("sends %s", (_name, source, bitrate) => {
   const output = automaticOutput(source);
   expect(output?.bitrate).toBe(bitrate);
-  expect(output?.width).toBe(bitrate && source.sourceWidth);
+  expect(output?.width).toBe(bitrate && source?.sourceWidth);
 });
 
 it("reads the preset of each class", () => {

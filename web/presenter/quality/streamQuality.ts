@@ -38,8 +38,8 @@ export const HDR_BITRATE_LABEL_FACTOR = 1.5;
 /** Small frames are mostly text in windows, which suffers first: more than the manual presets give them. */
 const AUTO_BITRATE_BY_FPS: Readonly<Record<FpsClass, number>> = { 30: 4_000_000, 60: 6_000_000 };
 
-/** Smaller windows are captured in passing, while they open or are dragged. */
-const MIN_AUTO_SIZE: PictureSize = { width: 640, height: 360 };
+/** The engine sends no smaller picture. */
+export const MIN_OUTPUT_SIZE: PictureSize = { width: 640, height: 360 };
 
 export function resolutionClassOf(width: number): ResolutionClass {
   if (width >= 3840) return "4k";
@@ -67,12 +67,15 @@ export interface OutputSettings extends PictureSize {
 
 type SourceFacts = Pick<
   EngineSourceVideo,
-  "sourceWidth" | "sourceHeight" | "sourceFps" | "recommendedBitrate"
+  "type" | "sourceWidth" | "sourceHeight" | "sourceFps" | "recommendedBitrate"
 >;
 
 /** The default output format of a source; undefined while the source is not fully known. */
 export function automaticOutput(source: SourceFacts | undefined): OutputSettings | undefined {
   const { sourceWidth: width = 0, sourceHeight: height = 0, sourceFps: fps = 0 } = source ?? {};
-  if (!fps || width < MIN_AUTO_SIZE.width || height < MIN_AUTO_SIZE.height) return undefined;
+  if (!width || !height || !fps) return undefined;
+  // Such windows are captured in passing, while they open or are dragged.
+  const isSmall = width < MIN_OUTPUT_SIZE.width || height < MIN_OUTPUT_SIZE.height;
+  if (isSmall && source?.type !== "file") return undefined;
   return { width, height, fps, bitrate: source?.recommendedBitrate || autoBitrateFor(width, fps) };
 }

@@ -39,7 +39,9 @@ it("sends each new source in its own size while the choice is the source's, and 
   act(() => root.render(<Console isEnabled />));
   show(0, 0);
   show(1920, 1200);
-  expect(sent).toEqual(["1280x720", 1_500_000, "1920x1200", 3_000_000]);
+  // The engine takes nothing below 640 × 360.
+  show(540, 960);
+  expect(sent).toEqual(["1280x720", 1_500_000, "1920x1200", 3_000_000, "640x1138", 1_500_000]);
   act(() => root.unmount());
   delete window.desktopAPI;
   vi.unstubAllGlobals();
