@@ -1,15 +1,12 @@
-import { shownSourceAtom } from "../../stores/presentation";
 import { atom, followAtom } from "../../stores/sharedStore";
-import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
+import { isScreenCapturedAtom } from "../../streaming/store/liveState";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { showScreenPermissionDialog } from "../picker/screenPermission";
 
 const captureAtom = atom((get) => {
   const { hasPermission, checking } = get(screenAccessStateAtom).screen;
-  const type = get(shownSourceAtom)?.type;
-  const isCaptured = get(isNativePublishActiveAtom) && (type === "window" || type === "screen");
-  return { hasPermission, checking, isCaptured };
+  return { hasPermission, checking, isCaptured: get(isScreenCapturedAtom) };
 });
 
 /**

@@ -5,7 +5,7 @@ import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/deskto
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import { heldRoomAtom } from "../../stores/activityState";
-import type { SelectedSource } from "../../stores/selectedSource";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import {
   forgetRoom,
@@ -152,16 +152,18 @@ it("a gateway that was lost during a stop ends that publish's record, and not th
   end();
 });
 
-it("asks for the screen permission again and again only while something is presented", async () => {
-  sharedStore.set(heldRoomAtom, null);
+it("asks for the screen permission again and again only while a window or a screen is presented", async () => {
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "engine" });
+  sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/a.mov" });
   const { bridge } = fakeShell();
   const end = followShell(bridge, options);
   await vi.advanceTimersByTimeAsync(60_000);
   const { checkPermission } = bridge.screen;
   expect(checkPermission).toHaveBeenCalledTimes(1);
-  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "engine" });
+  sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(checkPermission).toHaveBeenCalledTimes(13);
+  sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(heldRoomAtom, null);
   end();
 });

@@ -10,10 +10,10 @@ import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import { isGatewayAwaitedAtom, publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
-import { isPresentingAtom } from "../../stores/presentation";
 import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
+import { isScreenCapturedAtom } from "../store/liveState";
 import { setGatewayAwaited } from "../store/presentationSetters";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
@@ -141,7 +141,7 @@ export function followShell(
   void readShell(bridge, takeStatus);
   const poll = setInterval(() => {
     // On Windows each question starts three programs. Picking a source and starting ask by themselves.
-    if (!sharedStore.get(isPresentingAtom)) return;
+    if (!sharedStore.get(isScreenCapturedAtom)) return;
     checkPermission(bridge).catch((error) => console.warn("Failed to check screen permission:", error));
   }, PERMISSION_INTERVAL_MS);
 

@@ -1,4 +1,5 @@
 import { heldRoomAtom, streamingStatusAtom } from "../../stores/activityState";
+import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 
@@ -22,3 +23,9 @@ const isEngineConnectedAtom = atom((get) => ENGINE_LIVE.includes(get(streamingSt
 export const isNativePublishActiveAtom = atom(
   (get) => get(isEngineConnectedAtom) || get(heldRoomAtom)?.pipeline === "engine",
 );
+
+/** The engine sends what it captures of the screen, which the system can forbid meanwhile. */
+export const isScreenCapturedAtom = atom((get) => {
+  const type = get(shownSourceAtom)?.type;
+  return get(isNativePublishActiveAtom) && (type === "window" || type === "screen");
+});
