@@ -31,6 +31,20 @@ test("callers share one load, which terminating cancels", async () => {
   expect(await loads).toEqual([cancelled, cancelled, { status: "fulfilled" }]);
 });
 
+test("the instance ends a minute after its last use", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const instances: number[] = [];
+  await preloadFFmpeg();
+  for (const use of [withSharedFfmpeg, () => {}]) {
+    vi.advanceTimersByTime(40_000);
+    await use(async () => {});
+    instances.push(liveInstances.size);
+  }
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+  expect([...instances, liveInstances.size]).toEqual([1, 1, 0]);
+});
+
 test("jobs take turns, and neither a reset nor another job's end disturbs one", async () => {
   const log: string[] = [];
   const job = (name: string, work: () => unknown) =>

@@ -9,6 +9,8 @@ import { withWorkTimeout } from "./withWorkTimeout";
 const STEP_TIMEOUT_MS = 30_000;
 /** An instance's heap only grows. */
 const JOBS_PER_INSTANCE = 50;
+/** An instance takes some 100 MB also while it rests. */
+const REST_MS = 60_000;
 /** Most jobs end sooner by themselves, and spare the next one a new instance. */
 const ABORTED_JOB_MS = 2_000;
 
@@ -46,6 +48,7 @@ let current: SharedInstance | undefined;
 let resetInFlight: Promise<void> | undefined;
 /** What the running job works on. Only that job may end it. */
 let lent: FfmpegInstance | undefined;
+let restTimer: ReturnType<typeof setTimeout> | undefined;
 /** Settles when the last job in the queue has ended. */
 let queue: Promise<unknown> = Promise.resolve();
 
@@ -66,6 +69,12 @@ export async function preloadFFmpeg(): Promise<void> {
 export function terminateFFmpeg(): void {
   if (current && current.instance !== lent) current.instance.terminate();
   current = undefined;
+}
+
+/** To be called after each use. */
+function terminateAfterRest(): void {
+  clearTimeout(restTimer);
+  restTimer = setTimeout(terminateFFmpeg, REST_MS);
 }
 
 /** Replaces the shared instance, which gives its memory back. Concurrent callers share one reset. */
@@ -149,6 +158,7 @@ async function loadShared(instance: FfmpegInstance): Promise<FfmpegInstance> {
     }
   }
   if (current?.instance !== instance) throw new FFmpegLoadCancelledError();
+  terminateAfterRest();
   return instance;
 }
 
@@ -179,6 +189,7 @@ async function runJob<Result>(
     lent = undefined;
     if (!isReusable && current === shared) current = undefined;
     if (current !== shared) instance.terminate();
+    terminateAfterRest();
   }
 }
 

@@ -6,7 +6,6 @@ import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
-import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import { noteUploadedVersion } from "../../../stores/uploadedVersions";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
@@ -131,7 +130,6 @@ export class HlsSegmenter {
     this.abortRun();
     this.upload?.end();
     this.upload = undefined;
-    terminateFFmpeg();
   }
 
   /** Ends an upload for good, whether it runs or waits. */
