@@ -56,9 +56,9 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
           confirmButton.current?.focus();
         }}
         onKeyDown={ignoreHeldPress}
-        // The second half of a double click that led here would answer it unread, too.
+        // The second half of a double click that led here would answer it unread, too. It is heard of late, with its click.
         onInteractOutside={(event) => {
-          if (performance.now() - openedAt < DOUBLE_CLICK_MS) event.preventDefault();
+          if (event.detail.originalEvent.timeStamp - openedAt < DOUBLE_CLICK_MS) event.preventDefault();
         }}
       >
         <DialogHeader>
