@@ -146,6 +146,7 @@ export default scenario("console-files", async (harness) => {
   await bar.seek(10);
   await bar.play();
   await untilPlaying({ admin }, (frame) => frame > 10 * FPS && frame < 30 * FPS);
+  assert.equal(await page.evaluate(() => document.querySelector("video")?.paused), true, "the preview rests");
   assert.equal(await room(), firstRoom);
 
   harness.step("buffered to buffered in the same room: refused, accepted, and with a lost answer");

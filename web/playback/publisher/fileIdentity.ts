@@ -1,4 +1,3 @@
-import { streamNameFromFile } from "../../lib/fileNames";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 
 const FNV_OFFSET_BASIS = 2166136261;
@@ -23,13 +22,7 @@ export function webrtcFileIdFromStream(assetId: string | null | undefined): stri
   return (parts[0] === "webrtc-file" && parts.length >= 3 && parts.at(-1)) || null;
 }
 
-type RecordAsset = Pick<PlaybackRecord, "assetId">;
-
-export function recordMatchesWebrtcFile({ assetId }: RecordAsset, identity: string | null): boolean {
+export function recordMatchesWebrtcFile({ assetId }: PlaybackRecord, identity: string | null): boolean {
   const named = webrtcFileIdFromStream(assetId);
   return !identity || !named || named === identity;
-}
-
-export function recordMatchesFilePath({ assetId }: RecordAsset, path: string | null | undefined): boolean {
-  return !path || !assetId || streamNameFromFile(path) === assetId;
 }

@@ -37,7 +37,6 @@ function following(change: Partial<PublisherPlayer> = {}) {
   };
   const watch = new AbortController();
   const player: PublisherPlayer = {
-    pipe: "webrtc",
     getLocal: () => local,
     getReport: () => ({ reportedPos: local.currentTime }),
     apply: (action, record) => applyPlaybackAction(controls, action, record),
@@ -95,7 +94,7 @@ it.each<[record: string, Partial<PlaybackRecord>]>([
 });
 
 it("acknowledges periodically while the room plays, and not after its end", async () => {
-  const { push, acks, stop } = following({ periodicAckMs: PERIODIC_ACK_MS });
+  const { push, acks, stop } = following();
   await push({}, 3 * PERIODIC_ACK_MS);
   expect(acks).toHaveLength(1);
   await push({ state: "playing" }, 2 * PERIODIC_ACK_MS);

@@ -19,10 +19,8 @@ const PAUSED_ANCHOR_TOLERANCE_SECONDS = 0.004;
 const BELOW_REAL_TIME_WINDOW_MS = 10_000;
 const BELOW_REAL_TIME_RATIO = 0.9;
 
-/** The player of the page that publishes or feeds a room's file. */
+/** The player of a page that sends a file in real time. */
 export interface PublisherPlayer {
-  /** Records of another pipe are ignored. */
-  pipe: PlaybackRecord["pipe"];
   isForSource?(record: PlaybackRecord): boolean;
   /** Seconds. */
   frameDuration?(): number | null;
@@ -30,7 +28,6 @@ export interface PublisherPlayer {
   getLocal(): SimplePlayerState | null;
   apply(action: PlayerDiff, record: PlaybackRecord): unknown;
   getReport(): PlayerReport;
-  periodicAckMs?: number | null;
 }
 
 /**
@@ -49,7 +46,7 @@ export function runPublisherPlaybackSync(
   let restedOn: string | null = null;
 
   const counts = (record: PlaybackRecord | null): record is PlaybackRecord =>
-    !signal.aborted && record?.kind === "file" && record.pipe === player.pipe;
+    !signal.aborted && record?.kind === "file" && record.pipe === "webrtc";
 
   function ackNow(): void {
     if (counts(channel.get(roomId))) void channel.ack(roomId, player.getReport());
@@ -105,7 +102,7 @@ export function runPublisherPlaybackSync(
     const rate = detectBelowRealTime(`${record.epoch}:${record.version}`, position, Date.now());
     if (rate === null) return;
     mixpanelService.track(MixpanelEvent.PublisherPlaybackBelowRealTime, {
-      pipe: player.pipe,
+      pipe: record.pipe,
       roomId,
       rate: roundTo(rate, 2),
       position,
@@ -113,7 +110,7 @@ export function runPublisherPlaybackSync(
     });
   }
 
-  const timer = player.periodicAckMs ? setInterval(acknowledgePeriodically, player.periodicAckMs) : undefined;
+  const timer = setInterval(acknowledgePeriodically, PERIODIC_ACK_MS);
   const unsubscribe = channel.store(roomId).subscribe(({ record }) => take(record));
   const unwatch = channel.watch(roomId);
   signal.addEventListener("abort", () => {

@@ -13,10 +13,7 @@ const OWN_POSITION_SECONDS = 0.05;
 /** A real-time viewer pauses on the frame it sees, which is up to this far behind the presenter. */
 const SOFT_PAUSE_SECONDS = 2;
 
-const SYNC_TOLERANCE_SECONDS = {
-  record: { playing: 0.35, paused: 0.1 },
-  "hls-remote": { playing: 1, paused: 0.1 },
-};
+const SYNC_TOLERANCE_SECONDS = { playing: 0.35, paused: 0.1 };
 
 export interface PlaybackIntent {
   play: boolean;
@@ -134,13 +131,8 @@ export function loopAwareDistance(a: number, b: number, loop: boolean, duration?
   return Math.min(distance % duration, duration - (distance % duration));
 }
 
-export function exceedsSyncTolerance(
-  kind: keyof typeof SYNC_TOLERANCE_SECONDS,
-  distance: number,
-  playing: boolean,
-): boolean {
-  return distance > SYNC_TOLERANCE_SECONDS[kind][playing ? "playing" : "paused"];
-}
+const exceedsSyncTolerance = (distance: number, playing: boolean) =>
+  distance > SYNC_TOLERANCE_SECONDS[playing ? "playing" : "paused"];
 
 export interface SimplePlayerState {
   currentTime: number;
@@ -169,12 +161,12 @@ export function diffRecordAgainstPlayer(
   const position = recordPositionAt(record, now);
   if (record.state === "stalled") return none;
   if (record.state === "ended") {
-    const isOff = exceedsSyncTolerance("record", Math.abs(player.currentTime - position), false);
+    const isOff = exceedsSyncTolerance(Math.abs(player.currentTime - position), false);
     return player.isPlaying || isOff ? { ...none, action: "pause", position } : none;
   }
   const playing = record.state === "playing";
   const distance = loopAwareDistance(player.currentTime, position, record.loop, record.duration);
-  const isOff = exceedsSyncTolerance("record", distance, playing);
+  const isOff = exceedsSyncTolerance(distance, playing);
   if (playing !== player.isPlaying) {
     return { ...none, action: playing ? "play" : "pause", position: isOff ? position : null };
   }

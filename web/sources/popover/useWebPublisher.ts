@@ -6,7 +6,7 @@ import {
   type PublisherPlayerControls,
 } from "../../playback/publisher/applyPlaybackAction";
 import { fileIdentity, recordMatchesWebrtcFile } from "../../playback/publisher/fileIdentity";
-import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../playback/publisher/publisherPlaybackSync";
+import type { PublisherPlayer } from "../../playback/publisher/publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
 import { webFileFramePathAtom } from "../../playback/realTime/webFileFramePath";
 import { frameDurationFromFps } from "../../playback/sync/frameMath";
@@ -117,8 +117,6 @@ function asPublisherPlayer(player: WebFilePlayer, stamping: PtsStampingHandle | 
     }),
   };
   return {
-    pipe: "webrtc",
-    periodicAckMs: PERIODIC_ACK_MS,
     isForSource: (record) => recordMatchesWebrtcFile(record, identity),
     frameDuration: () => frameDuration,
     getLocal: () => ({

@@ -13,7 +13,7 @@ let opened: BufferedPreview | undefined;
 /** A file of 120 s at 25 fps. */
 function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
   const element = Object.assign(new EventTarget(), {
-    ...{ currentTime: 0, duration: loadedSeconds, paused: true, ended: false, loop: false },
+    ...{ currentTime: 0, duration: loadedSeconds, paused: true, readyState: 4, loop: false },
     buffered: { length: 1, start: () => 0, end: () => element.duration },
     play: async () => void Object.assign(element, { paused: false }),
     pause: () => void Object.assign(element, { paused: true }),
@@ -23,7 +23,7 @@ function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
   const preview = new BufferedPreview({
     video,
     player: { adapter: createDesktopHlsPreviewAdapter(video, () => null), replaceUrl: () => {} },
-    context: () => ({ totalDuration: 120, segmenter: null, isPresenting: false, ...context }),
+    context: () => ({ totalDuration: 120, segmenter: null, ...context }),
     frameInterval: () => 1 / 25,
     onFlags: (change) => Object.assign(flags, change),
   });
@@ -41,14 +41,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it.each([
-  ["where it is sent", false, [[30]]],
-  ["not where a presented film's preview follows the room", true, []],
-])("a film that is being uploaded goes on %s", (_where, isPresenting, sought) => {
+it("a film that is being uploaded goes on where the preview is sent", () => {
   const segmenter = vi.fn(async () => {});
-  const { preview, element } = open({ segmenter, isPresenting });
+  const { preview, element } = open({ segmenter });
   preview.seek(30, false);
-  expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([sought, 30, 30]);
+  expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([[[30]], 30, 30]);
 });
 
 it("a seek past what is loaded waits for it, and gives up after a minute without growth", async () => {
@@ -70,14 +67,33 @@ it("a start stops a playing preview in the middle of its frame, and writes that 
   expect(state()).toMatchObject({ currentTime: 2.02, isPlaying: false });
 });
 
-it.each<[who: string, context: Partial<PreviewContext>, loop: boolean, time: number, paused: boolean]>([
-  ["a preview rewinds", {}, false, 0, true],
-  ["a presented file holds its last frame", { isPresenting: true }, false, 119.95, true],
-  ["a looping upload starts over", { segmenter: async () => {} }, true, 0, false],
-])("at the end %s", async (_who, context, loop, time, paused) => {
-  const { element, fire } = open(context);
-  fire("timeupdate", { currentTime: 119.95, paused: false, loop });
-  await vi.runAllTimersAsync();
+it.each<[film: string, event: string, change: object, time: number, paused: boolean]>([
+  ["that ends rewinds", "ended", { currentTime: 120, paused: true }, 0, true],
+  [
+    "whose media end before its playlist rewinds",
+    "timeupdate",
+    { currentTime: 119.5, readyState: 2 },
+    0,
+    true,
+  ],
+  [
+    "that loops, but doesn't end, starts over",
+    "timeupdate",
+    { currentTime: 120, readyState: 2, loop: true },
+    0,
+    false,
+  ],
+  [
+    "that is sent to its last second plays it",
+    "timeupdate",
+    { currentTime: 119.5, readyState: 1, seeking: true },
+    119.5,
+    false,
+  ],
+  ["that has to load goes on", "timeupdate", { currentTime: 60, readyState: 2 }, 60, false],
+])("a film %s", (_film, event, change, time, paused) => {
+  const { element, fire } = open();
+  fire(event, { paused: false, ...change });
   expect([element.currentTime, element.paused]).toEqual([time, paused]);
 });
 

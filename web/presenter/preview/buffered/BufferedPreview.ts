@@ -1,6 +1,6 @@
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { listen } from "../../../lib/listen";
-import { isBufferedAt } from "../../../playback/sync/bufferedRanges";
+import { isBufferedAt, ReadyState } from "../../../playback/sync/bufferedRanges";
 import { frameCenterAfter } from "../../../playback/sync/frameMath";
 import { assetToElementTime, elementToAssetTime } from "../../../playback/sync/timeMapping";
 import { type ProgressiveSeek, SeekSupersededError } from "../../../stores/progressiveSeek";
@@ -9,7 +9,6 @@ import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeli
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import type { HlsPreviewPlayer } from "./HlsPreviewPlayer";
-import { watchPreviewEnd } from "./watchPreviewEnd";
 
 /** A seek past the loaded part gives up when the duration has not grown for this long. */
 const DEFERRED_SEEK_LIMIT_MS = 60_000;
@@ -31,7 +30,6 @@ export interface PreviewContext {
   totalDuration?: number;
   /** Present while this page is still uploading the file. */
   segmenter: ProgressiveSeek | null;
-  isPresenting: boolean;
 }
 
 export interface BufferedPreviewDeps {
@@ -56,7 +54,6 @@ interface DeferredSeek {
  */
 export class BufferedPreview {
   readonly video: HTMLVideoElement;
-  vodDuration: number | undefined;
   private deferred: DeferredSeek | undefined;
   private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly stops: (() => void)[];
@@ -66,20 +63,22 @@ export class BufferedPreview {
     this.video = video;
     // The next time update corrects the state of a window that is in the background.
     const notePlaying = () => {
-      if (!document.hidden && document.hasFocus() && !this.isMoving) this.write({ isPlaying: !video.paused });
+      if (!document.hidden && document.hasFocus() && !this.deferred) this.write({ isPlaying: !video.paused });
     };
     this.stops = [
-      watchPreviewEnd(this, player.adapter),
       player.adapter.subscribe(
         (event) => {
-          if (event.type !== "vod" || this.vodDuration || !(event.servedDuration > 0)) return;
-          this.vodDuration = event.servedDuration;
-          onFlags({ vodDuration: this.vodDuration });
+          if (event.type === "vod" && event.servedDuration > 0)
+            onFlags({ vodDuration: event.servedDuration });
         },
         ["vod"],
       ),
       listen(video, {
-        timeupdate: () => this.writePosition(),
+        timeupdate: () => {
+          this.writePosition();
+          if (this.hasRunDryAtEnd) this.startOver();
+        },
+        ended: () => this.startOver(),
         play: notePlaying,
         pause: notePlaying,
         loadeddata: () => this.onLoadedData(),
@@ -102,10 +101,6 @@ export class BufferedPreview {
     ];
   }
 
-  get context(): PreviewContext {
-    return this.deps.context();
-  }
-
   /** Where the preview stands, or is going. */
   get displayTime(): number {
     return this.deferred?.time ?? elementToAssetTime(this.video, this.video.currentTime);
@@ -115,17 +110,11 @@ export class BufferedPreview {
     return this.deferred?.playing ?? !this.video.paused;
   }
 
-  /** The element's time means nothing at the moment. */
-  get isMoving(): boolean {
-    return this.deferred !== undefined;
-  }
-
   /** Moves to a time. Of a file that is still being uploaded, that part comes next. */
   seek(time: number, playing = this.isPlaying): void {
-    const { segmenter, isPresenting, totalDuration = 0 } = this.context;
+    const { segmenter, totalDuration = 0 } = this.deps.context();
     this.endDeferredSeek();
-    // The upload of a presented film follows the room.
-    if (segmenter && !isPresenting) void uploadNext(segmenter, time);
+    if (segmenter) void uploadNext(segmenter, time);
     const { duration } = this.video;
     if (totalDuration > duration + 1 && time > duration - 0.5) {
       this.deferSeek({ time, playing });
@@ -133,12 +122,6 @@ export class BufferedPreview {
     }
     if (!isBufferedAt(this.video, time)) this.deps.onFlags({ isBuffering: true });
     this.moveElement(time, playing);
-  }
-
-  moveElement(time: number, playing: boolean): void {
-    this.video.currentTime = assetToElementTime(this.video, time);
-    this.setPlaying(playing);
-    this.write({ currentTime: time, isPlaying: playing });
   }
 
   /** During a seek, this says what is to follow it. */
@@ -151,7 +134,7 @@ export class BufferedPreview {
   /** Rests in the middle of a frame: every viewer's browser shows the same one for that time. */
   pause(frames = 0): void {
     this.setPlaying(false);
-    if (this.isMoving || !Number.isFinite(this.video.duration)) return;
+    if (this.deferred || !Number.isFinite(this.video.duration)) return;
     const fps = 1 / this.deps.frameInterval();
     this.moveElement(frameCenterAfter(this.displayTime, frames, fps, this.duration), false);
   }
@@ -161,18 +144,9 @@ export class BufferedPreview {
     this.write({ isLooping });
   }
 
-  restart(): void {
-    this.seek(0, true);
-  }
-
   /** The file is complete, and its playlist has another URL. */
   replaceUrl(url: string): void {
     this.deps.player.replaceUrl(url);
-  }
-
-  /** Back to the start, paused: after a presentation, and at the end of a file that is not presented. */
-  rewind(): void {
-    this.seek(0, false);
   }
 
   dispose(): void {
@@ -181,8 +155,14 @@ export class BufferedPreview {
     for (const stop of this.stops) stop();
   }
 
+  private moveElement(time: number, playing: boolean): void {
+    this.video.currentTime = assetToElementTime(this.video, time);
+    this.setPlaying(playing);
+    this.write({ currentTime: time, isPlaying: playing });
+  }
+
   private get duration(): number {
-    return this.context.totalDuration || this.video.duration || 0;
+    return this.deps.context().totalDuration || this.video.duration || 0;
   }
 
   private write(change: EnginePlayback): void {
@@ -190,9 +170,20 @@ export class BufferedPreview {
   }
 
   private writePosition(): void {
-    if (this.isMoving || isModeSwitchInProgress()) return;
+    if (this.deferred || isModeSwitchInProgress()) return;
     const { video, duration, displayTime: currentTime } = this;
     this.write({ currentTime, duration, isPlaying: !video.paused, isLooping: video.loop });
+  }
+
+  /** An element doesn't end while its playlist is open, or longer than its media. */
+  private get hasRunDryAtEnd(): boolean {
+    const { currentTime, paused, readyState, seeking } = this.video;
+    return !paused && !seeking && readyState < ReadyState.FUTURE_DATA && currentTime > this.duration - 1;
+  }
+
+  /** At its end, a file that doesn't loop rests on its first frame. */
+  private startOver(): void {
+    this.seek(0, this.video.loop);
   }
 
   private onLoadedData(): void {

@@ -4,6 +4,8 @@ import { createRoot } from "react-dom/client";
 import { afterEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import type { FeatureDefaults } from "../../../api/workspacesApi";
+import { latestFilmAtom } from "../../../playback/publisher/presentedFilm";
+import { testRecord } from "../../../playback/sync/testing/records";
 import { applyFeatureDefaults } from "../../../policy/securityState";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -74,8 +76,8 @@ it("plays a film that was uploaded without DRM before DRM was turned on", () => 
 });
 
 it.each([
-  ["keeps the room's loop for the next start after a loss", false, true],
-  ["drops it after a stop", true, false],
+  ["keeps the room's loop and position for the next start after a loss", false, true],
+  ["drops them after a stop", true, false],
 ])("%s", async (_rule, isStopped, isLooping) => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const stream = { url: "/a.mp4", mode: PlaybackMode.DIRECT, cookieExpiresAt: null, resourcePath: null };
@@ -90,9 +92,9 @@ it.each([
     await act(async () => {});
     expect(hasVideo).toBe(true);
   });
-  sharedStore.set(playbackStateAtom, { isLooping: true });
+  sharedStore.set(latestFilmAtom, testRecord({ roomId: "1", loop: true, state: "paused", anchorPos: 7 }));
   sharedStore.set(isStoppedByHandAtom, isStopped);
   act(() => sharedStore.set(heldRoomAtom, null));
-  expect(sharedStore.get(playbackStateAtom)?.isLooping).toBe(isLooping);
+  expect(sharedStore.get(playbackStateAtom)).toMatchObject({ isLooping, currentTime: isStopped ? 0 : 7 });
   act(() => root.unmount());
 });

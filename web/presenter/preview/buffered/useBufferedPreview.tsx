@@ -3,8 +3,10 @@ import { isDrmAsset } from "../../../analytics/drmAssets";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { usePlaybackCookieRefresher } from "../../../api/usePlaybackCookieRefresher";
 import { findUploadOf } from "../../../ingest/upload/queue/uploadQueue";
+import { latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
+import { storedPositions } from "../../../sources/popover/preview/storedPositions";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { shownSourceAtom } from "../../../stores/presentation";
 import { progressiveSeekOf } from "../../../stores/progressiveSeek";
@@ -21,7 +23,6 @@ import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
 import { NO_OVERLAY, type PreviewOverlayState } from "../previewRules";
 import type { PreviewSource, PreviewTransport } from "../previewSource";
 import { BufferedPreview, type PreviewContext, type PreviewFlags } from "./BufferedPreview";
-import { useBufferedPreviewPlaybackSync } from "./useBufferedPreviewPlaybackSync";
 import { type PreviewStream, usePreviewUrl } from "./usePreviewUrl";
 import { useSealedChannelPreviewRefresh } from "./useSealedChannelPreviewRefresh";
 
@@ -78,11 +79,6 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, stream, {
     totalDuration,
     segmenter,
-    isPresenting,
-  });
-  useBufferedPreviewPlaybackSync({
-    assetId: isPresenting ? (file?.assetId ?? null) : null,
-    preview,
   });
   const [closedUrl, setClosedUrl] = useState<{ stream: PreviewStream; url: string }>();
   useSealedChannelPreviewRefresh({
@@ -100,13 +96,16 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
 
   const wasPresenting = useRef(false);
   useEffect(() => {
-    // After a loss, the next start goes on as the room was.
-    if (wasPresenting.current && !isPresenting && sharedStore.get(isStoppedByHandAtom)) {
-      preview?.setLoop(false);
-      preview?.rewind();
+    // Another player would take a decoder and the film's bandwidth once more, where nobody sees it.
+    if (isPresenting) preview?.setPlaying(false);
+    if (wasPresenting.current && !isPresenting && preview && file) {
+      // After a loss, the next start goes on as the room was.
+      const isLost = !sharedStore.get(isStoppedByHandAtom);
+      preview.setLoop(isLost && sharedStore.get(latestFilmAtom)?.loop === true);
+      preview.seek(storedPositions.get(file), false);
     }
     wasPresenting.current = isPresenting;
-  }, [isPresenting, preview]);
+  }, [isPresenting, preview, file]);
 
   if (!file) return null;
   const isUnavailable = !isPresenting && (stream === null || hasFailed);

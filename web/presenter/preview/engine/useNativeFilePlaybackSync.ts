@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { applyPlaybackAction } from "../../../playback/publisher/applyPlaybackAction";
 import { recordMatchesWebrtcFile } from "../../../playback/publisher/fileIdentity";
-import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
+import type { PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "../../../playback/publisher/usePublisherPlaybackSync";
 import { elapsedSeconds } from "../../../playback/sync/extrapolation";
 import { frameDurationFromFps } from "../../../playback/sync/frameMath";
@@ -77,8 +77,6 @@ export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
   }
 
   return {
-    pipe: "webrtc",
-    periodicAckMs: PERIODIC_ACK_MS,
     isForSource: (record) => recordMatchesWebrtcFile(record, fileId),
     frameDuration,
     getLocal,
