@@ -43,8 +43,6 @@ interface DAMVideoPlayerProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
   isMuted: boolean;
-  /** Nobody else has the picture, as far as this page knows. */
-  isOnlyViewer(): boolean;
   /** Shows the seek bar of a file. */
   showOverlay?: boolean;
   controllerReadOnly?: boolean;
@@ -108,11 +106,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     client,
     hlsPortRef,
     state.generation,
-    {
-      playerAssetId: () => player.assetId,
-      isSnapCoverArmed,
-      isOnlyViewer: () => latest.current.isOnlyViewer(),
-    },
+    { playerAssetId: () => player.assetId, isSnapCoverArmed },
     player.nativeHlsRef,
   );
   runtimeRef.current = runtime;

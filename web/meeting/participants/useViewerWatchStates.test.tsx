@@ -2,8 +2,8 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
+import { streamViewerCountsAtom, withLoadingTimes } from "../../playback/sync/streamViewerCounts";
 import { sharedStore } from "../../stores/sharedStore";
-import { streamViewerCountsAtom, withLoadingTimes } from "../state/streamViewerCounts";
 import { useViewerWatchStates } from "./useViewerWatchStates";
 
 const Probe = () => useViewerWatchStates(true).notConnected.map(([{ name }]) => name);

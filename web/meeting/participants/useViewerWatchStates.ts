@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
+import { streamViewerCountsAtom } from "../../playback/sync/streamViewerCounts";
 import { liveRoomIdsAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { viewersAtom, viewerTotalAtom } from "./participantsState";
 import { bestWatchEntries, graceEndOf, isPlayingWell, notPlaying } from "./viewerWatchStates";
 

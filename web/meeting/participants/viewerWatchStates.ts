@@ -1,4 +1,4 @@
-import type { StreamViewerCount, WatchedEntry } from "../state/streamViewerCounts";
+import type { StreamViewerCount, WatchedEntry } from "../../playback/sync/streamViewerCounts";
 import type { ParticipantMap, ParticipantRecord } from "./participantsState";
 
 export type ParticipantWatchEntry = WatchedEntry;

@@ -6,6 +6,7 @@ import {
 } from "../../media/info/publisherMediaByRoom";
 import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
+import { streamViewerCountsAtom } from "../../playback/sync/streamViewerCounts";
 import type { DamMetadata } from "../../realtime/events/files";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { heldRoomAtom } from "../../stores/activityState";
@@ -25,7 +26,6 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { dismissLapse } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
-import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { hasEndedHere, trackOwnStart } from "./ownPresentation";
 import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { combineEnds } from "../../lib/combineEnds";
+import { streamViewerCountsAtom, withLoadingTimes } from "../../playback/sync/streamViewerCounts";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedSocket, useWebSocket } from "../../realtime/socket";
@@ -14,7 +15,6 @@ import {
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import { streamViewerCountsAtom, withLoadingTimes } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
 import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
 

@@ -1,9 +1,9 @@
 import { memo } from "react";
+import { streamViewerCountsAtom } from "../../playback/sync/streamViewerCounts";
 import { activeRoomIdAtom, isOwnRoomShownAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { awaitingTotalAtom, publishersAtom, viewerTotalAtom } from "../participants/participantsState";
-import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 
 const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-sm";
 

@@ -13,6 +13,7 @@ import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { damDisplayTimeAtom, damPlaybackStateAtom } from "../sync/playbackState";
+import { streamViewerCountsAtom } from "../sync/streamViewerCounts";
 import { ScriptedSocket, testRecord } from "../sync/testing/records";
 import { SimulatedVideo } from "../sync/testing/simulatedVideo";
 import { DamLiveRuntime } from "./damLiveRuntime";
@@ -84,6 +85,7 @@ async function joinRoom({
     },
   };
   channel.adopt("r1", room.record);
+  sharedStore.set(streamViewerCountsAtom, isOnlyViewer ? { r1: { active: 0, total: 0 } } : {});
 
   const ranges: TimeRange[] = isLoading ? [] : [[0, filmSeconds]];
   const video = Object.assign(new SimulatedVideo(), { readyState: 0, duration: filmSeconds, ranges });
@@ -99,7 +101,6 @@ async function joinRoom({
     options: () => ({
       playerAssetId: () => client.getDAMStreamData().assetId,
       isSnapCoverArmed: () => false,
-      isOnlyViewer: () => isOnlyViewer,
     }),
     hls: () => hls as unknown as Hls,
     isNativeHls: () => false,

@@ -40,7 +40,6 @@ export interface DamRuntimeOptions {
   /** The asset that the player has loaded, which lags behind the client's during a source change. */
   playerAssetId(): string | undefined;
   isSnapCoverArmed(element: HTMLVideoElement): boolean;
-  isOnlyViewer(): boolean;
 }
 
 export interface DamLiveRuntimeDeps {
@@ -105,7 +104,6 @@ export class DamLiveRuntime {
       record: () => this.record(),
       channel: () => this.channel,
       isPublisher: () => this.isPublisher(),
-      isOnlyViewer: () => deps.options().isOnlyViewer(),
       isNativeHls: deps.isNativeHls,
     };
     this.engine = engine;

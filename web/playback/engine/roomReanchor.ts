@@ -1,3 +1,4 @@
+import { isOnlyViewer } from "../sync/streamViewerCounts";
 import { DEAD_BAND_SECONDS, isSeekPreferred, SEEK_THRESHOLD_SECONDS } from "./drift/driftRules";
 import { rateCostOf } from "./drift/learnedCosts";
 import { createStallReanchorWatcher, type StallReanchorWatcher } from "./drift/stallReanchor";
@@ -9,7 +10,7 @@ export class RoomReanchor {
   private readonly stalls: StallReanchorWatcher;
 
   constructor(parts: RuntimeParts) {
-    const { element, engine, controls, record, channel, isPublisher, isOnlyViewer, isNativeHls } = parts;
+    const { element, client, engine, controls, record, channel, isPublisher, isNativeHls } = parts;
     this.stalls = createStallReanchorWatcher(element, {
       record,
       intentPlay: () => engine.state.intent.play,
@@ -17,7 +18,7 @@ export class RoomReanchor {
       reachableEnd: () => reachableEndOf(element, record()),
       ownAnchor: () => controls.ownAnchor,
       isPublisher,
-      isOnlyViewer,
+      isOnlyViewer: () => isOnlyViewer(client.roomId),
       minDriftS: () =>
         isSeekPreferred(!isNativeHls(), rateCostOf(element)) ? DEAD_BAND_SECONDS : SEEK_THRESHOLD_SECONDS,
       async reanchor(position) {

@@ -17,7 +17,5 @@ export interface RuntimeParts {
   /** Null until the runtime is connected. */
   channel(): PlaybackRecordChannel | null;
   isPublisher(): boolean;
-  /** Nobody else has the picture, as far as this page knows. */
-  isOnlyViewer(): boolean;
   isNativeHls(): boolean;
 }

@@ -11,7 +11,6 @@ import { useOnDemand } from "../../../ui/onDemand";
 import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
 import { loadPlayer } from "../../buffered/loadPlayer";
 import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
-import { isOnlyViewer } from "../../state/streamViewerCounts";
 import { streamListAtom } from "../../streams/streamsState";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { UnreachableScreen } from "../UnreachableScreen";
@@ -84,7 +83,6 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onPlaybackFailedChange={setFailed}
         onObstacleChange={setObstructed}
         onTooSlowChange={setTooSlow}
-        isOnlyViewer={() => isOnlyViewer(client.roomId)}
         showOverlay={showOverlay}
         controllerReadOnly={lacksPlaybackControl}
         isMarked={watermarks[client.roomId] !== undefined}
