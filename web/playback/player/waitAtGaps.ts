@@ -24,8 +24,10 @@ export function waitAtGaps(hls: Hls, video: HTMLMediaElement): void {
     hls.resumeBuffering();
   };
   hls.on(Hls.Events.ERROR, (_, { details, frag }) => {
+    // hls.js also marks a segment as a gap when it gives up loading it. One may be listed before its init segment is there.
+    const isMissing = [Hls.ErrorDetails.FRAG_GAP, Hls.ErrorDetails.FRAG_LOAD_ERROR].includes(details);
     // A complete playlist isn't loaded again, and what it lacks will never come.
-    if (details !== Hls.ErrorDetails.FRAG_GAP || !frag || !hls.latestLevelDetails?.live) return;
+    if (!isMissing || !frag?.gap || !hls.latestLevelDetails?.live) return;
     (hls as unknown as HlsGapInternals).streamController?.fragmentTracker?.removeFragment(frag);
     hls.pauseBuffering();
   });
