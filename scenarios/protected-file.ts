@@ -100,13 +100,12 @@ export default scenario("protected-file", async (harness) => {
   await firefox.goto("about:blank");
 
   harness.step("all that a viewer can download of a protected sample is encrypted");
+  const masterRequest = admin.waitForRequest(/master\.m3u8/);
   await control.presentSample(MEETING, "25", "software");
   await control.controlSample({ action: "pause", pauseAtFileTime: 333.5 / FPS });
   await untilProtectedFrame({ admin }, 333);
   const asset = sampleAssetId("25", true);
-  const master = await admin.evaluate(
-    () => performance.getEntriesByType("resource").findLast(({ name }) => name.includes("master.m3u8"))?.name,
-  );
+  const master = (await masterRequest).url();
   const download = (name: string) => admin.request.get(new URL(`../${name}`, master).href);
   for (const name of [
     "clear/master.m3u8",

@@ -20,17 +20,6 @@ async function seesCounting(viewer: Page): Promise<void> {
   await until("the viewer sees the tab counting", read, { everyMs: 300 });
 }
 
-/** The URLs that the page's player has loaded below this path. */
-const loaded = (page: Page, path: string): Promise<string[]> =>
-  page.evaluate(
-    (path) =>
-      performance
-        .getEntriesByType("resource")
-        .map(({ name }) => name)
-        .filter((name) => name.includes(path)),
-    path,
-  );
-
 async function play(harness: Harness): Promise<void> {
   const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
   await openCountingTab(page.context(), "Counting");
@@ -67,8 +56,7 @@ async function play(harness: Harness): Promise<void> {
   harness.step("what the viewer downloads holds no frame of it, and the clear URLs are refused");
   // A segment's first part can be decoded by itself. Parts are gone after some seconds.
   const { part, film } = await until("a part", async () => {
-    const part = (await loaded(noel, "/drm-hls/")).findLast((url) => /video_\d+_0/.test(url));
-    if (!part) return undefined;
+    const part = (await noel.waitForResponse(/\/drm-hls\/.*video_\d+_0/)).url();
     const urls = [new URL("video_init.mp4", part).href, part];
     const responses = await Promise.all(urls.map((url) => noel.request.get(url)));
     if (responses.some((response) => !response.ok())) return undefined;
