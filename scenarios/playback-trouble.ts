@@ -191,6 +191,25 @@ export default scenario("playback-trouble", async (harness) => {
   }
   assert.deepEqual(await records(), recordsBeforeCommands);
 
+  harness.step(
+    "an admin who is left alone jumps five times on a slow connection, and sees the film from there",
+  );
+  await Promise.all([viewer, guest, stranded].map((page) => page.goto("about:blank")));
+  await admin.getByText(/^1 out of/).waitFor({ state: "attached" });
+  await bar.play();
+  await control.setPlaybackFault(ADMIN, { mediaDelayMs: 3500 });
+  for (const seconds of [40, 10, 50, 20, 30]) {
+    const { last } = await recordsAfter(
+      () => bar.seek(seconds),
+      ({ anchorAuto }) => anchorAuto === true,
+    );
+    assert.ok(
+      Math.abs(last.anchorPos - seconds) < 1,
+      `${seconds} s: the room goes on from ${last.anchorPos} s`,
+    );
+    await untilPlaying({ admin }, (shown) => Math.abs(shown / video.fps - seconds) < 2);
+  }
+
   harness.step("the service has one summary for each playback");
   const pages = Object.values(audience);
   await Promise.all(pages.map((page) => page.goto("about:blank")));
