@@ -3,6 +3,7 @@ import { forcedFileBufferModeAtom } from "../../policy/bufferState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
 import { SecuritySection } from "../../sources/security/SecuritySection";
 import { streamingStatusAtom } from "../../stores/activityState";
+import { QUALITY_LIMITATION_NOTES } from "../../stores/qualityLimitation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
@@ -33,12 +34,12 @@ const REALTIME_QUALITY_STATES: Readonly<Record<string, DeliveryStatus | undefine
   cpu: {
     label: "CPU issue",
     tone: "warning",
-    note: "Your computer is busy, so the quality is lower. Close other programs to improve it",
+    note: QUALITY_LIMITATION_NOTES.cpu,
   },
   bandwidth: {
     label: "Network issue",
     tone: "danger",
-    note: "Connection quality is poor, turn off real-time streaming to improve performance",
+    note: QUALITY_LIMITATION_NOTES.bandwidth,
   },
 };
 

@@ -8,7 +8,7 @@ import {
   startLivePublish,
 } from "../../analytics/livePublishes";
 import { sampleStatsAfterDelays, senderCodecProps } from "../../analytics/outboundStats";
-import { startPublisherStatsSampler } from "../../analytics/publisherStats";
+import { type PublisherStatsSample, startPublisherStatsSampler } from "../../analytics/publisherStats";
 import { mixpanelService } from "../../analytics/service";
 import {
   buildPublisherMediaInfo,
@@ -21,9 +21,15 @@ import {
 } from "../../media/info/publisherSourceUpdate";
 import { stabiliseSentFps } from "../../media/info/stabiliseSentFps";
 import { getSocket } from "../../realtime/socket";
+import { type QualityLimitation, qualityLimitationAtom } from "../../stores/qualityLimitation";
+import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import type { AacHeaderInfo } from "../filePlayer/aacChannelLayout";
 import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
+
+/** A paused film is sent at this rate, and may have been paused for a part of the sample. */
+const PAUSED_FPS = 30;
+const LEAST_SENT_SHARE = 0.9;
 
 export interface ReportedPublish {
   roomId: string;
@@ -97,10 +103,25 @@ export function startPublishReporting(publish: ReportedPublish): void {
       source: player ? "file" : "screen",
       ...player?.describeSource(),
     });
+    sharedStore.set(qualityLimitationAtom, qualityLimitationOf(sample, player?.sourceMedia?.sourceFps));
     outputFps = stabiliseSentFps(outputFps, sample.sentFps ?? sample.fps ?? 0);
     describeMedia();
   });
-  signal.addEventListener("abort", stopSampler);
+  signal.addEventListener("abort", () => {
+    stopSampler();
+    sharedStore.set(qualityLimitationAtom, null);
+  });
+}
+
+/** The browser may name no reason, as it is told to reduce neither size nor frame rate. Then frames of a film are missing. */
+export function qualityLimitationOf(
+  { qualityLimitationReason: reason, sentFps, actualBitrate = 0, targetBitrate = 0 }: PublisherStatsSample,
+  filmFps = 0,
+): QualityLimitation | null {
+  if (reason === "cpu" || reason === "bandwidth") return reason;
+  const expectedFps = Math.min(filmFps, PAUSED_FPS);
+  if (sentFps === undefined || sentFps >= LEAST_SENT_SHARE * expectedFps) return null;
+  return actualBitrate >= LEAST_SENT_SHARE * targetBitrate ? "bandwidth" : "cpu";
 }
 
 const warnedFiles = new Set<string>();

@@ -1,5 +1,6 @@
 import { useId } from "react";
 import { isPresentationShownAtom } from "../../stores/presentation";
+import { QUALITY_LIMITATION_NOTES, qualityLimitationAtom } from "../../stores/qualityLimitation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { PlayerRightControls } from "../controls/PlayerRightControls";
@@ -14,6 +15,7 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
   const id = useId();
   const capture = useAtomValue(liveCaptureAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
+  const limitation = useAtomValue(qualityLimitationAtom);
   const security = useSecurityToggle();
   const item = capture?.row ?? file;
   if (!item) return null;
@@ -33,6 +35,11 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
         removeLabel={item.source === "miris" ? "Stop 3D scene" : "Stop screenshare"}
         onRemove={capture ? () => void streaming.toggleStreaming() : undefined}
       />
+      {limitation && (
+        <p role="status" className="px-1.5 text-body-xs text-warning">
+          {QUALITY_LIMITATION_NOTES[limitation]}
+        </p>
+      )}
       {!capture && <NotesToggles className="px-1.5" />}
     </section>
   );
