@@ -19,7 +19,7 @@ import {
   stageRoomAtom,
 } from "../../stores/meetingRoomState";
 import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
-import { sharedStore } from "../../stores/sharedStore";
+import { followAtom, sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
 import { ownSeat } from "../../streaming/seat/ownSeat";
@@ -119,8 +119,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
   const stopPolling = sharedStore.sub(stageRoomAtom, pollWhileUnreachable);
 
-  const stopFollowingOwn = sharedStore.sub(ownPresentingRoomIdAtom, () => {
-    const roomId = sharedStore.get(ownPresentingRoomIdAtom);
+  const stopFollowingOwn = followAtom(ownPresentingRoomIdAtom, (roomId) => {
     // Another page of the participant presents again: nobody needs to be asked for that any more.
     if (roomId && !ownSeat.isOwnRoom(roomId)) dismissLapse();
   });

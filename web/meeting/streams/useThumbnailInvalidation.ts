@@ -1,9 +1,8 @@
 import { useEffect } from "react";
 import { removeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { type RoomPlaybackStates, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
-import { activeRoomIdAtom, roomThumbnailsAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { omitKeys } from "./streamList";
 
 /** A file that is still being written grows a little all the time. */
 const SAME_FILE_SECONDS = 1;
@@ -42,11 +41,8 @@ export function useThumbnailInvalidation(): void {
     let known = sharedStore.get(roomPlaybackStatesAtom);
     return sharedStore.sub(roomPlaybackStatesAtom, () => {
       const now = sharedStore.get(roomPlaybackStatesAtom);
-      const changed = roomsWithNewFile(known, now);
+      roomsWithNewFile(known, now).forEach(removeRoomThumbnail);
       known = now;
-      const thumbnails = sharedStore.get(roomThumbnailsAtom);
-      if (!changed.some((roomId) => roomId in thumbnails)) return;
-      sharedStore.set(roomThumbnailsAtom, omitKeys(thumbnails, changed));
     });
   }, []);
 }

@@ -1,6 +1,7 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import { presentedFilmAtom } from "../../playback/publisher/presentedFilm";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom, followAtom } from "../../stores/sharedStore";
 
 const isFilmPausedAtom = atom((get) => {
   const state = get(presentedFilmAtom)?.state;
@@ -13,15 +14,10 @@ const isFilmPausedAtom = atom((get) => {
  */
 export function keepPresenterScreenOn(): () => void {
   let release = () => {};
-  const follow = () => {
+  const unfollow = followAtom(isFilmPausedAtom, (isPaused) => {
     const former = release;
-    release = sharedStore.get(isFilmPausedAtom) ? keepScreenOnFor(PAUSED_FILM_LIMIT_MS).end : keepScreenOn();
+    release = isPaused ? keepScreenOnFor(PAUSED_FILM_LIMIT_MS).end : keepScreenOn();
     former();
-  };
-  const unsubscribe = sharedStore.sub(isFilmPausedAtom, follow);
-  follow();
-  return () => {
-    unsubscribe();
-    release();
-  };
+  });
+  return combineEnds(unfollow, () => release());
 }

@@ -51,52 +51,35 @@ export const showPageCrashed = () => showStreamLost("The app had to start anew. 
 /** Comes some time after Start, once the service has refused it again and again. */
 export const showStartRefused = (body: string) => toast.warning(START_FAILED_TITLE, body, INTERRUPTION);
 
+const showStopped = (why: string) => toast.warning("Stream stopped", why, INTERRUPTION);
+
 /** The presentation ends with its window, which can be closed by a crash of its program. */
-export const showPresentedWindowClosed = () =>
-  toast.warning("Stream stopped", WINDOW_CLOSED_TEXT, INTERRUPTION);
+export const showPresentedWindowClosed = () => showStopped(WINDOW_CLOSED_TEXT);
 export const showPresentedScreenGone = () =>
-  toast.warning(
-    "Stream stopped",
-    "This screen was disconnected. Pick a different one to present.",
-    INTERRUPTION,
-  );
+  showStopped("This screen was disconnected. Pick a different one to present.");
 export const showPresentedPremiereGone = () =>
-  toast.warning(
-    "Stream stopped",
-    "Premiere Pro's output ended. Once it is back, press Present Premiere again.",
-    INTERRUPTION,
-  );
+  showStopped("Premiere Pro's output ended. Once it is back, press Present Premiere again.");
 
 /** A browser doesn't say which of them it was. */
 export const showPresentedCaptureEnded = () =>
-  toast.warning(
-    "Stream stopped",
-    "What you shared was closed, or its sharing was stopped in the browser.",
-    INTERRUPTION,
-  );
+  showStopped("What you shared was closed, or its sharing was stopped in the browser.");
 
 export const showPresentedFileRemoved = () =>
-  toast.warning("Stream stopped", "This file has been removed. Add it again to present it.", INTERRUPTION);
+  showStopped("This file has been removed. Add it again to present it.");
 export const showPresentedFileUnreadable = (isReadable: boolean) =>
-  toast.warning(
-    "Stream stopped",
+  showStopped(
     isReadable
       ? "The rest of this file couldn't be played. Pick it again, or export it again if it stops at the same place."
       : "This file was changed, moved or disconnected while you presented it. Pick it again.",
-    INTERRUPTION,
   );
 
 export const showAudienceGone = () =>
-  toast.warning(
-    "Stream stopped",
-    "Everybody had left. Press Start presenting to show it again.",
-    INTERRUPTION,
-  );
+  showStopped("Everybody had left. Press Start presenting to show it again.");
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
     reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";
-  toast.warning("Stream stopped", `Your stream was stopped because ${why}.`, INTERRUPTION);
+  showStopped(`Your stream was stopped because ${why}.`);
 }
 
 const BLOCKED_GROUP = "stream-blocked";
