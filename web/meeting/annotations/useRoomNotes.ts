@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type * as z from "zod/mini";
+import { combineEnds } from "../../lib/combineEnds";
 import { annotationAcks, annotationEvents } from "../../realtime/events/annotations";
 import { hear } from "../../realtime/hear";
 import { requestReply } from "../../realtime/requestReply";
@@ -35,16 +36,14 @@ export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>
       );
       if (!signal.aborted && notes) setKnown({ streamId, notes: notes as Reply });
     };
-    const stopListening = hear(annotationEvents, {
-      [state]: (pushed: { streamId: string }) => {
-        if (pushed.streamId === streamId) setKnown({ streamId, notes: pushed as unknown as Reply });
-      },
-    });
-    const stopAsking = onEachConnection(({ signal }) => void ask(signal));
-    return () => {
-      stopListening();
-      stopAsking();
-    };
+    return combineEnds(
+      hear(annotationEvents, {
+        [state]: (pushed: { streamId: string }) => {
+          if (pushed.streamId === streamId) setKnown({ streamId, notes: pushed as unknown as Reply });
+        },
+      }),
+      onEachConnection(({ signal }) => void ask(signal)),
+    );
   }, [streamId, query, state]);
 
   return known?.streamId === streamId ? known.notes : null;

@@ -1,4 +1,5 @@
 import type { PlaybackScope } from "../../api/playbackScope";
+import { combineEnds } from "../../lib/combineEnds";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { getDeviceType } from "../../platform/platform";
 import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
@@ -100,34 +101,32 @@ export class BufferedConnection {
   /** Takes what the service says of the rooms' films. Returns the function that ends it. */
   listen(): () => void {
     const follower = (roomId: string) => this.connected(roomId)?.follower;
-    const stopPlaybackEvents = hear(playbackEvents, {
-      "dam-source-changed": ({ roomId, damStats, epoch }) => {
-        if (!damStats) return;
-        // A blocked room has no client yet that could follow.
-        const isCurrent = follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined) ?? true;
-        if (!isCurrent) return;
-        updateHardwareBlock(roomId, damStats.drmConfig, damStats);
-        // The response that waits for the check describes the previous file.
-        if (this.setup?.roomId === roomId && this.setup === this.checkedSetup) {
-          this.setup = undefined;
-          this.select();
-        }
-      },
-      "dam-content-anchored": ({ roomId, assetId }) => {
-        if (roomId === this.target.activeRoomId) this.anchoredAsset = assetId;
-        follower(roomId)?.refreshIfFairplayPending(assetId);
-      },
-      "dam-duration-updated": ({ roomId, assetId, duration, durationFinal }) =>
-        follower(roomId)?.takeDuration(assetId, duration, durationFinal === true),
-    });
-    const stopFileEvents = hear(fileEvents, {
-      "dam-sprites-ready": ({ assetId, spriteUrl, vttUrl }) =>
-        this.room?.follower?.takeSprites(assetId, { spriteUrl, vttUrl }),
-    });
-    return () => {
-      stopPlaybackEvents();
-      stopFileEvents();
-    };
+    return combineEnds(
+      hear(playbackEvents, {
+        "dam-source-changed": ({ roomId, damStats, epoch }) => {
+          if (!damStats) return;
+          // A blocked room has no client yet that could follow.
+          const isCurrent = follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined) ?? true;
+          if (!isCurrent) return;
+          updateHardwareBlock(roomId, damStats.drmConfig, damStats);
+          // The response that waits for the check describes the previous file.
+          if (this.setup?.roomId === roomId && this.setup === this.checkedSetup) {
+            this.setup = undefined;
+            this.select();
+          }
+        },
+        "dam-content-anchored": ({ roomId, assetId }) => {
+          if (roomId === this.target.activeRoomId) this.anchoredAsset = assetId;
+          follower(roomId)?.refreshIfFairplayPending(assetId);
+        },
+        "dam-duration-updated": ({ roomId, assetId, duration, durationFinal }) =>
+          follower(roomId)?.takeDuration(assetId, duration, durationFinal === true),
+      }),
+      hear(fileEvents, {
+        "dam-sprites-ready": ({ assetId, spriteUrl, vttUrl }) =>
+          this.room?.follower?.takeSprites(assetId, { spriteUrl, vttUrl }),
+      }),
+    );
   }
 
   /** Watches the target room again if it has no working client; a request in flight may have been lost. */

@@ -1,3 +1,4 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import {
   type PlaybackRecord,
@@ -87,7 +88,7 @@ interface Room {
 /** Follows the rooms' playback records and sends commands, over whichever socket the page has. No method throws or rejects. */
 export class PlaybackRecordChannel {
   private readonly rooms = new Map<string, Room>();
-  private readonly ends: (() => void)[];
+  private readonly stopFollowing: () => void;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
   private disposed = false;
 
@@ -95,7 +96,7 @@ export class PlaybackRecordChannel {
     private readonly currentSocket: () => RecordSocket | null = getSocket,
     private readonly random = Math.random,
   ) {
-    this.ends = [
+    this.stopFollowing = combineEnds(
       hear(playbackEvents, {
         [PLAYBACK_RECORD_EVENT]: (record) => this.adopt(record.roomId, record),
         [PLAYBACK_RECORD_REMOVED_EVENT]: ({ v, roomId, epoch }) => {
@@ -106,7 +107,7 @@ export class PlaybackRecordChannel {
         },
       }),
       onEachConnection(({ missed }) => this.resyncSoon(missed)),
-    ];
+    );
   }
 
   private get socket(): RecordSocket | null {
@@ -189,7 +190,7 @@ export class PlaybackRecordChannel {
   dispose(): void {
     this.disposed = true;
     clearTimeout(this.reconnectTimer);
-    for (const end of this.ends) end();
+    this.stopFollowing();
   }
 
   private room(roomId: string): Room {
