@@ -181,8 +181,10 @@ export default scenario("channel-files", async (harness) => {
   await page.getByRole("switch", { name: "DRM" }).click();
   await button("Turn on").click();
   await row(reel).filter({ hasText: "Turn off DRM to use this" }).waitFor();
-  await console.addFiles(short, third);
+  await console.addFiles(short);
   await hears("Can't upload short.mp4");
+  // Its channel arms from when it is claimed.
+  await console.addFiles(third);
   await row(third).filter({ hasText: "Warming DRM..." }).waitFor();
   await isReady(third);
   await fileRow(third).click();
