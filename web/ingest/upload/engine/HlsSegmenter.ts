@@ -11,6 +11,7 @@ import { noteUploadedVersion } from "../../../stores/uploadedVersions";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
+import { ReadGrant } from "../resume/ReadGrant";
 import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
 import { Upload } from "./Upload";
 import { UploadRun } from "./UploadRun";
@@ -53,11 +54,13 @@ export class HlsSegmenter {
     if (this.isRunning) return null;
     this.runAbort = new AbortController();
     const { signal } = this.runAbort;
-    const upload = Upload.of(assetId, file, resume, options.drmEnabled ?? false);
+    const upload = Upload.of(assetId, options.drmEnabled ?? false);
     const { drmEnabled } = upload;
     this.upload = upload;
     beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
-    void upload.grant.request();
+    // The file may have been picked again.
+    const grant = ReadGrant.of(assetId, file, resume?.source);
+    void grant.request();
 
     try {
       // A restart must not rewrap a large file again, nor need FFmpeg's files from a service that is down.
@@ -75,7 +78,7 @@ export class HlsSegmenter {
         isResume: resume !== undefined,
         signal,
         onProgress: ({ segments, thumbs, ...progress }) =>
-          upload.grant.persistResumeRecord({
+          grant.persistResumeRecord({
             ...progress,
             segments: encodeIndexRanges(segments),
             thumbs: encodeIndexRanges(thumbs),
