@@ -1,3 +1,4 @@
+import { copyFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
@@ -109,7 +110,7 @@ export default scenario("channel-files", async (harness) => {
   for (const one of Object.values(viewers)) assert.ok(await keepsPicture(one), "the same player went on");
   await console.stop();
 
-  harness.step("a silent film plays to its end, though only its last segment is extended");
+  harness.step("a silent film plays to its end, and says when it was exported again");
   await console.addFiles(silent);
   await isReady(silent);
   await fileRow(silent).click();
@@ -118,6 +119,8 @@ export default scenario("channel-files", async (harness) => {
   await bar.play();
   await expectRestingFrame(viewers, SILENT_SECONDS * FPS - 1);
   await console.stop();
+  await copyFile(reel, silent);
+  await hears("Its file was changed or moved.");
   await remove(silent);
   await row(silent).waitFor({ state: "detached" });
 
