@@ -9,7 +9,6 @@ import { cleanupOnBufferModeSwitch } from "../ingest/upload/queue/cleanupOnBuffe
 import { withdrawFile } from "../ingest/upload/queue/withdrawFile";
 import { delay } from "../lib/delay";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import { ownPresentationAtom } from "../stores/meetingRoomState";
 import { presentedSourceAtom } from "../stores/presentation";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
@@ -23,12 +22,7 @@ import { disconnectProvider } from "./cloud/connection/useDAMProviderAuth";
 import { removePreparedFile } from "./cloud/preparation/cloudPreparation";
 import { deselectDamFile } from "./files/damFileSelection";
 import { localFileRowsAtom } from "./files/localFileRows";
-import {
-  loadLocalFiles,
-  localFileRecordsAtom,
-  removeLocalFile,
-  sweepExpiredFiles,
-} from "./files/storedLocalFiles";
+import { loadLocalFiles, localFileRecordsAtom, removeLocalFile } from "./files/storedLocalFiles";
 import type { ReadyItem } from "./rows/readyItem";
 
 const fileOf = (damType: DamType, assetId = "a"): SelectedSource => ({
@@ -68,7 +62,6 @@ beforeEach(() => {
   sharedStore.set(localFileRecordsAtom, [{ s3Key: "a", name: "a.mp4", uploadedAt: 1, isPrepared: true }]);
   sharedStore.set(mediaPackageQueueAtom, [{ id: "1", channelId: "mp-1", name: "mp-1.mp4", status: "ready" }]);
   sharedStore.set(uploadQueueAtom, []);
-  sharedStore.set(ownPresentationAtom, null);
 });
 
 const cancelUpload = () => {
@@ -84,7 +77,6 @@ it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: b
   ["the service has removed the file", LOCAL, () => withdrawFile("folder/a"), true],
   ["the presenter removes a stored file", LOCAL, () => removeLocalFile({ s3Key: "a", name: "a.mp4" }), false],
   ["the presenter cancels an upload, which they can't while it is live", LOCAL, cancelUpload, false],
-  ["a stored file has outlived its day", LOCAL, () => sweepExpiredFiles(Number.MAX_SAFE_INTEGER), false],
   ["another workspace doesn't have the file", LOCAL, loadLocalFiles, false],
   ["the presenter removes a channel", CHANNEL, () => removeChannelFile({ id: "mp-1" } as ReadyItem), true],
   ["a list lacks the channel", CHANNEL, () => syncMediaPackageChannels({ force: true }), false],

@@ -14,8 +14,8 @@ import { retryInBackground, retryPress } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { drmActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { isOwnPresentationKnownAtom } from "../../stores/meetingRoomState";
-import { isFileOnAirAtom } from "../../stores/presentation";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
+import { isFileOnAirAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
@@ -28,13 +28,7 @@ import {
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import {
-  deselectSource,
-  explainWithdrawal,
-  isFileWith,
-  isFileWithKey,
-  isSourceInUse,
-} from "../../streaming/sources";
+import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
@@ -168,20 +162,18 @@ export function forgetLocalFiles(): void {
 }
 
 /**
- * Deletes the files that have outlived their day, which begins when they are complete. What viewers see stays until its
- * presentation has ended. `nowMs` is of the service's clock.
+ * Deletes the files that have outlived their day, which begins when they are complete, but none during a presentation: it may
+ * come back to them. `nowMs` is of the service's clock.
  */
 export async function sweepExpiredFiles(nowMs: number): Promise<void> {
-  // Another page of the presenter may show one of them, or this one has done so before its reload.
-  if (!sharedStore.get(isOwnPresentationKnownAtom)) return;
-  const isOnAir = sharedStore.get(isFileOnAirAtom);
+  // Another page may present, or this one from before its reload. Until that is known, it counts as such.
+  if (sharedStore.get(ownPresentationAtom) !== null || sharedStore.get(isPresentationUnderWayAtom)) return;
   const keys = sharedStore
     .get(localFileRecordsAtom)
     .filter(
       ({ uploadedAt, isPrepared }) => isPrepared && uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS,
     )
-    .map(({ s3Key }) => s3Key)
-    .filter((s3Key) => !isOnAir(s3Key) && !isSourceInUse(isOneOf([s3Key])));
+    .map(({ s3Key }) => s3Key);
   if (keys.length > 0) await deleteFiles(keys, retryInBackground);
 }
 
