@@ -30,8 +30,8 @@ it.each<[when: string, facts: Partial<UploadQueueItem>, position: number, says: 
   const item = { ...FILM, ...facts };
   const damFile = { assetId: "film", name: "film.mov", damType: DamType.LOCAL };
   sharedStore.set(uploadQueueAtom, [item]);
-  sharedStore.set(latestFilmAtom, testRecord({ roomId: "5", anchorPos, duration: 3_600 }));
   sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered", source: { type: "dam", damFile } });
+  sharedStore.set(latestFilmAtom, testRecord({ roomId: "5", anchorPos, duration: 3_600 }));
   expect(uploadRow(sharedStore.get, item).facts?.[0]).toBe(says);
 
   sharedStore.set(heldRoomAtom, null);
