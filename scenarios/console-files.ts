@@ -287,13 +287,13 @@ export default scenario("console-files", async (harness) => {
     await console.stop();
   }
 
-  harness.step("a film that has outlived its day leaves after its presentation");
+  harness.step("films that have outlived their day leave after the presentation");
   await console.start();
   await roomShows("the tenth cut", widthOf(10));
   for (const { s3Key } of await storedFiles()) await control.ageLocalFile(PRESENTER, s3Key);
   await page.reload();
-  await until("only what is on air is left", async () => (await storedFiles()).length === 1);
-  await roomShows("the tenth cut", widthOf(10));
+  await cutRow(9).click();
+  await roomShows("the ninth cut", widthOf(9));
   await console.stop();
   await until("nothing is left", async () => (await storedFiles()).length === 0);
   await button("Present video file").waitFor();
