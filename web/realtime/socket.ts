@@ -7,7 +7,12 @@ import { getSessionBearer } from "../platform/sessionBearer";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
-import { type ChannelConnection, type ChannelQuery, createEventChannel } from "./eventChannel";
+import {
+  type ChannelConnection,
+  type ChannelListener,
+  type ChannelQuery,
+  createEventChannel,
+} from "./eventChannel";
 import type { ServiceEvents } from "./events/eventTables";
 import { deliver, forgetUnheard } from "./hear";
 import { backgroundHeartbeat } from "./heartbeat";
@@ -165,10 +170,14 @@ export function useServiceConnection(): void {
   }, [identityId]);
 }
 
-const subscribe = (onChange: () => void) => channel.onChange(onChange);
+/** Calls the listener at once and after every change. @public */
+export const onSocketChange = (listener: ChannelListener): (() => void) => channel.onChange(listener);
 
-/** The page's socket, and whether it is connected; opens none. */
+/** The page's socket; opens none. @public */
+export const useCurrentSocket = () => useSyncExternalStore(onSocketChange, channel.socket);
+
+/** The same, and whether it is connected. */
 export const useWebSocket = (): WebSocketState => ({
-  socket: useSyncExternalStore(subscribe, channel.socket),
-  isConnected: useSyncExternalStore(subscribe, channel.isConnected),
+  socket: useCurrentSocket(),
+  isConnected: useSyncExternalStore(onSocketChange, channel.isConnected),
 });
