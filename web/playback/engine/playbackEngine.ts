@@ -23,7 +23,6 @@ import {
   getMediaOffset,
 } from "../sync/timeMapping";
 import { createDriftCorrector, type DriftCorrector } from "./drift/driftCorrector";
-import { EndLatch } from "./endLatch";
 import { EngineLoop } from "./engineLoop";
 import { filePositionOf } from "./positions";
 import {
@@ -39,7 +38,7 @@ import { isWaitingSeek } from "./reducer/seekLifecycle";
 const SEEK_FALLBACK_MS = 800;
 const SEEK_THROTTLE_MS = 200;
 const WAIT_DEADLINE_MS = 15_000;
-const ENCRYPTED_END_SECONDS = { rearm: 2, playlist: 0.5, file: 1 };
+const ENCRYPTED_END_SECONDS = { playlist: 0.5, file: 1 };
 
 export type FileController = Required<PlaybackControls>;
 
@@ -64,7 +63,6 @@ export class PlaybackEngine {
   private readonly player: PlayerAdapter;
   private readonly driftCorrector: DriftCorrector;
   private readonly throttle = new SeekThrottle((position) => this.setElementTime(position));
-  private readonly encryptedEnd = new EndLatch();
   private readonly stops: (() => void)[];
   private fallbackTimer: ReturnType<typeof setTimeout> | undefined;
   private roundTimer: ReturnType<typeof setTimeout> | undefined;
@@ -367,10 +365,7 @@ export class PlaybackEngine {
       this.deps.recordSealed() &&
       fileDuration > 0 &&
       filePositionOf(element) >= fileDuration - ENCRYPTED_END_SECONDS.file;
-    if (!this.encryptedEnd.observe({ atEnd, rearm: currentTime < duration - ENCRYPTED_END_SECONDS.rearm }))
-      return;
-    this.encryptedEnd.consume();
-    this.dispatch({ t: "end" });
+    if (atEnd) this.dispatch({ t: "end" });
   }
 
   // ---- after each change
