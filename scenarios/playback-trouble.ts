@@ -15,7 +15,7 @@ const ADMIN = "noel@example.com";
 const VIEWER = "iris@example.com";
 const STRANDED = "mara@example.com";
 const BUFFERING = "Buffering, please wait…";
-const [FIRST, SECOND] = [SAMPLE_VIDEOS["25"], SAMPLE_VIDEOS["29.97"]];
+const [FIRST, SECOND, THIRD] = [SAMPLE_VIDEOS["25"], SAMPLE_VIDEOS["29.97"], SAMPLE_VIDEOS["23.976"]];
 
 export default scenario("playback-trouble", async (harness) => {
   const { control } = harness;
@@ -23,7 +23,7 @@ export default scenario("playback-trouble", async (harness) => {
   // The first to join is the admin.
   const [admin] = await Promise.all([
     openMeeting(harness, ADMIN, MEETING),
-    ...[FIRST, SECOND].map(renderSampleVideo),
+    ...[FIRST, SECOND, THIRD].map(renderSampleVideo),
   ]);
   const [viewer, stranded] = await Promise.all([
     openMeeting(harness, VIEWER, MEETING),
@@ -195,9 +195,12 @@ export default scenario("playback-trouble", async (harness) => {
     "an admin who is left alone jumps five times on a slow connection, and sees the film from there",
   );
   await Promise.all([viewer, guest, stranded].map((page) => page.goto("about:blank")));
+  await control.setPlaybackFault(ADMIN, { mediaDelayMs: 3500 });
+  video = THIRD;
+  await control.presentSample(MEETING, "23.976");
+  await expectRestingFrame({ admin }, 0);
   await admin.getByText(/^1 out of/).waitFor({ state: "attached" });
   await bar.play();
-  await control.setPlaybackFault(ADMIN, { mediaDelayMs: 3500 });
   for (const seconds of [40, 10, 50, 20, 30]) {
     const { last } = await recordsAfter(
       () => bar.seek(seconds),
@@ -213,16 +216,15 @@ export default scenario("playback-trouble", async (harness) => {
   harness.step("the service has one summary for each playback");
   const pages = Object.values(audience);
   await Promise.all(pages.map((page) => page.goto("about:blank")));
+  // Only the admin has seen the third film.
+  const playbacks = pages.length * 2 + 1;
   const readSummaries = async () =>
     (await control.listTelemetry("tracked"))
       .map(({ data }) => data as TrackedEventCopy)
       .filter(({ eventName }) => eventName === MixpanelEvent.MeetingRoomDAMPlaybackSummary)
       .map(({ userId, properties }) => `${userId} ${properties.assetId}`);
-  await until(
-    "every playback is reported",
-    async () => new Set(await readSummaries()).size >= pages.length * 2,
-  );
-  assert.equal((await readSummaries()).length, pages.length * 2);
+  await until("every playback is reported", async () => new Set(await readSummaries()).size >= playbacks);
+  assert.equal((await readSummaries()).length, playbacks);
 });
 
 /** Waits until both pages play, at most `frames` apart. */
