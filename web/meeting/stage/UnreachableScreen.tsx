@@ -17,7 +17,11 @@ export function UnreachableScreen({ needsWebRTC = false }: { needsWebRTC?: boole
     <StageNotice
       role="alert"
       title="This presentation can't be reached"
-      body="It may still be running. Check your connection, then try again."
+      body={
+        needsWebRTC
+          ? "Your network may block live video. Ask the presenter for a buffered one."
+          : "It may still be running. Check your connection, then try again."
+      }
       action={{ label: "Try again", onClick: watchAgain }}
     />
   );
