@@ -88,7 +88,7 @@ export default scenario(
       await harness.screenshot(tess.page, "start-refused");
       await tess.page.context().close();
     };
-    await startsAnew("Somebody has started it already.");
+    await startsAnew("It is already in this meeting.");
     await noel.press("Stop sharing");
     await startsAnew("The host of the meeting has to allow", "MeetingPolicyPreventsStartingActivity");
     await startsAnew("It was cancelled.", "UserCancelled");

@@ -29,7 +29,7 @@ export const STREAM_REFUSALS = {
   },
   org_selection_required: {
     title: "Choose a workspace",
-    body: "You can present under more than one workspace. Open the menu (top-right) and pick a workspace, then present again.",
+    body: "You can present under more than one workspace. Open the account menu and pick a workspace, then present again.",
   },
   drm_required: {
     title: "DRM required",

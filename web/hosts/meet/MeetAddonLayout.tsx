@@ -34,7 +34,7 @@ function restoreSdkParam(): void {
 
 /** What Meet's own sentence, written for developers, leaves open. */
 const START_REFUSALS: Record<string, string> = {
-  ActivityIsOngoing: "Somebody has started it already. Join with Meet's own button.",
+  ActivityIsOngoing: "It is already in this meeting. If you don't see it, join with Meet's own button.",
   MeetingPolicyPreventsStartingActivity: "The host of the meeting has to allow you to start it.",
   UserCancelled: "It was cancelled. To start it, open this panel again.",
 };

@@ -84,7 +84,7 @@ export function MissingWindowNote() {
     <p className="text-body-xs text-ink-muted">
       Is a window missing? Take it out of full screen, or restore it, and come back. Menus and dialogs are
       windows of their own. Editing, grading and 3D programs can't be picked here: in the meeting, "File
-      buffer" and "Present your screen" offer every window.
+      buffer" offers every window.
     </p>
   );
 }
