@@ -20,12 +20,22 @@ interface CaptureController {
   setFocusBehavior(behavior: "no-focus-change"): void;
 }
 
-/** The browser would show what was picked, and hide the page on which the presenter is about to press Start. */
+/** Nobody closes a picker sooner. */
+const FASTEST_PERSON_MS = 500;
+
 export async function captureDisplay(options: DisplayMediaStreamOptions): Promise<MediaStream> {
   const { CaptureController } = window as { CaptureController?: new () => CaptureController };
   const controller = CaptureController && new CaptureController();
+  // The browser would show what was picked, and hide the page on which the presenter is about to press Start.
   controller?.setFocusBehavior("no-focus-change");
-  return navigator.mediaDevices.getDisplayMedia({ ...options, ...(controller && { controller }) });
+  const openedAt = performance.now();
+  try {
+    return await navigator.mediaDevices.getDisplayMedia({ ...options, ...(controller && { controller }) });
+  } catch (error) {
+    // The views of some meeting clients refuse every capture, with the error of a closed picker.
+    if (!isRefusedPick(error) || performance.now() - openedAt > FASTEST_PERSON_MS) throw error;
+    throw new Error("The browser offers no screen capture", { cause: error });
+  }
 }
 
 export const isAbort = (error: unknown) => (error as Error | null)?.name === "AbortError";

@@ -18,6 +18,27 @@ vi.mock("../../platform/teamsSdk", async (importOriginal) => ({
   openTeamsWindow: () => teams.openTeamsWindow(),
 }));
 
+const zoom = vi.hoisted(() => ({ openZoomUrl: vi.fn(async () => {}) }));
+vi.mock("../../platform/zoomSdk", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("../../platform/zoomSdk")>()),
+  ...zoom,
+}));
+
+it("shares from the browser where Zoom's own view on a Mac refuses every capture", async () => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  // WebKit's words, which a closed picker has, too.
+  const refusal = new DOMException("The request is not allowed by the user agent", "NotAllowedError");
+  vi.stubGlobal("navigator", {
+    mediaDevices: { getDisplayMedia: () => Promise.reject(refusal) },
+    platform: "MacIntel",
+    userAgent: "",
+  });
+  window.history.replaceState(null, "", "/zoom/meeting/m1");
+  vi.spyOn(authApi, "generateAuthCode").mockResolvedValue({ code: "once" });
+  await launchBufferedShare({ x: 0, y: 0 });
+  expect(zoom.openZoomUrl).toHaveBeenCalledWith({ url: expect.stringContaining("authcode=once") });
+});
+
 it("closes the former window through the service too: Teams' frame shares no broadcast channel with it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -125,11 +125,9 @@ async function launchZoomScreenshare(): Promise<void> {
 }
 
 const showWindowBlocked = () =>
-  toast.warning(
-    "Your browser has blocked the window",
-    "Allow pop-ups for this page, then press “Add screenshare” again.",
-    { group: "screenshare-window-blocked" },
-  );
+  toast.warning("Your browser has blocked the window", "Allow pop-ups for this page, then try again.", {
+    group: "screenshare-window-blocked",
+  });
 
 /** The last capture worked in the page itself. */
 let capturesInMeet = false;
