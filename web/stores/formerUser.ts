@@ -5,6 +5,8 @@ import { runSignOutCleaners } from "./signOutCleaners";
 import {
   DAM_NAV_STATE_PREFIX,
   FILE_BUFFER_MODE_KEY,
+  LEFT_FILM_KEY,
+  NOTES_SAVED_KEY,
   NOTES_TO_TOOL_KEY,
   ORGANIZATION_IDS_KEY,
   SHARE_AUDIO_KEY,
@@ -14,6 +16,8 @@ import {
 const KEY = "tessavon-last-user";
 const PERSONAL_KEYS = [
   FILE_BUFFER_MODE_KEY,
+  LEFT_FILM_KEY,
+  NOTES_SAVED_KEY,
   NOTES_TO_TOOL_KEY,
   ORGANIZATION_IDS_KEY,
   SHARE_AUDIO_KEY,

@@ -86,6 +86,10 @@ export const DAM_NAV_STATE_PREFIX = "dam-nav-state-";
 /** Where the browser keeps how a person's files are delivered, and which notes they exchange with review tools. */
 export const FILE_BUFFER_MODE_KEY = "tessavon-buffer-mode";
 export const NOTES_TO_TOOL_KEY = "annotation-writeback-enabled";
+/** Where the browser keeps that annotations on a person's presentations have been saved before. */
+export const NOTES_SAVED_KEY = "annotations-saved";
+/** Where the browser keeps the position of the film that was on air when its presenter's page closed. */
+export const LEFT_FILM_KEY = "tessavon-left-film";
 /** Where the browser keeps whether a person shares windows with their sound. */
 export const SHARE_AUDIO_KEY = "tessavon-share-audio";
 /** Where the browser keeps which versions of a person's files are uploaded. */

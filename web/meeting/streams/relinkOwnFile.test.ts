@@ -37,7 +37,7 @@ it("leaves a film to the tab that this one was duplicated from, and takes it up 
     },
     query: async () => ({ held: [...held] }),
   };
-  vi.stubGlobal("navigator", { locks });
+  vi.stubGlobal("navigator", { locks, userAgent: "" });
   sharedStore.set(userCell, { id: "me", email: "" });
   const endFirstTab = sendPublisherHeartbeats(() => {});
   const { follow } = createOwnFileLink();

@@ -7,7 +7,7 @@ import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { resumeFile } from "../../streaming/resumeFile";
 import { joinRoom, leaveJoinedRoom, noteFinished } from "../../streaming/seat/heldRoom";
-import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { isSeatOfThisMeeting, listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { isDesktopApp } from "./streamsState";
@@ -55,7 +55,7 @@ export function createOwnFileLink() {
       if ((ownSeat.record()?.roomId ?? roomId) !== roomId) return;
       if (roomIdBefore && roomIdBefore !== roomId) leaveJoinedRoom(roomIdBefore);
       const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
-      const isLeftover = ownSeat.isLeftover(listedPresentation(own));
+      const isLeftover = ownSeat.isLeftover(listedPresentation(own)) && isSeatOfThisMeeting();
       const isOfThisTab = isLeftover || ownSeat.record()?.roomId === roomId;
       const key = `${roomId}::${assetId}`;
       // What the desktop app presents belongs to its own console.

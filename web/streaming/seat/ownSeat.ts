@@ -5,6 +5,7 @@ import { combineEnds } from "../../lib/combineEnds";
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { setTitlePart } from "../../platform/pageTitle";
+import { hostCapabilities } from "../../platform/platform";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
@@ -28,13 +29,15 @@ import { type ListedPresentation, listedSourceOf, type StoredSeat } from "./seat
 import { showSeatEnd } from "./showSeatEnd";
 
 const SEAT_KEY = "publisher-seat";
+/** For whoever joins a meeting client's meeting again: the client opens a new tab for that. */
+const REJOIN_KEY = "publisher-seat-in-client";
 
 /** The desktop app finds a presentation left behind at its next launch; in a browser it ends with the tab. */
 const seatStorage = () => (desktopBridge() ? browserStorage : tabStorage);
 
 function readStoredSeat(): StoredSeat | null {
   try {
-    const seat = JSON.parse(seatStorage().read(SEAT_KEY) ?? "");
+    const seat = JSON.parse(seatStorage().read(SEAT_KEY) ?? browserStorage.read(REJOIN_KEY) ?? "");
     return typeof seat.roomId === "string" && Array.isArray(seat.connections) ? seat : null;
   } catch {
     return null;
@@ -43,7 +46,16 @@ function readStoredSeat(): StoredSeat | null {
 
 function storeSeat(seat: StoredSeat | null): void {
   seatStorage().write(SEAT_KEY, seat && JSON.stringify(seat));
+  const path = window.location.pathname;
+  if (hostCapabilities().isMeetingClient)
+    browserStorage.write(REJOIN_KEY, seat && JSON.stringify({ ...seat, path }));
   pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
+}
+
+/** Whether a presentation that was left behind may go on here: in a client, the next meeting may be another customer's. */
+export function isSeatOfThisMeeting(): boolean {
+  const path = readStoredSeat()?.path;
+  return path === undefined || path === window.location.pathname;
 }
 
 /** Ends what is sent. A page that has not loaded `streaming` sends nothing. */

@@ -29,6 +29,8 @@ export interface StoredSeat {
   connections: string[];
   /** It has ended, and its seat is not known to be free. */
   isStopped?: boolean;
+  /** Of the meeting's page in a client, if another tab may go on with it. */
+  path?: string;
 }
 
 export interface SeatRecord extends Readonly<StoredSeat> {

@@ -20,9 +20,16 @@ it.each([
     pipeline: "buffered",
     source: { type: "dam", damFile: { ...damFile, createdAt } },
   });
+  window.dispatchEvent(new Event("pagehide"));
   sharedStore.set(isStoppedByHandAtom, isStopped);
   sharedStore.set(heldRoomAtom, null);
   const nextCut = { ...damFile, createdAt: 2 };
   expect(storedPositions.get(damFile)).toBe(position);
   if (createdAt) expect(storedPositions.get(nextCut)).toBe(0);
+});
+
+it("a film that was on air when its presenter's page closed stands there in the next page", async () => {
+  vi.resetModules();
+  const next = await import("./storedPositions");
+  expect(next.storedPositions.get({ assetId: "film", name: "film.mp4", damType: "box" })).toBe(72);
 });

@@ -1,10 +1,12 @@
 import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { browserStorage } from "../../../platform/browserStorage";
 import { filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { filePositions } from "../../../publishing/filePlayer/filePositions";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { isOtherCut, type SelectedDamFile } from "../../../stores/selectedSource";
 import { type Getter, sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { LEFT_FILM_KEY } from "../../../stores/vocabulary";
 import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
 
 /** By storage key. */
@@ -45,4 +47,19 @@ sharedStore.sub(heldRoomAtom, () => {
   storedPositions.set(film, position);
   const file = pickedFileOf(sharedStore.get, film.assetId);
   if (file) filePositions.set(file, position);
+});
+
+// Whoever left a meeting with the film on air comes back in another tab, and perhaps after the seat has lapsed.
+const left = browserStorage.read(LEFT_FILM_KEY);
+browserStorage.write(LEFT_FILM_KEY, null);
+if (left) {
+  const { film, position } = JSON.parse(left);
+  storedPositions.set(film, position);
+}
+window.addEventListener("pagehide", () => {
+  const film = presented?.source?.damFile;
+  if (!presented || !film) return;
+  const { assetId, damType, createdAt } = film;
+  const position = positionInRoom(presented.roomId);
+  browserStorage.write(LEFT_FILM_KEY, JSON.stringify({ film: { assetId, damType, createdAt }, position }));
 });

@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import type { StreamEntry } from "../../realtime/events/streams";
+import { userCell } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+
+const film = {
+  ...{ roomId: "5", userId: "me", userName: "Me", streamType: "dam" },
+  damMetadata: { assetId: "film", damType: "box" },
+} as StreamEntry;
+
+it("goes on with a film when its presenter joins the client's meeting again, but not in the next one", async () => {
+  const locks = { request: async () => {}, query: async () => ({ held: [] }) };
+  vi.stubGlobal("navigator", { locks, userAgent: "" });
+  /** The client opens the app in a new tab. Returns the room whose seat this page takes up. */
+  async function join(meeting: string) {
+    sessionStorage.clear();
+    window.history.replaceState(null, "", `/zoom/meeting/${meeting}`);
+    vi.resetModules();
+    const { ownSeat } = await import("../../streaming/seat/ownSeat");
+    const { createOwnFileLink } = await import("./relinkOwnFile");
+    return { ownSeat, follow: createOwnFileLink().follow };
+  }
+  sharedStore.set(userCell, { id: "me", email: "" });
+  const seat = { roomId: "5", sources: [{ streamType: "dam", assetId: "film" }], connections: ["c0"] };
+  localStorage.setItem("publisher-seat-in-client", JSON.stringify({ ...seat, path: "/zoom/meeting/a" }));
+
+  const next = await join("b");
+  next.follow(film);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(next.ownSeat.record()).toBeNull();
+  const same = await join("a");
+  same.follow(film);
+  await vi.waitFor(() => expect(same.ownSeat.record()?.roomId).toBe("5"));
+  expect(localStorage.getItem("publisher-seat-in-client")).toContain('"/zoom/meeting/a"');
+});
