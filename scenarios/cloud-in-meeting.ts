@@ -1,25 +1,39 @@
-import { until } from "./support/expect";
+import { join } from "node:path";
+import { writeTestFilm } from "../local/media/testFilm";
+import { assert, pause, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { clickOverlayControl } from "./support/stagePixels";
+import { clickOverlayControl, drawLine, pickUpPen, pictureBox } from "./support/stagePixels";
 
 const MEETING = "dailies";
 const PRESENTER = "mara@example.com";
+const VIEWER = "iris@example.com";
 /** Each sample clip counts from a thousand of its own. */
 const HARBOUR_FRAME = 2000;
 const SOUGHT_FRAME = HARBOUR_FRAME + 4 * 25;
 const CHANNEL_LIMIT = "You've reached the 5-file MediaPackage limit. Remove a file to add another.";
 
+const CUTS = [1, 2, 3, 4, 5].map((number) => `cut ${number}.mp4`);
+
 export default scenario("cloud-in-meeting", async (harness) => {
+  const { control } = harness;
+  const ownFolder = await control.storageFolder("flowpt");
+  await Promise.all(
+    CUTS.map((name, index) =>
+      writeTestFilm(join(ownFolder, name), { seconds: 4, firstNumber: index * 1000 }),
+    ),
+  );
   const presenter = await openMeeting(harness, PRESENTER, MEETING);
-  const viewer = await openMeeting(harness, "iris@example.com", MEETING);
+  const viewer = await openMeeting(harness, VIEWER, MEETING);
+  await control.setPermissions(MEETING, VIEWER, { canDraw: true });
   const panel = presenter.getByRole("dialog", { name: "Present" });
   const button = (name: string | RegExp) => panel.getByRole("button", { name });
 
   const integrations = panel.getByRole("region", { name: "App integrations" });
   const files = panel.getByRole("region", { name: "Files" });
+  const ready = panel.getByRole("region", { name: "Ready to present" }).getByRole("button");
   const open = async (...names: string[]) => {
     for (const name of names) await files.getByRole("button", { name }).click();
   };
@@ -67,7 +81,6 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await bar.seek(4);
   await until("the seek reaches the viewer", async () => (await readStage(viewer))?.frame === SOUGHT_FRAME);
   await expectRestingFrame(both, SOUGHT_FRAME);
-  await openPanel();
   await harness.screenshot(presenter, "live");
   await button("Stop presenting").click();
   await viewer.getByText("No active presentations").waitFor();
@@ -94,6 +107,56 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await dialog.getByRole("button", { name: "Continue" }).click();
   await open("Northlight Pictures");
   await panel.getByText(PRESENTER).first().waitFor();
+
+  harness.step("five films are presented in a row, and one is replaced, all from the open panel");
+  await open("Features", "Your files");
+  for (const name of CUTS) await prepare(name).click();
+  await presenter.mouse.move(0, 0);
+  const present = async (name: string, firstFrame: number) => {
+    await ready.filter({ hasText: name }).click({ timeout: 60_000 });
+    if (await button("Start presenting").isVisible()) await button("Start presenting").click();
+    await expectRestingFrame({ viewer }, firstFrame);
+  };
+  for (const [index, name] of CUTS.entries()) {
+    await present(name, index * 1000);
+    await bar.play();
+    await untilPlaying({ viewer }, (frame) => frame > index * 1000);
+  }
+  await writeTestFilm(join(ownFolder, "cut 1.mp4"), { seconds: 4, firstNumber: 5000 });
+  await button(/App integrations/).click();
+  await integrations.getByRole("button", { name: /^Flow Production Tracking/ }).click();
+  await prepare("cut 1.mp4").click();
+  await presenter.getByRole("button", { name: "Replace" }).click();
+  await presenter.mouse.move(0, 0);
+  await present("cut 1.mp4", 5000);
+
+  harness.step("the presenter is told that a drawing isn't saved, and switches that on");
+  await pickUpPen(viewer);
+  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5]);
+  await presenter.getByText("Annotations on this film aren't saved.").waitFor();
+  await harness.screenshot(presenter, "unsaved");
+  // Until that drawing has been given up.
+  await pause(4000);
+  await panel.getByRole("switch", { name: "Save live annotations to Flow PT" }).click();
+  await viewer.getByText("Annotations are saved to Flow PT").waitFor();
+
+  harness.step("an arrow and its text arrive as one comment, also if the tool is chosen slowly");
+  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5]);
+  await clickOverlayControl(viewer, (options) =>
+    viewer.getByRole("button", { name: "Stop drawing" }).hover(options),
+  );
+  await pause(4000);
+  await viewer.getByRole("menuitemradio", { name: "Text" }).click();
+  await viewer.mouse.click(...pictureBox(viewer).pixelOf([0.3, 0.6]));
+  await viewer.getByLabel("Annotation text").fill("Too small");
+  await viewer.keyboard.press("Enter");
+  await viewer.getByText("Annotation saved to Flow PT").waitFor();
+  const film = (await control.listStorageFiles("flowpt")).find(({ name }) => name === "cut 1.mp4");
+  const notes = await control.listNotes("flowpt", film?.id ?? "");
+  assert.deepEqual(
+    notes.map(({ text }) => text),
+    ["Too small"],
+  );
 
   harness.step("while all five channels are taken, nothing more can be added");
   await presenter.evaluate(async () => {

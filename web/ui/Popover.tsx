@@ -44,6 +44,8 @@ export function PopoverContent({
         )}
         onKeyUp={revealTabStop}
         onInteractOutside={guardOutsideInteraction(onInteractOutside)}
+        // The focus also moves into the dialogs that are opened from here. Only a press closes.
+        onFocusOutside={(event) => event.preventDefault()}
         onCloseAutoFocus={keepNewFocus}
         {...rest}
       />

@@ -37,14 +37,16 @@ interface OutsideInteraction {
   preventDefault(): void;
 }
 
+/** What is used beside a panel: notices, and controls marked with `data-keeps-panel`. */
+const USED_BESIDE_PANELS = ".toast-host, [data-keeps-panel]";
+
 /** Keeps a dialog or popover open when the interaction outside was not meant to close it. */
 export function guardOutsideInteraction<Event extends OutsideInteraction>(
   onInteractOutside?: (event: Event) => void,
 ): (event: Event) => void {
   return (event) => {
-    // Notices lie above everything and are answered without closing what is open.
-    const onNotice = event.target instanceof Element && event.target.closest(".toast-host") !== null;
-    if (onNotice || consumeRefocusOutsideClick()) event.preventDefault();
+    const isBeside = event.target instanceof Element && event.target.closest(USED_BESIDE_PANELS) !== null;
+    if (isBeside || consumeRefocusOutsideClick()) event.preventDefault();
     else onInteractOutside?.(event);
   };
 }

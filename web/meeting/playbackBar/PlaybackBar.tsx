@@ -37,6 +37,7 @@ export function PlaybackBar({ activeClient, videoPlayerRef }: PlaybackBarProps) 
   if (!transport) return null;
   return (
     <div
+      data-keeps-panel
       className={mergeClassNames(
         "press-toolbar mr-auto flex h-10 items-center whitespace-nowrap rounded-lg bg-neutral-1 px-3.5 text-body-sm",
         // A phone has no room for it beside the other buttons: there it stands over the seek bar and its marks.

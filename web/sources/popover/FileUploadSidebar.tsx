@@ -29,7 +29,7 @@ export function FileUploadSidebar() {
       sideOffset={30}
       aria-label="Present"
       onOpenAutoFocus={(event) => {
-        // The keyboard has no other way in: its next step outside would close the panel.
+        // The keyboard would reach it only at the end of the page.
         if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
       }}
       onInteractOutside={(event) => {

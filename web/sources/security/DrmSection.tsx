@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { lossByDelivery } from "../../policy/changeDelivery";
@@ -6,17 +6,18 @@ import {
   DRM_DESCRIPTION,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   HARDWARE_DRM_NOTE,
+  TURNS_OFF_FORENSIC_TEXT,
 } from "../../policy/securityTexts";
 import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import { DialogKind, dialogs } from "../../ui/dialogs";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
 import { SecurityField, SecuritySection } from "./SecuritySection";
 import { SECURITY_VARIANTS, type SecurityVariant } from "./securityVariants";
-import { TurnOnDrmDialog } from "./TurnOnDialog";
 
 const DRM_PROTECTION_TYPES = [
   { value: "file-based", label: "File-based protection" },
@@ -30,9 +31,8 @@ interface DrmSectionProps {
 }
 
 export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
-  const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
+  const { forensic, forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmDefaultOn, isDrmHardware, setDrmHardware } = useDrmMode();
-  const [isConfirming, setConfirming] = useState(false);
   const isPresenting = useAtomValue(isPresentingAtom);
   const look = SECURITY_VARIANTS[variant];
   const type = isDrmHardware ? "hardware-based" : "file-based";
@@ -42,6 +42,16 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
     if (enabled) enableDrm();
     else disableDrm();
   }
+  /** A protection closes ways of presenting, so it is turned on only with consent. */
+  function askToTurnOn() {
+    const change = isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody;
+    dialogs.open(DialogKind.Confirm, {
+      title: "Turn on DRM?",
+      body: [change, lossByDelivery(DRM_ON), forensic && TURNS_OFF_FORENSIC_TEXT].filter(Boolean).join(" "),
+      confirmLabel: "Turn on",
+      onConfirm: () => switchTo(true),
+    });
+  }
 
   return (
     <SecuritySection
@@ -49,7 +59,7 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
       description={DRM_DESCRIPTION}
       checked={isDrmEnabled}
       disabled={isDrmEnforced || forensicEnforced}
-      onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
+      onChange={(isOn) => (isOn ? askToTurnOn() : switchTo(false))}
       isOnByDefault={isDrmDefaultOn}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
       wrapSwitch={(control) =>
@@ -71,12 +81,6 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
           <LearnMoreNote className="mt-2">{isDrmHardware ? HARDWARE_DRM_NOTE : look.drmNote}</LearnMoreNote>
         </>
       )}
-      <TurnOnDrmDialog
-        open={isConfirming}
-        onOpenChange={setConfirming}
-        onConfirm={() => switchTo(true)}
-        body={`${isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody} ${lossByDelivery(DRM_ON)}`.trim()}
-      />
     </SecuritySection>
   );
 }

@@ -4,11 +4,11 @@ import { mixpanelService } from "../../analytics/service";
 import { lossByDelivery } from "../../policy/changeDelivery";
 import { turnOnForensicText } from "../../policy/securityTexts";
 import { FORENSIC_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { DialogKind, dialogs } from "../../ui/dialogs";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { SecurityField, SecuritySection } from "./SecuritySection";
 import { SECURITY_VARIANTS, type SecurityVariant } from "./securityVariants";
-import { TurnOnDialog } from "./TurnOnDialog";
 
 const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic watermarking" }] as const;
 
@@ -16,7 +16,6 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
   const { forensic, forensicEnforced, forensicDefaultOn, enableForensic, disableForensic } =
     useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced } = useDrmMode();
-  const [isConfirming, setConfirming] = useState(false);
   const [format, setFormat] = useState<(typeof FORENSIC_FORMATS)[number]["value"]>("single-frame");
   const look = SECURITY_VARIANTS[variant];
 
@@ -26,6 +25,13 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
     if (enabled) enableForensic();
     else disableForensic();
   }
+  const askToTurnOn = () =>
+    dialogs.open(DialogKind.Confirm, {
+      title: "Turn on forensic watermarking?",
+      body: `${turnOnForensicText(isDrmEnabled)} ${lossByDelivery(FORENSIC_ON)}`,
+      confirmLabel: "Turn on",
+      onConfirm: () => switchTo(true),
+    });
 
   return (
     <SecuritySection
@@ -33,7 +39,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
       description="Provides invisible protection without covering any of the presentation"
       checked={forensic}
       disabled={forensicEnforced || isDrmEnforced}
-      onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
+      onChange={(isOn) => (isOn ? askToTurnOn() : switchTo(false))}
       isOnByDefault={forensicDefaultOn}
       enforcedText={forensicEnforced && "forensic watermarking is always on and can't be turned off."}
     >
@@ -52,13 +58,6 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
           <LearnMoreNote className="mt-2">{look.forensicNote}</LearnMoreNote>
         </>
       )}
-      <TurnOnDialog
-        open={isConfirming}
-        onOpenChange={setConfirming}
-        onConfirm={() => switchTo(true)}
-        title="Turn on forensic watermarking?"
-        body={`${turnOnForensicText(isDrmEnabled)} ${lossByDelivery(FORENSIC_ON)}`.trim()}
-      />
     </SecuritySection>
   );
 }

@@ -44,7 +44,7 @@ export function ParticipantsPanel({
         // Clear of the seek bar.
         sideOffset={30}
         onOpenAutoFocus={(event) => {
-          // The keyboard has no other way in: its next step outside would close the panel.
+          // The keyboard would reach it only at the end of the page.
           if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
         }}
         className="flex h-[calc(100dvh-120px)] w-[min(360px,calc(100vw-16px))] flex-col p-0"

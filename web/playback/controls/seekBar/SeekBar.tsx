@@ -143,6 +143,7 @@ export function SeekBar(props: SeekBarProps) {
   return (
     <div
       data-theme="dark"
+      data-keeps-panel
       className={mergeClassNames(
         // No layer of its own: it would lift the track together with what opens over it. The parts fade one
         // by one for the same reason.
