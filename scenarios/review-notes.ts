@@ -72,7 +72,7 @@ export default scenario("review-notes", async (harness) => {
   await console.page.mouse.move(0, 0);
   const ready = console.page.getByRole("region", { name: /^Ready to present/ });
   await ready.getByRole("button").filter({ hasText: FILM }).waitFor();
-  await Promise.all([console.hears("Annotations on this film aren't saved to Iconik"), console.start()]);
+  await console.start();
   await expectRestingFrame({ drawer, viewer }, FIRST_FRAME);
   const diamonds = viewer.getByRole("button", { name: /^Iconik comments? at/ });
   await pickUpPen(drawer);

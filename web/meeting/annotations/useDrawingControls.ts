@@ -2,11 +2,13 @@ import { useMemo, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { atom, useAtomValue } from "../../stores/sharedStore";
 import { generateAvatarColor } from "../../ui/colorGenerator";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
 
 export type DrawingTool = "pen" | "text";
+/** What is open over the button that starts and stops drawing. */
+export const shownDrawingToolsAtom = atom<"nothing" | "tools" | "palette">("nothing");
 
 /** Whether this participant draws, with which tool and in which colour. Only videos can be drawn on. */
 export function useDrawingControls(meetingId: string, hasVideo: boolean) {

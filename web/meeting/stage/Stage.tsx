@@ -2,9 +2,11 @@ import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import {
+  isOwnRoomShownAtom,
   isStageUnreachableAtom,
   meetingPermissionsAtom,
   type StageNoticeKind,
+  stageRoomAtom,
   watchBlockAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -62,6 +64,7 @@ const NOTICE_KINDS: Record<WatchBlockReason, StageNoticeKind> = {
 };
 
 const UnseenFileBar = onDemand(() => import("./UnseenFileBar"));
+const UnsavedMarksNotice = onDemand(() => import("../annotations/writeback/UnsavedMarksNotice"));
 
 /** For sources that are not a live picture of a file. */
 const NOTHING_TO_FREEZE: PausedFrameControls = {
@@ -127,6 +130,7 @@ export function Stage({
     shouldRemainPaused: source.isPaused,
   });
 
+  const isOwnRoom = useAtomValue(isOwnRoomShownAtom);
   const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
   useScreenKeptOn(hasPicture, source.isPaused, strokes);
   const fileRoomId = annotatedFile ? roomId : null;
@@ -137,7 +141,7 @@ export function Stage({
     videoRef,
     getMediaTimeSec: () => playhead?.getCurrentTime() ?? videoRef.current?.currentTime ?? 0,
     isCaptureBlocked: stream.forensicWatermarkEnabled === true || annotatedFile?.isProtected === true,
-    isSaved: provider !== null,
+    isSaved: Boolean(provider),
   });
   const completeStroke = (draft: StrokeDraft) => {
     const stroke = handleStrokeComplete(draft);
@@ -145,8 +149,12 @@ export function Stage({
     return stroke;
   };
   const interrupt = (draft: StrokeDraft) => {
-    if (sharedStore.get(meetingPermissionsAtom).canDraw) keepInterrupted(draft);
-    if (draft.text) showInterruptedText(draft.text);
+    // The presenter's page saves nothing once the presentation has ended.
+    const isSent =
+      sharedStore.get(meetingPermissionsAtom).canDraw &&
+      keepInterrupted(draft) &&
+      sharedStore.get(stageRoomAtom).shown !== null;
+    if (draft.text) showInterruptedText(draft.text, isSent);
   };
   const clearDrawings = useCallback(() => {
     cancelPending();
@@ -216,6 +224,9 @@ export function Stage({
           provider={provider}
           isUnderStrip={canPinStream && showOverlay && drawTool === null}
         />
+      )}
+      {hasPicture && isOwnRoom && (
+        <UnsavedMarksNotice strokes={strokes} savedTo={provider} damType={stream.damMetadata?.damType} />
       )}
       {source.needsGesture && !hasFailed && (
         <TapToPlayCover

@@ -1,11 +1,16 @@
 import { Pencil, Type } from "lucide-react";
-import { type ReactNode, type Ref, useEffect, useRef, useState } from "react";
+import { type ReactNode, type Ref, useEffect, useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { useAtom } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useFallbackFocus } from "../../ui/useFallbackFocus";
-import type { DrawingControls, DrawingTool } from "../annotations/useDrawingControls";
+import {
+  type DrawingControls,
+  type DrawingTool,
+  shownDrawingToolsAtom,
+} from "../annotations/useDrawingControls";
 import { ToolbarButton } from "./ToolbarButton";
 
 const DRAWING_MENU_CLOSE_DELAY_MS = 3000;
@@ -30,11 +35,17 @@ interface DrawingToolsMenuProps {
 /** The button that starts and stops drawing, with the tools and colours above it. */
 export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuProps) {
   const { isDrawing, tool, color, setColor } = drawing;
-  const [shown, setShown] = useState<"nothing" | "tools" | "palette">("nothing");
+  const [shown, setShown] = useAtom(shownDrawingToolsAtom);
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** The browser's colour picker lies outside the page: the pointer leaves the menu to use it. */
   const isPicking = useRef(false);
-  useEffect(() => () => clearTimeout(closeTimer.current), []);
+  useEffect(
+    () => () => {
+      clearTimeout(closeTimer.current);
+      setShown("nothing");
+    },
+    [setShown],
+  );
   const colourButton = useFallbackFocus<HTMLButtonElement>(shown === "palette");
 
   const open = () => {

@@ -1,9 +1,6 @@
-import { useEffect, useRef } from "react";
-import { browserStorage } from "../../platform/browserStorage";
-import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { useEffect } from "react";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { ANNOTATION_PROVIDER_NAMES, NOTES_TO_TOOL_KEY } from "../../stores/vocabulary";
-import { toast } from "../../ui/toast";
 import {
   type AnnotationTarget,
   annotationTargetAtom,
@@ -38,28 +35,9 @@ function usePresenterAnnotationWriteback(): void {
   useEffect(() => saveRequestedDrawings(), []);
 }
 
-/** Drawings that aren't saved look like those that are. Told once in a presentation, until the switch has been used. */
-function useUnsavedDrawingsNotice(): void {
-  const held = useAtomValue(heldRoomAtom);
-  // Another page or computer has a switch of its own.
-  const isPresenting = held !== null && !held.isElsewhere;
-  const provider = useAtomValue(annotationTargetAtom)?.provider;
-  const isAvailable = useAnnotationWritebackAvailable();
-  const isKnown = useRef(false);
-  useEffect(() => {
-    if (!isPresenting) isKnown.current = false;
-    else if (isAvailable && provider && !isKnown.current) {
-      isKnown.current = true;
-      if (browserStorage.read(NOTES_TO_TOOL_KEY) !== null) return;
-      toast.info(`Annotations on this film aren't saved to ${ANNOTATION_PROVIDER_NAMES[provider]}`);
-    }
-  }, [isPresenting, isAvailable, provider]);
-}
-
 /** The invisible part of a presenter's page that exchanges notes with the review tool. */
 export default function PresenterNotes() {
   usePresenterAnnotationWriteback();
-  useUnsavedDrawingsNotice();
   useNotesExchange(useAtomValue(sourceAnnotationsEnabledAtom), shareComments);
   return null;
 }

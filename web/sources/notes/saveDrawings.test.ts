@@ -17,6 +17,7 @@ import {
   setPublisherRoomId,
   setSelectedSource,
 } from "../../streaming/store/presentationSetters";
+import { toast } from "../../ui/toast";
 import { type BufferedSelection, switchLiveSource } from "../files/switchLiveSource";
 import { saveRequestedDrawings } from "./saveDrawings";
 
@@ -26,13 +27,19 @@ let results: object[];
 connectWebSocket("iris");
 testSocket().on("annotation-writeback-result", (result) => results.push(result));
 let stop: () => void;
-let request: (annotationId: string, streamId?: string, imageDataUrl?: string, isGuest?: boolean) => void;
+let request: (
+  annotationId: string,
+  streamId?: string,
+  imageDataUrl?: string,
+  isGuest?: boolean,
+  texts?: object[],
+) => void;
 
 function connect(): void {
   stop = saveRequestedDrawings();
-  request = (annotationId, streamId = "7", imageDataUrl, isGuest = false) =>
+  request = (annotationId, streamId = "7", imageDataUrl, isGuest = false, texts) =>
     deliver("annotation-writeback-request", {
-      imageDataUrl,
+      ...{ imageDataUrl, texts },
       ...{ annotationId, streamId, authorSocketId: "a", mediaTimeSec: 1, strokeCount: 0, strokes: [] },
       ...{ author: { name: "Mara", email: "mara@example.com", isGuest }, context: {} },
     });
@@ -138,6 +145,22 @@ it("tells the author why a drawing wasn't saved", async () => {
       { ok: false, error: "The presenter is no longer streaming this file." },
     ]),
   );
+});
+
+it("keeps the words that the tool has refused, and saves them with another press", async () => {
+  const post = vi
+    .spyOn(annotationsApi, "postAnnotation")
+    .mockRejectedValueOnce(testRefusal(500))
+    .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: true });
+  const tell = vi.spyOn(toast, "action").mockReturnValue(undefined);
+  const text = { text: "Too dark", color: "#ffffff", x: 0, y: 0, size: 0.04 };
+  request("refused once", "7", undefined, false, [text]);
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: false }]));
+  const notice = tell.mock.lastCall?.[1];
+  expect(notice?.message).toMatch(/Mara @ 00:00:01\.000\n“Too dark”$/);
+  notice?.actions[0]?.onClick();
+  await vi.waitFor(() => expect(post).toHaveBeenCalledTimes(2));
+  expect(post.mock.lastCall?.[2]).toHaveProperty("texts", [text]);
 });
 
 it("says in the tool that a guest has drawn, whose name and address nobody has checked", async () => {

@@ -16,6 +16,7 @@ import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
+import { ToastCloseButton } from "../../ui/ToastBody";
 import { toast } from "../../ui/toast";
 import {
   type AnnotationTarget,
@@ -143,18 +144,26 @@ async function saveDrawing(
 ): Promise<Outcome> {
   if (!target) return { ok: false, error: "The presenter is no longer streaming this file." };
   const name = ANNOTATION_PROVIDER_NAMES[target.provider];
+  const origin = `${signatureOf(request.author).name} @ ${formatMediaTimecode(request.mediaTimeSec)}`;
   try {
     const { noteUrl, attachmentUploaded } = await saveAnnotationToProvider(target, request);
     for (const listener of savedListeners) listener();
     const isImageLost = Boolean(request.imageDataUrl) && !attachmentUploaded;
     toast.info(
       `Annotation saved to ${name}`,
-      `${signatureOf(request.author).name} @ ${formatMediaTimecode(request.mediaTimeSec)}${isImageLost ? " — saved without the frame image" : ""}`,
+      `${origin}${isImageLost ? " — saved without the frame image" : ""}`,
     );
     return { ok: true, noteUrl };
   } catch (failure) {
     const error = annotationSaveErrorText(failure, target.provider);
-    toast.error(`Could not save annotation to ${name}`, error);
+    const words = (request.texts ?? []).map(({ text }) => `“${text}”`).join(" ");
+    toast.action(`Could not save annotation to ${name}`, {
+      message: [error, origin, words].filter(Boolean).join("\n"),
+      autoClose: false,
+      closeButton: ToastCloseButton,
+      group: `annotation-not-saved:${request.annotationId}`,
+      actions: [{ label: "Try again", onClick: () => void saveDrawing(request, target) }],
+    });
     return { ok: false, error };
   }
 }

@@ -32,10 +32,6 @@ export function FileUploadSidebar() {
         // The keyboard would reach it only at the end of the page.
         if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
       }}
-      onInteractOutside={(event) => {
-        // A question about a row, which takes the focus.
-        if (event.target instanceof Element && event.target.closest("[role=dialog]")) event.preventDefault();
-      }}
       onEscapeKeyDown={(event) => {
         // There it ends the search.
         if (event.target instanceof Element && event.target.matches("input[type=search]"))

@@ -6,14 +6,15 @@ import { useRoomNotes } from "../useRoomNotes";
 
 const WRITEBACK = { query: AnnotationWritebackEvent.QUERY, state: AnnotationWritebackEvent.STATE } as const;
 
-/** Where drawings on a room's file are saved; null unless the presenter has that switched on. */
-export function useWritebackProvider(streamId: string | null): AnnotationProvider | null {
+/** Where drawings on a room's file are saved; null unless the presenter has that switched on, undefined until it is known. */
+export function useWritebackProvider(streamId: string | null): AnnotationProvider | null | undefined {
   const state = useRoomNotes(streamId, WRITEBACK);
+  if (streamId && !state) return undefined;
   return (state?.enabled && state.provider) || null;
 }
 
 interface WritebackBannerProps {
-  provider: AnnotationProvider | null;
+  provider: AnnotationProvider | null | undefined;
   /** The strip of presentations covers the top of the stage. */
   isUnderStrip: boolean;
 }

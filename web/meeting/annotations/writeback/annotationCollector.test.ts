@@ -111,16 +111,19 @@ it.each([
   expect(committed.map(({ strokeCount }) => strokeCount)).toEqual(strokeCounts);
 });
 
-it("waits while a text is typed", async () => {
-  const collector = collecting();
-  collector.add(line());
-  collector.hold(true);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(committed).toEqual([]);
-  collector.hold(false);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(committed).toHaveLength(1);
-});
+it.each(["hold", "waitForTools"] as const)(
+  "waits while a text is typed, or a tool chosen (%s)",
+  async (wait) => {
+    const collector = collecting();
+    collector.add(line());
+    collector[wait](true);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(committed).toEqual([]);
+    collector[wait](false);
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(committed).toHaveLength(1);
+  },
+);
 
 it.each([true, false])("waits while the next line is drawn (on a paused video: %s)", async (paused) => {
   const collector = collecting({ paused });

@@ -59,6 +59,7 @@ interface PendingAnnotation {
 export class AnnotationCollector {
   private pending: PendingAnnotation | null = null;
   private isHeld = false;
+  private areToolsOpen = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private cancellations = 0;
   private files = 0;
@@ -74,9 +75,19 @@ export class AnnotationCollector {
     else this.arm();
   }
 
-  /** Adds a mark whose video was replaced while it was being drawn. Without a pending note it is dropped. */
-  addInterrupted(mark: Annotation): void {
+  /**
+   * Adds a mark whose video was replaced while it was being drawn. Without a pending note it is dropped. Returns whether its
+   * author can expect it to be saved.
+   */
+  addInterrupted(mark: Annotation): boolean {
     this.pending?.strokes.push(mark);
+    return this.pending?.isSaved === true;
+  }
+
+  /** Whoever chooses another tool goes on with the same note. */
+  waitForTools(areOpen: boolean): void {
+    this.areToolsOpen = areOpen;
+    this.arm();
   }
 
   /** Nothing is sent while a text is being typed. */
@@ -132,7 +143,7 @@ export class AnnotationCollector {
 
   private arm(): void {
     clearTimeout(this.timer);
-    if (this.pending && !this.isHeld)
+    if (this.pending && !this.isHeld && !this.areToolsOpen)
       this.timer = setTimeout(() => void this.commit(), DRAWING_COMMIT_DELAY_MS);
   }
 

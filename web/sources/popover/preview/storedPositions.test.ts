@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import { heldRoomAtom } from "../../../stores/activityState";
