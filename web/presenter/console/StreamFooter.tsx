@@ -7,7 +7,7 @@ import { combinePipePhases } from "../../sources/controls/combinePipePhases";
 import { PresentingFrom } from "../../sources/controls/PresentingFrom";
 import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
-import { streamingLoadingAtom } from "../../stores/activityState";
+import { isStartPendingAtom, streamingLoadingAtom } from "../../stores/activityState";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom, isSwitchingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -21,7 +21,7 @@ import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { isEngineAwaitedAtom } from "../preview/engineReadiness";
 import { SeveralMeetingsNote } from "./SeveralMeetingsNote";
-import { useStartPresenting } from "./useStartPresenting";
+import { startPresenting } from "./startPresenting";
 
 /** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
 const isSelectionPresentableAtom = atom((get) => {
@@ -53,7 +53,7 @@ export function StreamFooter() {
   const hasSource = useAtomValue(isSelectionPresentableAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
   const isProtectionKnown = useAtomValue(areRulesCurrentAtom);
-  const { isStarting, start } = useStartPresenting();
+  const isStarting = useAtomValue(isStartPendingAtom);
   const { isOnline } = useInternetStatus({
     onOffline: () => void stopForOutage(),
     onReconnect: () => void recoverFromOutage(),
@@ -90,7 +90,7 @@ export function StreamFooter() {
           isStarting ||
           (!isLive && (isEngineAwaited || !hasSource || !isProtectionKnown))
         }
-        onClick={isLive ? stop : () => void start()}
+        onClick={isLive ? stop : () => void startPresenting()}
       />
     </>
   );

@@ -1,10 +1,9 @@
-import { useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isStartPendingAtom } from "../../stores/activityState";
 import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore, useAtom } from "../../stores/sharedStore";
+import { sharedStore } from "../../stores/sharedStore";
 import { START_AGAIN_TEXT, showStartRefused } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom } from "../../ui/dialogs";
@@ -41,31 +40,19 @@ async function callOffLateStart(): Promise<void> {
 }
 
 /** One start at a time: a second click does nothing, and a late step of a start that was given up neither. */
-export function useStartPresenting(): { isStarting: boolean; start: () => Promise<void> } {
-  const [isStarting, setStarting] = useAtom(isStartPendingAtom);
-  const latest = useRef<symbol | null>(null);
-
-  async function start(): Promise<void> {
-    if (latest.current) return;
-    const attempt = Symbol("start");
-    const end = () => {
-      if (latest.current !== attempt) return;
-      latest.current = null;
-      setStarting(false);
-    };
-    latest.current = attempt;
-    setStarting(true);
-    const limit = setTimeout(() => {
-      end();
-      void callOffLateStart();
-    }, PENDING_PHASE_TIMEOUT_MS);
-    try {
-      await startUnlessStale(() => latest.current !== attempt);
-    } finally {
-      clearTimeout(limit);
-      end();
-    }
+export async function startPresenting(): Promise<void> {
+  if (sharedStore.get(isStartPendingAtom)) return;
+  let isStale = false;
+  sharedStore.set(isStartPendingAtom, true);
+  const limit = setTimeout(() => {
+    isStale = true;
+    sharedStore.set(isStartPendingAtom, false);
+    void callOffLateStart();
+  }, PENDING_PHASE_TIMEOUT_MS);
+  try {
+    await startUnlessStale(() => isStale);
+  } finally {
+    clearTimeout(limit);
+    if (!isStale) sharedStore.set(isStartPendingAtom, false);
   }
-
-  return { isStarting, start };
 }
