@@ -5,15 +5,31 @@ import { noteMismatch } from "./mismatches";
 
 type Schema = z.ZodMiniType;
 
+interface Refused {
+  value: unknown;
+  error: Pick<z.core.$ZodError, "issues">;
+}
+
+/** Takes the place of an invalid value, and says so unless that is null. */
+const insteadOfInvalid =
+  (replacement: unknown) =>
+  ({ value, error }: Refused) => {
+    const wanted = error.issues.map((issue) =>
+      "values" in issue ? issue.values.join("|") : "expected" in issue ? issue.expected : issue.code,
+    );
+    if (value !== null) noteMismatch(`field (${wanted})`, `a ${typeof value} in place of ${wanted}`);
+    return replacement as undefined;
+  };
+
 /** A field that may be missing. Null and invalid values count as missing. */
 export function optional<Field extends Schema>(field: Field) {
-  const read: unknown = z.catch(z.optional(field), undefined);
+  const read: unknown = z.catch(z.optional(field), insteadOfInvalid(undefined));
   return read as z.ZodMiniOptional<z.ZodMiniType<z.output<Field>, z.input<Field> | null>>;
 }
 
 /** A field whose missing or invalid value counts as `value`. */
 export function withDefault<Field extends Schema>(field: Field, value: z.output<Field>) {
-  const read: unknown = z.catch(z._default(field, value as never), value as never);
+  const read: unknown = z.catch(z._default(field, value as never), insteadOfInvalid(value) as never);
   return read as z.ZodMiniDefault<z.ZodMiniType<z.output<Field>, z.input<Field> | null>>;
 }
 
