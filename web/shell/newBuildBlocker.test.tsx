@@ -2,10 +2,11 @@
 import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { VerificationCodeInput } from "../signin/VerificationCodeInput";
+import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
@@ -67,5 +68,15 @@ it("a new build waits while a text watermark is set, which the next presentation
   sharedStore.set(watermarkTextAtom, "Northlight");
   expect(newBuildReloadBlocker()).toBe("editing");
   sharedStore.set(watermarkTextAtom, "");
+  expect(newBuildReloadBlocker()).toBeNull();
+});
+
+it("a new build waits for ten minutes after a window was picked, which a new page wouldn't know", () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  sharedStore.set(selectedSourceAtom, { type: "window", id: "1", name: "Cut" } as SelectedSource);
+  vi.advanceTimersByTime(599_000);
+  expect(newBuildReloadBlocker()).toBe("presenting");
+  vi.advanceTimersByTime(2_000);
   expect(newBuildReloadBlocker()).toBeNull();
 });

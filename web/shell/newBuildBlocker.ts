@@ -1,5 +1,6 @@
 import { type BusyReason, reloadBusyReasonAtom } from "../stores/loss";
 import { isPresentationUnderWayAtom } from "../stores/presentation";
+import { selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
@@ -41,18 +42,20 @@ export function isEditingText(element: Element | null = document.activeElement):
  */
 const UNFINISHED = '[role="dialog"], [role="alertdialog"], [autocomplete="one-time-code"], [data-wizard]';
 
-/** After Stop, presenters go on, and often with what they have chosen: a new page wouldn't know the window. */
-const AFTER_PRESENTATION_MS = 600_000;
-let presentedUntil = Number.NEGATIVE_INFINITY;
-sharedStore.sub(isPresentationUnderWayAtom, () => {
-  presentedUntil = performance.now();
-});
+/** Presenters pick a window some minutes before they start, and go on with it after Stop. A new page wouldn't know it. */
+const AFTER_PRESENTER_MS = 600_000;
+let presenterSeenAt = Number.NEGATIVE_INFINITY;
+for (const act of [isPresentationUnderWayAtom, selectedSourceAtom]) {
+  sharedStore.sub(act, () => {
+    presenterSeenAt = performance.now();
+  });
+}
 
 /** What speaks against a reload at this moment. */
 export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   const busy = sharedStore.get(reloadBusyReasonAtom);
   if (busy) return busy;
-  if (performance.now() - presentedUntil < AFTER_PRESENTATION_MS) return "presenting";
+  if (performance.now() - presenterSeenAt < AFTER_PRESENTER_MS) return "presenting";
   // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
   if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";
   // The next presentation would go out without the name in its picture, and nobody would notice.
