@@ -4,7 +4,7 @@ import { buildRelease, projectRoot } from "../local/build/webBuild";
 
 const { pages, sourceMaps } = await buildRelease();
 const settings = await readFile(join(projectRoot, "web/platform/settings.ts"), "utf8");
-const empty = [...settings.matchAll(/\benv\.(VITE_(?!DEV_)\w+) \?\? ""/g)]
+const empty = [...settings.matchAll(/\benv\.(VITE_(?!DEV_)\w+)(?: \?\? ""|\?\.trim)/g)]
   .map(([, name = ""]) => name)
   .filter((name) => !process.env[name]);
 if (empty.length > 0) console.warn(`Not set: ${empty.join(", ")}`);

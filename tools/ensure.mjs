@@ -43,6 +43,8 @@ function programsOf(tool) {
     case "check":
     case "package":
       return [];
+    case "vitest.mjs":
+      return [...ALWAYS, "Xvfb", "xdotool", "convert"];
     case "start":
     case "desktop":
       return process.env.DISPLAY ? [...ALWAYS, ...WITH_DISPLAY] : ALWAYS;
