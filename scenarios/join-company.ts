@@ -98,6 +98,8 @@ export default scenario("join-company", async (harness) => {
   harness.step(
     "so has the meeting's page, once it reads her workspaces again, by the account's menu at the latest",
   );
+  // If it has done so already, the controls of the new page are hidden.
+  await page.mouse.move(100, 300);
   await page.getByRole("button", { name: "Account" }).click();
   await page.waitForFunction(() => Date.now.toString().includes("native code"));
   await page.getByText("You're no longer a member of Northlight Films").waitFor();
