@@ -26,7 +26,6 @@ export function PopoverContent({
   sideOffset = 4,
   collisionPadding = 8,
   className,
-  onInteractOutside,
   ...rest
 }: ComponentProps<typeof PopoverPrimitive.Content>) {
   const triggerId = useContext(TriggerId);
@@ -43,7 +42,7 @@ export function PopoverContent({
           className,
         )}
         onKeyUp={revealTabStop}
-        onInteractOutside={guardOutsideInteraction(onInteractOutside)}
+        onInteractOutside={guardOutsideInteraction()}
         // The focus also moves into the dialogs that are opened from here. Only a press closes.
         onFocusOutside={(event) => event.preventDefault()}
         onCloseAutoFocus={keepNewFocus}

@@ -7,8 +7,9 @@ import { generateAvatarColor } from "../../ui/colorGenerator";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
 
 export type DrawingTool = "pen" | "text";
-/** What is open over the button that starts and stops drawing. */
+/** What is open over the button that starts and stops drawing. It closes with that button. */
 export const shownDrawingToolsAtom = atom<"nothing" | "tools" | "palette">("nothing");
+shownDrawingToolsAtom.onMount = (show) => () => show("nothing");
 
 /** Whether this participant draws, with which tool and in which colour. Only videos can be drawn on. */
 export function useDrawingControls(meetingId: string, hasVideo: boolean) {

@@ -39,13 +39,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** The browser's colour picker lies outside the page: the pointer leaves the menu to use it. */
   const isPicking = useRef(false);
-  useEffect(
-    () => () => {
-      clearTimeout(closeTimer.current);
-      setShown("nothing");
-    },
-    [setShown],
-  );
+  useEffect(() => () => clearTimeout(closeTimer.current), []);
   const colourButton = useFallbackFocus<HTMLButtonElement>(shown === "palette");
 
   const open = () => {

@@ -4,7 +4,9 @@ import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
 import { connectWebSocket, disconnectWebSocket } from "../../../realtime/socket";
 import { testSocket } from "../../../realtime/testSocket";
+import { sharedStore } from "../../../stores/sharedStore";
 import { toast } from "../../../ui/toast";
+import { shownDrawingToolsAtom } from "../useDrawingControls";
 import { AnnotationCollector } from "./annotationCollector";
 
 vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
@@ -111,19 +113,27 @@ it.each([
   expect(committed.map(({ strokeCount }) => strokeCount)).toEqual(strokeCounts);
 });
 
-it.each(["hold", "waitForTools"] as const)(
-  "waits while a text is typed, or a tool chosen (%s)",
-  async (wait) => {
-    const collector = collecting();
-    collector.add(line());
-    collector[wait](true);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect(committed).toEqual([]);
-    collector[wait](false);
-    await vi.advanceTimersByTimeAsync(3000);
-    expect(committed).toHaveLength(1);
-  },
-);
+it("waits while a text is typed", async () => {
+  const collector = collecting();
+  collector.add(line());
+  collector.hold(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(committed).toEqual([]);
+  collector.hold(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(committed).toHaveLength(1);
+});
+
+it("waits while another tool is chosen", async () => {
+  const collector = collecting();
+  sharedStore.set(shownDrawingToolsAtom, "tools");
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(committed).toEqual([]);
+  sharedStore.set(shownDrawingToolsAtom, "nothing");
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(committed).toHaveLength(1);
+});
 
 it.each([true, false])("waits while the next line is drawn (on a paused video: %s)", async (paused) => {
   const collector = collecting({ paused });

@@ -15,7 +15,9 @@ import {
 import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { requestReply } from "../../../realtime/requestReply";
 import { connectedSocket, getSocketId } from "../../../realtime/socket";
+import { sharedStore } from "../../../stores/sharedStore";
 import { toast } from "../../../ui/toast";
+import { shownDrawingToolsAtom } from "../useDrawingControls";
 import { MAX_COMMIT_STROKES, normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 import { awaitResult, NO_REPLY_TEXT } from "./writebackResults";
 
@@ -59,7 +61,6 @@ interface PendingAnnotation {
 export class AnnotationCollector {
   private pending: PendingAnnotation | null = null;
   private isHeld = false;
-  private areToolsOpen = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private cancellations = 0;
   private files = 0;
@@ -82,12 +83,6 @@ export class AnnotationCollector {
   addInterrupted(mark: Annotation): boolean {
     this.pending?.strokes.push(mark);
     return this.pending?.isSaved === true;
-  }
-
-  /** Whoever chooses another tool goes on with the same note. */
-  waitForTools(areOpen: boolean): void {
-    this.areToolsOpen = areOpen;
-    this.arm();
   }
 
   /** Nothing is sent while a text is being typed. */
@@ -143,8 +138,12 @@ export class AnnotationCollector {
 
   private arm(): void {
     clearTimeout(this.timer);
-    if (this.pending && !this.isHeld && !this.areToolsOpen)
-      this.timer = setTimeout(() => void this.commit(), DRAWING_COMMIT_DELAY_MS);
+    if (!this.pending || this.isHeld) return;
+    this.timer = setTimeout(() => {
+      // Whoever chooses another tool goes on with the same note.
+      if (sharedStore.get(shownDrawingToolsAtom) === "nothing") void this.commit();
+      else this.arm();
+    }, DRAWING_COMMIT_DELAY_MS);
   }
 
   /** While the video plays, it has moved on since the first point. */

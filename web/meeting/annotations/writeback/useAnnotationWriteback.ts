@@ -1,8 +1,6 @@
 import { type RefObject, useEffect, useMemo, useRef } from "react";
 import type { Annotation } from "../../../overlays/drawing/paintAnnotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
-import { useAtomValue } from "../../../stores/sharedStore";
-import { shownDrawingToolsAtom } from "../useDrawingControls";
 import { type AnnotatedVideo, AnnotationCollector } from "./annotationCollector";
 
 interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "element"> {
@@ -38,8 +36,6 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same room may show one file after the other.
   useEffect(() => () => collector?.finishFile(), [collector, assetId]);
-  const areToolsOpen = useAtomValue(shownDrawingToolsAtom) !== "nothing";
-  useEffect(() => collector?.waitForTools(areToolsOpen), [collector, areToolsOpen]);
 
   return useMemo(
     () => ({

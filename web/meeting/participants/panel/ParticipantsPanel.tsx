@@ -89,7 +89,6 @@ function PanelContent({ meetingId, isAdmin, onDecidePlaybackRequest }: PanelProp
         onDecidePlaybackRequest={onDecidePlaybackRequest}
         onLoadMore={(kind) => void getMoreParticipants(kind, search)}
       />
-      {/* In here, so that work in the dialog doesn't count as a click outside the panel. */}
       {isAdmin && (
         <GlobalPermissionsModal open={isInPermissions} onOpenChange={setInPermissions} roomId={meetingId} />
       )}

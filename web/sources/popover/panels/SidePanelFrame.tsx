@@ -19,7 +19,7 @@ export function SidePanelFrame() {
 
   const panel = useRef<HTMLElement>(null);
   const opener = useRef<Element>(null);
-  // Without the focus, the keyboard's next step would lead out of the popover and close it.
+  // Without the focus, the keyboard's next step would lead out of the popover.
   useLayoutEffect(() => {
     const focused = document.activeElement;
     const isInside = panel.current?.contains(focused) ?? false;
