@@ -60,12 +60,12 @@ export function describeSourceMedia(source: {
 }
 
 /** Drops unset fields, and numbers that are not finite and positive. */
-export function withoutUnknown(fields: SourceMediaDescriptor): SourceMediaDescriptor {
+export function withoutUnknown<Media extends SourceMediaDescriptor>(fields: Media): Media {
   return Object.fromEntries(
     Object.entries(fields).filter(([, value]) =>
       typeof value === "number" ? Number.isFinite(value) && value > 0 : value !== undefined,
     ),
-  );
+  ) as Media;
 }
 
 export function describeColour(colour: Partial<ColourDescription> = {}): SourceMediaDescriptor {

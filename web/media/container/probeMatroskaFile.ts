@@ -174,7 +174,7 @@ function describeMatroska(
   const audio = tracks.find((track) => track.type === TRACK_TYPE.audio);
   const codec = MKV_VIDEO_CODECS.get(video.codecId ?? "");
   const { profile, bitDepth } = describeCodec(codec, video.codecPrivate, blocks.firstFrame);
-  const descriptor = withoutUnknown({
+  return withoutUnknown({
     sourceContainer: docType === "webm" ? "webm" : "matroska",
     sourceVideoCodec: codec,
     sourceVideoProfile: profile,
@@ -187,14 +187,10 @@ function describeMatroska(
     sourceAudioCodec: MKV_AUDIO_CODECS.get(audio?.codecId ?? ""),
     sourceAudioChannels: audio?.channels,
     sourceAudioSampleRate: plausibleSampleRate(audio?.sampleRate),
-  });
-  const hasPcm = audio?.codecId?.startsWith("A_PCM");
-  return {
-    ...descriptor,
     hasAudioTrack: audio !== undefined,
-    ...(hasPcm && { hasPcm }),
-    ...(video.alphaMode && { hasAlpha: true }),
-  };
+    hasPcm: audio?.codecId?.startsWith("A_PCM") || undefined,
+    hasAlpha: Boolean(video.alphaMode) || undefined,
+  });
 }
 
 function describeCodec(codec?: string, codecPrivate?: Uint8Array, firstFrame?: Uint8Array) {
