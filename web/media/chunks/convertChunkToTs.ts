@@ -3,15 +3,8 @@ import { undecodableVideo } from "../container/sourceAnalysisError";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
-import { type EncodeOptions, FfmpegManager } from "../ffmpeg/FfmpegManager";
-import {
-  aacOrCopyArgs,
-  annexBFilters,
-  argv,
-  bitstreamFilterArgs,
-  VIDEO_ENCODE_ARGS,
-  videoFilterArgs,
-} from "../ffmpeg/ffmpegArgs";
+import { type EncodeOptions, FfmpegManager, segmentEncodeArgs } from "../ffmpeg/FfmpegManager";
+import { aacOrCopyArgs, annexBFilters, argv, bitstreamFilterArgs } from "../ffmpeg/ffmpegArgs";
 import { withWorkTimeout } from "../ffmpeg/withWorkTimeout";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
 import {
@@ -176,7 +169,8 @@ async function convertChunkOnInstance(
     const exitCode = await instance.exec([
       ...[...decodeArgs, "-fflags", "+genpts", "-i", input],
       ...(decoded ? ["-i", audio.output, ...argv("-map 0:v:0 -map 1:a:0")] : []),
-      ...(mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion)),
+      // Every input ends by itself, and "-shortest" would cut the video where the audio ends.
+      ...(mode === "remux" ? remuxArgs(conversion) : segmentEncodeArgs(conversion, conversion.hasAudio)),
       output,
     ]);
     if (exitCode !== 0) {
@@ -201,19 +195,6 @@ function remuxArgs({ bitstreamFilters, copyAudio, mix }: Conversion): string[] {
     ...["-c:v", "copy", ...bitstreamFilterArgs(bitstreamFilters)],
     ...aacOrCopyArgs(copyAudio, mix),
     ...argv("-f mpegts -mpegts_copyts 1"),
-  ];
-}
-
-function transcodeArgs(conversion: Conversion): string[] {
-  const { hasAudio, videoFilter, fpsArgs = [], rateArgs = [] } = conversion;
-  return [
-    ...videoFilterArgs(videoFilter),
-    ...VIDEO_ENCODE_ARGS,
-    ...fpsArgs,
-    ...rateArgs,
-    ...aacOrCopyArgs(hasAudio),
-    // Every input ends by itself, and "-shortest" would cut the video where the audio ends.
-    ...argv("-f mpegts"),
   ];
 }
 

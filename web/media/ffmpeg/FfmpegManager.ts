@@ -112,17 +112,10 @@ export class FfmpegManager {
   }
 
   async transcodeToTs(mov: Uint8Array, options: EncodeOptions & { copyAudio?: boolean }): Promise<Bytes> {
-    const { decodeArgs = [], fpsArgs = [], rateArgs = [], videoFilter, copyAudio = false } = options;
-    const exitCode = await this.execOn({ "input.mov": mov }, [
-      ...decodeArgs,
-      ...argv("-i input.mov"),
-      ...videoFilterArgs(videoFilter),
-      ...VIDEO_ENCODE_ARGS,
-      ...fpsArgs,
-      ...rateArgs,
-      ...aacOrCopyArgs(copyAudio),
-      ...argv("-f mpegts output.ts"),
-    ]);
+    const { decodeArgs = [], copyAudio = false } = options;
+    const encodeArgs = segmentEncodeArgs(options, copyAudio);
+    const args = [...decodeArgs, "-i", "input.mov", ...encodeArgs, "output.ts"];
+    const exitCode = await this.execOn({ "input.mov": mov }, args);
     if (exitCode !== 0) throw new Error(`ffmpeg transcode failed (exit code ${exitCode})`);
     return this.takeOutput(
       "output.ts",
@@ -332,6 +325,15 @@ function hlsOutputArgs(hlsTime: number, flagArgs: string[] = []): string[] {
     ...["-master_pl_name", MASTER_PLAYLIST, MEDIA_PLAYLIST],
   ];
 }
+
+export const segmentEncodeArgs = (options: EncodeOptions, copyAudio: boolean) => [
+  ...videoFilterArgs(options.videoFilter),
+  ...VIDEO_ENCODE_ARGS,
+  ...(options.fpsArgs ?? []),
+  ...(options.rateArgs ?? []),
+  ...aacOrCopyArgs(copyAudio),
+  ...argv("-f mpegts"),
+];
 
 function rangeEncodeArgs(options: RangeEncodeOptions, seconds: number): string[] {
   const { hasAudio, mix, profileArgs = [], rateArgs = [], fpsArgs = [] } = options;
