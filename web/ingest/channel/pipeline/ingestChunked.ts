@@ -86,10 +86,8 @@ class ChunkConverter {
     private readonly segments: readonly ChunkSegment[],
   ) {
     const { width = 0, height = 0 } = requireVideoTrack(input.source.movie);
-    this.pool =
-      input.mode === "transcode"
-        ? new FFmpegPool(pickPoolSize(width, height), run.options.ffmpeg)
-        : undefined;
+    const size = pickPoolSize(width, height);
+    this.pool = input.mode === "transcode" ? new FFmpegPool(size, run.options.ffmpeg) : undefined;
   }
 
   prewarm(): void {
