@@ -1,3 +1,4 @@
+import { drawVideoFrame } from "../lib/drawVideoFrame";
 import { liveRoomIdsAtom, meetingPermissionsAtom, roomThumbnailsAtom } from "../stores/meetingRoomState";
 import { sharedStore } from "../stores/sharedStore";
 import { paintWatermark, type WatermarkMarks } from "./watermark/paintWatermark";
@@ -36,11 +37,18 @@ export function renderPreviewThumbnail(
 }
 
 /** Returns null while the element has no frame, or one that may not be read. */
-export function captureVideoThumbnail(video: HTMLVideoElement, marks?: WatermarkMarks): string | null {
+export async function captureVideoThumbnail(
+  video: HTMLVideoElement,
+  marks?: WatermarkMarks,
+): Promise<string | null> {
   const { readyState, videoWidth, videoHeight } = video;
   if (readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !videoWidth || !videoHeight) return null;
+  const { width, height } = letterbox(videoWidth, videoHeight);
+  const context = Object.assign(document.createElement("canvas"), { width, height }).getContext("2d");
+  if (!context) return null;
   try {
-    return renderPreviewThumbnail(video, videoWidth, videoHeight, marks);
+    await drawVideoFrame(video, context);
+    return renderPreviewThumbnail(context.canvas, width, height, marks);
   } catch {
     return null;
   }
@@ -72,16 +80,21 @@ export const captureRoomThumbnailLoop = (
 /** `capture` may have no picture yet: it is asked again after `retryMs`. Returns the stop function. */
 export function repeatRoomThumbnail(
   roomId: string,
-  capture: () => string | null | undefined,
+  capture: () => string | null | undefined | Promise<string | null>,
   { everyMs, retryMs = everyMs }: { everyMs: number; retryMs?: number },
 ): () => void {
-  const update = () => {
+  let isStopped = false;
+  const update = async () => {
     // Only the strip shows thumbnails: other viewers are spared the read-back.
     const isNeeded = sharedStore.get(meetingPermissionsAtom).canPinStream;
-    const thumbnail = isNeeded ? capture() : null;
+    const thumbnail = isNeeded ? await capture() : null;
+    if (isStopped) return;
     if (thumbnail) storeRoomThumbnail(roomId, thumbnail);
     timer = setTimeout(update, isNeeded && !thumbnail ? retryMs : everyMs);
   };
   let timer = setTimeout(update, FIRST_CAPTURE_MS);
-  return () => clearTimeout(timer);
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
+  };
 }

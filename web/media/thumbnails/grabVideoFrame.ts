@@ -1,4 +1,5 @@
 import { delay } from "../../lib/delay";
+import { drawVideoFrame } from "../../lib/drawVideoFrame";
 import { errorMessage } from "../../lib/errorMessage";
 import { retry } from "../../lib/retry";
 import { canvasToJpeg, type FrameSize, type JpegImage } from "./jpeg";
@@ -191,45 +192,11 @@ async function drawFrame(video: HTMLVideoElement, options: FrameGrabOptions, sig
   await waitForPaintedFrame(video, signal);
   for (let attempt = 1; attempt <= DRAW_ATTEMPTS; attempt++) {
     if (attempt > 1) await delay(RETRY_DELAY_MS, signal);
-    await drawScaledPixels(video, context).catch(() =>
-      context.drawImage(video, 0, 0, size.width, size.height),
-    );
+    await drawVideoFrame(video, context);
     if (isUsableFrame(context, size.width, size.height)) return canvas;
   }
   if (options.onUnusableFrame === "keep") return canvas;
   throw new FrameGrabError("thumbnail: black frame after retries", "draw");
-}
-
-/**
- * Fills the canvas with the element's frame by way of its pixels: Chromium keeps each frame that is drawn from a video
- * in full size, for minutes. Rejects where the browser lacks a part of it.
- */
-async function drawScaledPixels(video: HTMLVideoElement, context: CanvasRenderingContext2D): Promise<void> {
-  const frame: VideoFrame & { rotation?: number; flip?: boolean } = new VideoFrame(video);
-  try {
-    const { visibleRect, rotation, flip } = frame;
-    if (!visibleRect || rotation === undefined || flip) throw new Error("the frame's place is unknown");
-    const pixels = new Uint8ClampedArray(frame.allocationSize({ format: "RGBA" }));
-    await frame.copyTo(pixels, { format: "RGBA" });
-
-    const { width, height } = context.canvas;
-    // A rotated video's decoded pixels aren't rotated yet.
-    const [across, down] = rotation % 180 === 0 ? [width, height] : [height, width];
-    const image = new ImageData(pixels, visibleRect.width, visibleRect.height);
-    const bitmap = await createImageBitmap(image, {
-      resizeWidth: across,
-      resizeHeight: down,
-      resizeQuality: "medium",
-    });
-    context.save();
-    context.translate(width / 2, height / 2);
-    context.rotate((rotation * Math.PI) / 180);
-    context.drawImage(bitmap, -across / 2, -down / 2);
-    context.restore();
-    bitmap.close();
-  } finally {
-    frame.close();
-  }
 }
 
 const animationFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
