@@ -1,9 +1,6 @@
-import { useEffect, useState } from "react";
 import { hostCapabilities } from "../platform/platform";
-import { copyText } from "./clipboard";
 import { toast } from "./toast";
-
-const COPIED_MS = 2000;
+import { useCopy } from "./useCopy";
 
 export const showMeetingLinkCopied = () =>
   toast.info(
@@ -12,20 +9,11 @@ export const showMeetingLinkCopied = () =>
   );
 
 export function useCopyMeetingLink(): { copied: boolean; copyMeetingLink: () => Promise<void> } {
-  /** When the link was last copied; 0 once the button no longer says so. */
-  const [copiedAt, setCopiedAt] = useState(0);
-  useEffect(() => {
-    if (!copiedAt) return;
-    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copiedAt]);
-
+  const { isCopied, copy } = useCopy();
   return {
-    copied: copiedAt > 0,
+    copied: isCopied,
     async copyMeetingLink() {
-      if (!(await copyText(window.location.href))) return;
-      setCopiedAt(Date.now());
-      showMeetingLinkCopied();
+      if (await copy(window.location.href)) showMeetingLinkCopied();
     },
   };
 }

@@ -1,28 +1,14 @@
 import { Check, Copy } from "lucide-react";
-import { useEffect, useState } from "react";
 import { StudioLogo } from "../../sources/cloud/integrations/integrationRows";
 import { useStudioStreamKey } from "../../sources/cloud/integrations/useStudioStreamKey";
-import { copyText } from "../../ui/clipboard";
 import { IconButton } from "../../ui/IconButton";
 import { toast } from "../../ui/toast";
+import { useCopy } from "../../ui/useCopy";
 import { ConnectInstructions, IntegrationConnectForm } from "./IntegrationConnectForm";
-
-const COPIED_MS = 2000;
 
 export default function StudioStreamKeyPanel() {
   const { streamKey, isLoading } = useStudioStreamKey();
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-
-  async function copy(): Promise<boolean> {
-    const hasCopied = await copyText(streamKey);
-    setCopied(hasCopied);
-    return hasCopied;
-  }
+  const { isCopied, copy } = useCopy();
 
   return (
     <IntegrationConnectForm
@@ -34,7 +20,7 @@ export default function StudioStreamKeyPanel() {
         </ConnectInstructions>
       }
       onSubmit={() =>
-        void copy().then(
+        void copy(streamKey).then(
           (hasCopied) =>
             hasCopied && toast.info("Stream key copied", "Paste it into Tessavon Studio to connect."),
         )
@@ -51,7 +37,7 @@ export default function StudioStreamKeyPanel() {
           <IconButton
             label={isCopied ? "Stream key copied" : "Copy stream key"}
             disabled={!streamKey}
-            onClick={() => void copy()}
+            onClick={() => void copy(streamKey)}
           >
             {isCopied ? <Check size={16} /> : <Copy size={16} />}
           </IconButton>

@@ -1,25 +1,17 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { Button } from "../../ui/Button";
-import { copyText } from "../../ui/clipboard";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";
-
-const COPIED_MS = 2000;
+import { useCopy } from "../../ui/useCopy";
 
 function AuthUrlCopyOverlay({ url, onClose }: { url: string; onClose: () => void }) {
   const field = useRef<HTMLInputElement>(null);
-  const [isCopied, setIsCopied] = useState(false);
+  const { isCopied, copy } = useCopy();
 
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-
-  const copy = async () => {
+  const copyUrl = () => {
     field.current?.select();
-    setIsCopied(await copyText(url));
+    void copy(url);
   };
 
   return (
@@ -45,7 +37,7 @@ function AuthUrlCopyOverlay({ url, onClose }: { url: string; onClose: () => void
           <Button variant="secondary" onClick={onClose}>
             Close
           </Button>
-          <Button onClick={() => void copy()}>{isCopied ? "Copied!" : "Copy URL"}</Button>
+          <Button onClick={copyUrl}>{isCopied ? "Copied!" : "Copy URL"}</Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>

@@ -1,11 +1,9 @@
 import { Check, Copy, TriangleAlert } from "lucide-react";
-import { type ReactNode, useEffect, useId, useState } from "react";
-import { copyText } from "../../ui/clipboard";
+import { type ReactNode, useId } from "react";
 import { IconButton } from "../../ui/IconButton";
+import { useCopy } from "../../ui/useCopy";
 
 // What the dialogs share that send an administrator to another vendor's console.
-
-const COPIED_MS = 2000;
 
 export function Emphasis({ children }: { children: ReactNode }) {
   return <strong className="font-medium text-ink">{children}</strong>;
@@ -36,13 +34,7 @@ interface CopyFieldProps {
 
 export function CopyField({ label, value, lines }: CopyFieldProps) {
   const id = useId();
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-
+  const { isCopied, copy } = useCopy();
   const field = {
     id,
     value,
@@ -63,7 +55,7 @@ export function CopyField({ label, value, lines }: CopyFieldProps) {
         <IconButton
           label={isCopied ? `${label} copied` : `Copy ${label}`}
           className={`absolute top-1 ${lines ? "right-4" : "right-1"}`}
-          onClick={() => void copyText(value).then(setCopied)}
+          onClick={() => void copy(value)}
         >
           {isCopied ? <Check size={16} className="text-success" /> : <Copy size={16} />}
         </IconButton>

@@ -1,13 +1,11 @@
-import { useEffect, useId, useState } from "react";
+import { useId, useState } from "react";
 import { Button } from "../../../ui/Button";
-import { copyText } from "../../../ui/clipboard";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/Dialog";
 import { DialogKind, dialogs } from "../../../ui/dialogs";
 import { Input } from "../../../ui/Input";
 import { toast } from "../../../ui/toast";
+import { useCopy } from "../../../ui/useCopy";
 import { resetStudioStreamKey, useStudioStreamKey } from "./useStudioStreamKey";
-
-const COPIED_MS = 2000;
 
 interface StudioStreamKeyDialogProps {
   onClose: () => void;
@@ -22,19 +20,9 @@ export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: Studio
   const id = useId();
   const { streamKey, isLoading } = useStudioStreamKey();
   const [isResetting, setResetting] = useState(false);
-  const [isCopied, setCopied] = useState(false);
+  const { isCopied, copy } = useCopy();
   const isBusy = isLoading || isResetting;
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
 
-  async function copy() {
-    const hasCopied = await copyText(streamKey);
-    setCopied(hasCopied);
-    if (hasCopied) onCopyKey?.();
-  }
   async function reset() {
     onResetKey?.();
     setResetting(true);
@@ -81,7 +69,10 @@ export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: Studio
           <Button variant="outline" onClick={onClose}>
             Close
           </Button>
-          <Button disabled={isBusy || !streamKey} onClick={() => void copy()}>
+          <Button
+            disabled={isBusy || !streamKey}
+            onClick={() => void copy(streamKey).then((hasCopied) => hasCopied && onCopyKey?.())}
+          >
             {isCopied ? "Copied!" : "Copy to clipboard"}
           </Button>
         </DialogFooter>
