@@ -16,7 +16,7 @@ import { isJanusPublishingAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadFile, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { DamType, type SourceType } from "../../stores/vocabulary";
+import { DamType } from "../../stores/vocabulary";
 import { offerSource } from "../../streaming/sources";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
@@ -75,22 +75,11 @@ export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
   return { openFilePicker, isFilePickerOpen };
 }
 
-/** What the file chooser offers for each kind of source; null where it is no local file. */
-const FILE_TYPES: Record<SourceType, string | null> = {
-  file: ACCEPTED_VIDEO_TYPES,
-  dam: ACCEPTED_VIDEO_TYPES,
-  screen: null,
-  window: null,
-  premiere: null,
-  miris: null,
-  screenshare: null,
-};
-
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
 function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
-    accept: [...new Set(Object.values(FILE_TYPES))].filter(Boolean).join(","),
+    accept: ACCEPTED_VIDEO_TYPES,
     hidden: true,
     multiple,
   });
