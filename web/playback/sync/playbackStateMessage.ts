@@ -1,6 +1,6 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WebrtcPlaybackState } from "../../realtime/events/streams";
-import type { EventSender } from "../../realtime/serviceSocket";
+import { connectedSocket } from "../../realtime/socket";
 import { elapsedSeconds } from "./extrapolation";
 import { validFrameDuration } from "./frameMath";
 import { serverNow } from "./serverClock";
@@ -62,9 +62,8 @@ export function playbackStateMessage(
 }
 
 /** Tells the room to drop its playback state. Not after an outage: by then it can show another device's file. */
-export function clearPlaybackState(socket: EventSender | null, roomId: string): void {
-  if (socket?.connected) socket.emit(PLAYBACK_STATE_EVENT, { cleared: true, roomId });
-}
+export const clearPlaybackState = (roomId: string): void =>
+  void connectedSocket()?.emit(PLAYBACK_STATE_EVENT, { cleared: true, roomId });
 
 /** Whether a state says nothing that viewers couldn't work out from the last one. */
 export function isRedundantPlaybackState(

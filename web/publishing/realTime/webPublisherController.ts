@@ -1,7 +1,7 @@
 import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { authApi } from "../../api/authApi";
 import { clearPlaybackState } from "../../playback/sync/playbackStateMessage";
-import { connectedSocket, getSocket } from "../../realtime/socket";
+import { connectedSocket } from "../../realtime/socket";
 import { browserFileList, localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
@@ -43,7 +43,7 @@ export const webPublisherController = createWebPublisherController({
   createClient: () => new JanusPublisherClient(),
   createPlayer: (file) => new WebFilePlayer(file),
   announceReady: () => ownSeat.announce({}),
-  clearRoomPlayback: (roomId) => clearPlaybackState(getSocket(), roomId),
+  clearRoomPlayback: clearPlaybackState,
   startReporting: startPublishReporting,
   hearsService: () => connectedSocket() !== null,
   tellFailure,

@@ -12,7 +12,7 @@ import {
 } from "../../../playback/sync/playbackStateMessage";
 import { diffRecordAgainstPlayer } from "../../../playback/sync/reconcilePlaybackRecord";
 import { serverNow } from "../../../playback/sync/serverClock";
-import { connectedSocket, getSocket, onEachConnection } from "../../../realtime/socket";
+import { connectedSocket, onEachConnection } from "../../../realtime/socket";
 import { shownSourceAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
@@ -112,6 +112,6 @@ export function broadcastPlaybackState(roomId: string, signal: AbortSignal): voi
     stopResending();
     clearTimeout(settling?.timer);
     Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
-    if (last) clearPlaybackState(getSocket(), roomId);
+    if (last) clearPlaybackState(roomId);
   });
 }
