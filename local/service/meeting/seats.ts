@@ -15,7 +15,7 @@ import { newId, newToken } from "../core/secrets";
 
 export const SEAT_LIFE_MS = 3 * HEARTBEAT_INTERVAL_MS;
 const CHECK_INTERVAL_MS = 1_000;
-/** A presenter who is back by then shows another source, or had lost the connection. */
+/** Whoever presents again by then only shows another source, or had lost the connection. */
 export const RETURN_MS = 15_000;
 const REGION = "us-east-1";
 
@@ -91,7 +91,7 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
   const takeListeners: ((seat: Seat) => void)[] = [];
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
   /** By user. */
-  const formerSeats = new Map<string, { seat: Seat; returnsUntil: number }>();
+  const formerSeats = new Map<string, { seat: Seat; endedAt: number; isStopped: boolean }>();
   let lifeMs = SEAT_LIFE_MS;
   // While the service was down, nobody could be heard.
   for (const seat of seats.values()) seat.heardAt = now();
@@ -114,8 +114,7 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
   const end = (seat: Seat, how: SeatEnd) => {
     if (seats.get(seat.userId) !== seat) return;
     seats.delete(seat.userId);
-    const isStopped = how.reason === "seat-released";
-    formerSeats.set(seat.userId, { seat, returnsUntil: isStopped ? 0 : now() + RETURN_MS });
+    formerSeats.set(seat.userId, { seat, endedAt: now(), isStopped: how.reason === "seat-released" });
     // Viewers of a destroyed room hear nothing from the gateway: they must know before.
     notifyAll(endListeners, seat, how);
     if (seat.streamType === "webrtc") closing.set(seat.roomId, destroyRoom(seat.roomId));
@@ -159,7 +158,7 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
     /** The presentation in that room has ended, and its presenter may be back with the next one. */
     isReturning: (roomId: string) =>
       [...formerSeats.values()].some(
-        ({ seat, returnsUntil }) => seat.roomId === roomId && now() < returnsUntil,
+        ({ seat, endedAt, isStopped }) => seat.roomId === roomId && !isStopped && now() - endedAt < RETURN_MS,
       ),
     /** After each change of a seat: it outlives the service. */
     save(seat: Seat) {
@@ -189,7 +188,7 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
       const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
       const ingest = isBufferedScreen ? { streamId: newId("share"), token: newToken() } : undefined;
       const at = now();
-      const before = last && at < last.returnsUntil ? last.seat : undefined;
+      const before = last && at - last.endedAt < RETURN_MS ? last.seat : undefined;
       const row = { firstTakenAt: before?.firstTakenAt ?? at, formerRoomId: before?.roomId };
       const state = { takenAt: at, heardAt: at, isLive: false, shownIn: [] };
       const seat: Seat = { ...wish, roomId, pin, server, ingest, ...row, ...state };
