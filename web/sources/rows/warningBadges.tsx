@@ -1,41 +1,32 @@
+import type { ReactNode } from "react";
 import { Badge } from "../../ui/Badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
 import { keyframeGapLabel } from "./readyItemText";
 
-export function ColourWarningBadge({ detail }: { detail?: string }) {
-  const badge = <Badge variant="warning">Colour</Badge>;
-  if (!detail) return badge;
+function WarningBadge({ label, children }: { label: string; children: ReactNode }) {
   return (
     <Tooltip>
-      <TooltipTrigger asChild>{badge}</TooltipTrigger>
-      <TooltipContent side="bottom">{detail}</TooltipContent>
+      <TooltipTrigger asChild>
+        <Badge variant="warning">{label}</Badge>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{children}</TooltipContent>
     </Tooltip>
   );
 }
 
-export function MissingEndBadge({ seconds }: { seconds: number }) {
-  return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <Badge variant="warning">End missing</Badge>
-      </TooltipTrigger>
-      <TooltipContent side="bottom">
-        Viewers don't see the last {Math.ceil(seconds)} seconds. Remove the file and add it again.
-      </TooltipContent>
-    </Tooltip>
-  );
-}
+export const ColourWarningBadge = ({ detail }: { detail: string }) => (
+  <WarningBadge label="Colour">{detail}</WarningBadge>
+);
 
-export function SeekingWarningBadge({ keyframeGapSec }: { keyframeGapSec: number }) {
-  return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <Badge variant="warning">Seeking</Badge>
-      </TooltipTrigger>
-      <TooltipContent side="bottom">
-        This file has very few keyframes (one every {keyframeGapLabel(keyframeGapSec)}). In real time, jumping
-        ahead may show the wrong frame. Use Buffer mode to seek anywhere.
-      </TooltipContent>
-    </Tooltip>
-  );
-}
+export const MissingEndBadge = ({ seconds }: { seconds: number }) => (
+  <WarningBadge label="End missing">
+    Viewers don't see the last {Math.ceil(seconds)} seconds. Remove the file and add it again.
+  </WarningBadge>
+);
+
+export const SeekingWarningBadge = ({ keyframeGapSec }: { keyframeGapSec: number }) => (
+  <WarningBadge label="Seeking">
+    This file has very few keyframes (one every {keyframeGapLabel(keyframeGapSec)}). In real time, jumping
+    ahead may show the wrong frame. Use Buffer mode to seek anywhere.
+  </WarningBadge>
+);
