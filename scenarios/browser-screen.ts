@@ -64,6 +64,7 @@ export default scenario(
     await inBothThemes(harness, presenter, "empty");
     await cancelNextPick(presenter);
     await panel.addScreen();
+    await presenter.waitForTimeout(1000);
     await nothingIsPresented();
     const notices = presenter.locator(".custom-toast").filter({ hasNotText: "Permission Update" });
     assert.equal(await notices.count(), 0);

@@ -94,7 +94,7 @@ export default scenario("change-of-source", async (harness) => {
   await goesOn(ONE);
   await cancelNextPick(presenter);
   await panel.addScreen();
-  await presenter.waitForTimeout(500);
+  await presenter.waitForTimeout(1000);
   await goesOn(ONE);
   await panel.isLive();
 

@@ -15,6 +15,8 @@ export async function watchCaptures(context: BrowserContext): Promise<void> {
     devices.getDisplayMedia = async (options) => {
       if (captures.refuseNext) {
         captures.refuseNext = false;
+        // No person is faster: an immediate refusal is taken for the browser's own.
+        await new Promise((resolve) => setTimeout(resolve, 600));
         throw new DOMException("Permission denied", "NotAllowedError");
       }
       const stream = await capture(options);
