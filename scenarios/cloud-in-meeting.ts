@@ -111,7 +111,11 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await presenter.mouse.move(0, 0);
   const present = async (name: string, firstFrame: number) => {
     await ready.filter({ hasText: name }).click({ timeout: 60_000 });
-    if (await button("Start presenting").isVisible()) await button("Start presenting").click();
+    if (name === CUTS[0] && firstFrame === 0) await button("Start presenting").click();
+    if (name === CUTS[1]) {
+      await presenter.getByLabel("Don't show this again").check();
+      await presenter.getByRole("button", { name: "Show", exact: true }).click();
+    }
     await expectRestingFrame({ viewer }, firstFrame);
   };
   for (const [index, name] of CUTS.entries()) {
