@@ -7,11 +7,11 @@ import { onPlaybackPress } from "../sync/playbackPress";
 import { createHlsLibraryAdapter } from "../sync/playerAdapter";
 import { serverNow } from "../sync/serverClock";
 import { pauseMedia } from "../sync/systemPause";
-import { elementToAssetTime, getMediaOffset } from "../sync/timeMapping";
+import { getMediaOffset } from "../sync/timeMapping";
 import { backfillChannelDuration } from "./backfillChannelDuration";
 import { EndLatch, endAtServedDuration } from "./endLatch";
 import type { FrameStallWatch } from "./frameStallWatch";
-import { expectedPlayerPosition } from "./positions";
+import { expectedPlayerPosition, filePositionOf } from "./positions";
 import { RoomReanchor } from "./roomReanchor";
 import type { RuntimeParts } from "./runtimeParts";
 
@@ -92,9 +92,8 @@ export class AttachedPlayer {
     return listen(element, {
       timeupdate: () => {
         const { servedDuration } = this;
-        const playerTime = elementToAssetTime(element, element.currentTime);
-        if (servedDuration === undefined || !latch.observe(endAtServedDuration(playerTime, servedDuration)))
-          return;
+        if (servedDuration === undefined) return;
+        if (!latch.observe(endAtServedDuration(filePositionOf(element), servedDuration))) return;
         latch.consume();
         pauseMedia(element);
         engine.dispatch({ t: "end" });

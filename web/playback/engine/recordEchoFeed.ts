@@ -6,7 +6,7 @@ import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { isShortFilm } from "../sync/shortFilm";
-import { assetToElementTime, elementToAssetTime } from "../sync/timeMapping";
+import { assetToElementTime } from "../sync/timeMapping";
 import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
 import { filePositionOf, reachableEndOf } from "./positions";
 import { isAtRest } from "./restOnAnchor";
@@ -111,7 +111,7 @@ export class RecordEchoFeed {
       },
       now,
       {
-        elementTime: elementToAssetTime(element, element.currentTime),
+        elementTime: filePositionOf(element),
         buffered: isBufferedAt(element, assetToElementTime(element, recordPositionAt(record, now))),
         atEnd: this.deps.atEnd(),
         reason,
