@@ -39,6 +39,8 @@ export default scenario("protected-file", async (harness) => {
   harness.step("two files are uploaded with DRM");
   await uploads.switchDrm(true);
   await control.failBucket({ key: "segment_3\\.", action: "hold", times: "always" });
+  // Who joins at once finds the protected copy still empty, without its init segment.
+  await control.delayEncryption(3_000);
   const added = await uploads.add(firstFilm, secondFilm);
   const [firefox, first] = await Promise.all([
     openMeetingInFirefox(harness, VIEWER, MEETING, firefoxTab),
@@ -54,6 +56,7 @@ export default scenario("protected-file", async (harness) => {
   const damOptions = { damType: "local", assetId: first, metadataDuration: 60 } as const;
   const roomId = await presenter.start({ streamType: "dam", damOptions, drmEnabled: true });
   await untilProtectedFrame(viewers, 0);
+  await control.delayEncryption(0);
   const untilPast = (frame: number) =>
     Promise.all(
       Object.entries(viewers).map(([name, viewer]) =>
