@@ -12,8 +12,8 @@ test("at a gap of a growing film, loading rests until the next playlist or seek,
   const { streamController } = hls as unknown as HlsGapInternals;
   const forget = vi.spyOn(streamController?.fragmentTracker as never, "removeFragment");
   const frag = { sn: 4, gap: true, clearElementaryStreamInfo() {} } as unknown as Fragment;
-  const meetGap = (details = Hls.ErrorDetails.FRAG_GAP) => {
-    const error = { details, frag } as ErrorData;
+  const meetGap = (cause: Partial<ErrorData> = { details: Hls.ErrorDetails.FRAG_GAP }) => {
+    const error = { ...cause, frag } as ErrorData;
     hls.emit(Hls.Events.ERROR, Hls.Events.ERROR, error);
     return hls.bufferingEnabled;
   };
@@ -23,7 +23,7 @@ test("at a gap of a growing film, loading rests until the next playlist or seek,
   expect(meetGap()).toBe(false);
   expect(forget).toHaveBeenCalledWith(frag);
   hls.emit(Hls.Events.LEVEL_LOADED, Hls.Events.LEVEL_LOADED, {} as LevelLoadedData);
-  expect([hls.bufferingEnabled, meetGap(Hls.ErrorDetails.FRAG_LOAD_ERROR)]).toEqual([true, false]);
+  expect([hls.bufferingEnabled, meetGap({ type: Hls.ErrorTypes.NETWORK_ERROR })]).toEqual([true, false]);
   expect(waitedAtGapUntil(video)).toBe(0);
   showsPicture.mockReturnValue(1);
   video.dispatchEvent(new Event("seeking"));

@@ -23,9 +23,9 @@ export function waitAtGaps(hls: Hls, video: HTMLMediaElement): void {
     if (isWaiting) waitedUntil.set(video, performance.now());
     hls.resumeBuffering();
   };
-  hls.on(Hls.Events.ERROR, (_, { details, frag }) => {
+  hls.on(Hls.Events.ERROR, (_, { type, details, frag }) => {
     // hls.js also marks a segment as a gap when it gives up loading it. One may be listed before its init segment is there.
-    const isMissing = [Hls.ErrorDetails.FRAG_GAP, Hls.ErrorDetails.FRAG_LOAD_ERROR].includes(details);
+    const isMissing = details === Hls.ErrorDetails.FRAG_GAP || type === Hls.ErrorTypes.NETWORK_ERROR;
     // A complete playlist isn't loaded again, and what it lacks will never come.
     if (!isMissing || !frag?.gap || !hls.latestLevelDetails?.live) return;
     (hls as unknown as HlsGapInternals).streamController?.fragmentTracker?.removeFragment(frag);
