@@ -6,6 +6,7 @@ import { bearerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import { MEDIA_COOKIE } from "../media/mediaRoutes";
+import { SourceMedia } from "../media/sourceMedia";
 import type { Service } from "../service";
 import { egressPathOf } from "./channels";
 import { buildEgressMaster, buildEgressPlaylist, encryptedNameOf, INIT_NAME, protectSegment } from "./egress";
@@ -13,15 +14,25 @@ import { buildEgressMaster, buildEgressPlaylist, encryptedNameOf, INIT_NAME, pro
 const CHANNELS = "/api/v1/mediapackage/channels";
 
 const Seconds = z.int().min(1).max(30);
-const ClaimInput = z.object({
+const ClaimInput = z.strictObject({
   fileName: z.string().optional(),
   thumbnailUrl: z.string().startsWith("data:image/").optional(),
   isDrmEnabled: z.boolean().optional(),
+  organizationId: z.string().optional(),
   segmentSeconds: Seconds.optional(),
 });
 // The name becomes a file's.
 const ObjectInput = z.object({ filename: z.string().regex(/^[\w-]{1,100}\.(ts|jpe?g)$/) });
-const SnapshotInput = z.object({ fileId: z.string(), metadataDuration: z.number().nonnegative().optional() });
+const SnapshotInput = z.strictObject({
+  fileId: z.string(),
+  metadataDuration: z.number().nonnegative().optional(),
+  expectedCount: z.number().optional(),
+});
+const CompleteInput = z.strictObject({
+  ...SourceMedia,
+  firstSegmentEpochMs: z.number().optional(),
+  sourceAssetId: z.string().optional(),
+});
 
 type ChannelRoutesDeps = Pick<Service, "sessions" | "channels" | "mediaTokens" | "channel" | "startPage">;
 
@@ -50,7 +61,7 @@ export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
 
   app.post(`${CHANNELS}/:id/segment-duration`, async (request) => {
     const channel = own(request);
-    const { seconds } = readInput(z.object({ seconds: Seconds }), request.body);
+    const { seconds } = readInput(z.strictObject({ seconds: Seconds }), request.body);
     channels.update(channel, { segmentSeconds: seconds, configuredAt: Date.now() });
     return { segmentDurationSeconds: seconds };
   });
@@ -80,6 +91,7 @@ export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
   });
   app.post(`${CHANNELS}/:id/complete`, async (request) => {
     const channel = own(request);
+    readInput(CompleteInput, request.body);
     if (!channel.playlist) throw new Refusal(409, "channel_empty", "Nothing was pushed to this channel.");
     channels.update(channel, { status: "ready" });
     deps.channel.sendTo(channel.ownerId, "mp-channels-changed", {});

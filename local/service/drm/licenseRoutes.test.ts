@@ -13,7 +13,7 @@ async function presentation() {
   await control().setPermissions("m1", IRIS, { canPresent: true });
   const presenter = await iris.open({ meetingId: "m1" });
   const upload = async (assetId: string) => {
-    const file = { assetId, fileName: assetId, fileSize: 1, duration: 2 };
+    const file = { assetId, fileName: assetId, fileSize: 1 };
     const { body } = await iris.ask("POST", "/dam/hls/drm-key", { assetId });
     await iris.ask("POST", "/dam/hls/plan", {
       ...file,
@@ -21,7 +21,7 @@ async function presentation() {
       firstStartTime: 0,
       pdtAnchorEpochMs: 0,
     });
-    await iris.ask("POST", "/dam/hls/complete", file);
+    await iris.ask("POST", "/dam/hls/complete", { ...file, duration: 2 });
     const keyId = /KEYID=0x(\w+)/.exec(atob(body.hlsSignaling.widevine.media))?.[1] ?? "";
     return Buffer.from(keyId, "hex").toString("base64url");
   };

@@ -17,11 +17,18 @@ export const MEDIA_COOKIE = "media-tessavon";
 const MEDIA_PATH = /^\/(?:dam|dam-byos3\/([^/]+))\/([^/]+)\/([^/]+)\/(.*)$/;
 
 const CookieInput = z.union([
-  z.object({ damType: z.string(), assetId: z.string() }),
-  z.object({
+  z.strictObject({ damType: z.string(), assetId: z.string(), priorToken: z.string().optional() }),
+  z.strictObject({
     roomId: z.coerce.string(),
     meetingId: z.string().optional(),
     isPublisher: z.boolean().optional(),
+    forensicScreenshare: z.boolean().optional(),
+    serverIp: z.string().optional(),
+    region: z.string().optional(),
+    deviceType: z.string().optional(),
+    operatingSystem: z.string().optional(),
+    platform: z.string().optional(),
+    priorToken: z.string().optional(),
   }),
 ]);
 
@@ -84,7 +91,7 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   });
   app.delete("/api/v1/dam/local-files", async (request) => {
     const { id } = requireUser(sessions, request);
-    const { s3Key } = readInput(z.object({ s3Key: z.string() }), request.body);
+    const { s3Key } = readInput(z.strictObject({ s3Key: z.string() }), request.body);
     await uploads.remove({ ownerId: id, assetId: s3Key });
     return { success: true };
   });

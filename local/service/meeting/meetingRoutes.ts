@@ -6,7 +6,7 @@ import { forbidden, notFound, Refusal } from "../core/refusal";
 import type { Service } from "../service";
 
 const Audience = z.array(z.enum(["everyone", "admins", "no-one"])).min(1);
-const AudiencesInput = z.object({
+const AudiencesInput = z.strictObject({
   pinAudience: Audience,
   drawAudience: Audience,
   presentAudience: Audience,

@@ -10,17 +10,19 @@ import type { Service } from "../service";
 import { PERSONAL_SLUG } from "../workspaces/workspaces";
 import { protectionRefusal } from "./protectionRules";
 
-const LockInput = z.object({
+const LockInput = z.strictObject({
   streamType: z.enum(Object.values(StreamMode)).nullish(),
   damOptions: z
     .object({
       damType: z.enum(DamType),
       assetId: z.string(),
       metadataDuration: z.number().nonnegative().optional().catch(undefined),
-      playbackState: z.object({ action: z.string(), videoTime: z.number().nonnegative() }).optional(),
+      playbackState: z.strictObject({ action: z.string(), videoTime: z.number().nonnegative() }).optional(),
     })
     .nullish(),
-  mirisOptions: z.object({ assetId: z.string(), sharedOrientationControl: z.boolean().optional() }).nullish(),
+  mirisOptions: z
+    .strictObject({ assetId: z.string(), sharedOrientationControl: z.boolean().optional() })
+    .nullish(),
   sourceType: z.string().nullish(),
   source: z.enum(["desktop", "meeting-room"]),
   forensicWatermarkEnabled: z.boolean().default(false),
@@ -30,11 +32,11 @@ const LockInput = z.object({
   workspaceSlug: z.string().nullish(),
   confirmCrossWorkspaceSupersede: z.boolean().optional(),
 });
-const ReleaseInput = z.object({
+const ReleaseInput = z.strictObject({
   socketId: z.string().nullish(),
   expectedRoomId: z.coerce.string().nullish(),
 });
-const PresentCheckInput = z.object({
+const PresentCheckInput = z.strictObject({
   damType: z.string(),
   assetId: z.string(),
   drmEnabled: z.boolean().optional(),
@@ -143,7 +145,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
   });
 
   app.post("/api/v1/meeting/disconnect", async (request) => {
-    const { roomId } = readInput(z.object({ roomId: z.coerce.string().optional() }), request.body);
+    const { roomId } = readInput(z.strictObject({ roomId: z.coerce.string().optional() }), request.body);
     const caller = callerOf(sessions, request);
     const seat = caller && seats.get(caller.id);
     if (seat && (!roomId || roomId === seat.roomId)) {

@@ -6,8 +6,8 @@ import { readInput } from "../core/readInput";
 import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
 
-const ZoomContext = z.object({ context: z.string() });
-const ZoomGrant = z.object({ code: z.string(), codeVerifier: z.string() });
+const ZoomContext = z.strictObject({ context: z.string(), connection: z.string().optional() });
+const ZoomGrant = z.strictObject({ code: z.string(), codeVerifier: z.string() });
 
 const invalidGrant = () => new Refusal(400, "invalid_grant", "This sign-in was used already or has expired.");
 
@@ -73,7 +73,7 @@ export function clientSignInRoutes(
 
   app.post("/api/v1/auth/teams/sso-exchange", async (request, reply) => {
     const grant = clientGrants.teamsTokens.redeem(
-      readInput(z.object({ token: z.string() }), request.body).token,
+      readInput(z.strictObject({ token: z.string() }), request.body).token,
     );
     if (!grant) throw invalidGrant();
     signIn(request, reply, accountOf(grant.email, "teams").id);

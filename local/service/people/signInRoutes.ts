@@ -9,7 +9,7 @@ import { clearGuestCookie, clearSessionCookie, setGuestCookie, setSessionCookie 
 import { GUEST_COOKIE, SESSION_COOKIE } from "./sessions";
 
 const email = z.string().trim().toLowerCase().pipe(z.email("Please enter a valid email"));
-const GuestInput = z.object({
+const GuestInput = z.strictObject({
   guestId: z.string().min(1).max(200),
   name: z.string().trim().min(1).max(200),
   email: z.string().trim().max(320).nullish(),
@@ -58,7 +58,7 @@ export function signInRoutes(app: FastifyInstance, service: Service) {
   });
 
   app.post("/api/v1/auth/sso/resolve", async (request) => {
-    const { email: address } = readInput(z.object({ email }), request.body);
+    const { email: address } = readInput(z.strictObject({ email }), request.body);
     // Where single sign-on is optional, it still takes over from e-mail codes that are switched off.
     const connection = workspaces.isLoginMethodOff(address, "otp")
       ? workspaces.verifiedDomainOf(address)?.connection
@@ -67,14 +67,20 @@ export function signInRoutes(app: FastifyInstance, service: Service) {
   });
 
   app.post("/api/v1/auth/passwordless/start", async (request) => {
-    const { email: address } = readInput(z.object({ email }), request.body);
+    const { email: address } = readInput(
+      z.strictObject({ email, from: z.string().optional() }),
+      request.body,
+    );
     requireCodesAllowed(address);
     emailCodes.send(address);
     return { success: true };
   });
 
   app.post("/api/v1/auth/passwordless/verify", async (request, reply) => {
-    const { email: address, otp } = readInput(z.object({ email, otp: z.string().trim() }), request.body);
+    const { email: address, otp } = readInput(
+      z.strictObject({ email, otp: z.string().trim() }),
+      request.body,
+    );
     requireCodesAllowed(address);
     emailCodes.check(address, otp);
     const person = people.byEmail(address) ?? people.add(address);

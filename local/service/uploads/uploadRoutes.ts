@@ -3,28 +3,46 @@ import { z } from "zod";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import type { CustomerBucket } from "../media/localFiles";
+import { SourceMedia } from "../media/sourceMedia";
 import type { Sessions } from "../people/sessions";
 import type { Uploads } from "./uploads";
 
 // The id becomes a folder name.
 const AssetInput = z.object({ assetId: z.string().regex(/^[\w-]{1,100}$/) });
+const Asset = AssetInput.shape;
 const Index = z.int().nonnegative();
 const FileFacts = { fileName: z.string().min(1), fileSize: z.number().nonnegative() };
 
-const NamesInput = z.object({ names: z.array(z.string()).max(500) });
-const PlanInput = z.object({
+const NamesInput = z.strictObject({
+  ...Asset,
+  names: z.array(z.string()).max(500),
+  platform: z.string().optional(),
+  operatingSystem: z.string().optional(),
+});
+const PlanInput = z.strictObject({
+  ...Asset,
   ...FileFacts,
+  sourceDuration: z.number().optional(),
   segmentDurations: z.array(z.number().positive().max(86_400)).min(1).max(100_000),
   firstStartTime: z.number().min(0).max(86_400),
   pdtAnchorEpochMs: z.number().min(0).max(1e14),
 });
-const ConfirmInput = z.object({
-  segments: z.array(z.object({ index: Index, durationSec: z.number(), bytes: Index })),
+const ConfirmInput = z.strictObject({
+  ...Asset,
+  segments: z.array(z.strictObject({ index: Index, durationSec: z.number(), bytes: Index })),
   anchor: Index.optional(),
 });
-const CompleteInput = z.object({ ...FileFacts, duration: z.number().nonnegative() });
-const EncryptInput = z.object({ keys: z.array(z.string()).max(50) });
-const CancelInput = z.object({ s3Key: z.string().nullish(), fileName: z.string().nullish() });
+const CompleteInput = z.strictObject({
+  ...Asset,
+  ...FileFacts,
+  ...SourceMedia,
+  duration: z.number().nonnegative(),
+  totalSegments: Index.optional(),
+  drmEnabled: z.boolean().optional(),
+  socketId: z.string().nullish(),
+});
+const EncryptInput = z.strictObject({ ...Asset, keys: z.array(z.string()).max(50) });
+const CancelInput = z.strictObject({ s3Key: z.string().nullish(), fileName: z.string().nullish() });
 
 interface UploadRoutesDeps {
   sessions: Sessions;
@@ -72,7 +90,7 @@ export function uploadRoutes(
 
   app.post("/api/v1/dam/upload/check", async (request) => {
     const { id } = requireUser(sessions, request);
-    return uploads.check(id, readInput(z.object({ fileName: z.string() }), request.body).fileName);
+    return uploads.check(id, readInput(z.strictObject({ fileName: z.string() }), request.body).fileName);
   });
   app.post("/api/v1/dam/upload/cancel", async (request) => {
     const { id } = requireUser(sessions, request);

@@ -8,8 +8,9 @@ import { type Control, connectControl } from "../controls/connectControl";
 import { type LocalService, startService } from "../startService";
 
 const IRIS = "iris@example.com";
-const FILE = { fileName: "cut.mp4", fileSize: 9, duration: 5.5 };
-const PLAN = { ...FILE, segmentDurations: [2, 2.5, 1], firstStartTime: 0, pdtAnchorEpochMs: 1_000 };
+const FACTS = { fileName: "cut.mp4", fileSize: 9 };
+const FILE = { ...FACTS, duration: 5.5 };
+const PLAN = { ...FACTS, segmentDurations: [2, 2.5, 1], firstStartTime: 0, pdtAnchorEpochMs: 1_000 };
 
 let folder: string;
 let service: LocalService;
@@ -24,7 +25,7 @@ async function ask(path: string, body?: object, method = body ? "POST" : "GET") 
   const response = await fetch(`${service.origin}/api/v1/dam/${path}`, {
     method,
     headers: { "content-type": "application/json", cookie },
-    body: body && JSON.stringify({ assetId: "a1", ...body }),
+    body: body && JSON.stringify({ ...(path.startsWith("hls/") && { assetId: "a1" }), ...body }),
   });
   return { status: response.status, body: await response.json() };
 }
@@ -94,7 +95,10 @@ it("confirms only what the bucket holds", async () => {
 it("lists gaps, keeps plan and segments over a restart, and seals only a whole file", async () => {
   await upload([1], 1);
   expect(await listed()).toMatchObject({ isPrepared: false, availableUntil: 4.5 });
-  expect((await ask("upload/check", FILE)).body).toEqual({ exists: true, transcodingStatus: "processing" });
+  expect((await ask("upload/check", { fileName: FILE.fileName })).body).toEqual({
+    exists: true,
+    transcodingStatus: "processing",
+  });
   const growing = await playlist();
   expect(growing.match(/(?<=GAP\n.*\n).*/g)).toEqual(["segment_0.m4s", "segment_2.m4s"]);
   expect(growing).toContain("1970-01-01T00:00:05.500Z");

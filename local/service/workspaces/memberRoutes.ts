@@ -11,7 +11,7 @@ import { type Portal, WORKSPACE_API } from "./portal";
 import { type Membership, portalRolesOf } from "./workspaces";
 
 const PortalRole = z.enum(["org_admin", "security_auditor"]);
-const InvitationInput = z.object({
+const InvitationInput = z.strictObject({
   email: z.string().trim().toLowerCase().pipe(z.email("Please enter a valid email")),
   role: z.enum(["admin", "member"]).default("member"),
   portalRoles: z.array(PortalRole).optional(),
@@ -87,7 +87,7 @@ export function memberRoutes(app: FastifyInstance, deps: MemberRouteDeps) {
   app.put<MemberRoute>(`${MEMBER}/portal-roles/:role`, async (request) => {
     const { member, replace } = targetOf(request, "settings:manage");
     const portalRole = readInput(PortalRole, request.params.role);
-    const { granted } = readInput(z.object({ granted: z.boolean() }), request.body);
+    const { granted } = readInput(z.strictObject({ granted: z.boolean() }), request.body);
     const isOwner = member.role === "owner";
     if (isOwner && portalRole === "org_admin") throw forbidden("The owner is always an admin.");
     const others = portalRolesOf(member).filter((one) => one !== portalRole);

@@ -9,7 +9,7 @@ import { checkBucket, externalIdOf, policiesFor } from "./bucketAccess";
 import { type Portal, WORKSPACE_API } from "./portal";
 import type { Workspace } from "./workspaces";
 
-const SetupInput = z.object({
+const SetupInput = z.strictObject({
   bucket: BucketName,
   region: z.string().min(1).max(50),
   // Becomes a folder on this machine: no segment may start with a dot.

@@ -12,7 +12,7 @@ import { type Portal, type PortalCall, WORKSPACE_API } from "./portal";
 import type { SsoDomainRecord, Workspace } from "./workspaces";
 
 const PENDING_LIFE_MS = 7 * 24 * 60 * 60 * 1000;
-const DomainInput = z.object({
+const DomainInput = z.strictObject({
   domain: z.string().trim().toLowerCase().max(253).regex(z.regexes.domain, "This is not a domain."),
 });
 const PolicyInput = z.strictObject({ enforced: z.boolean(), autoJoin: z.boolean() }).partial();

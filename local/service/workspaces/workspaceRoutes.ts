@@ -10,7 +10,10 @@ import { type AuditLog, describeChange } from "./auditLog";
 import { type Portal, WORKSPACE_API } from "./portal";
 import { PERSONAL_DEFAULTS, PERSONAL_SLUG } from "./workspaces";
 
-const NewWorkspaceInput = z.object({ name: z.string().trim().min(1).max(100), slug: z.string().trim() });
+const NewWorkspaceInput = z.strictObject({
+  name: z.string().trim().min(1).max(100),
+  slug: z.string().trim(),
+});
 const SettingsInput = NewWorkspaceInput.extend({
   disabledLoginMethods: z.array(z.enum(LoginMethod)),
 }).partial();
