@@ -1,14 +1,15 @@
 import { join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
-import { until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { clickOverlayControl } from "./support/stagePixels";
+import { clickOverlayControl, drawLine, pickUpPen, pictureBox } from "./support/stagePixels";
 
 const MEETING = "dailies";
 const PRESENTER = "mara@example.com";
+const VIEWER = "iris@example.com";
 /** Each sample clip counts from a thousand of its own. */
 const HARBOUR_FRAME = 2000;
 const SOUGHT_FRAME = HARBOUR_FRAME + 4 * 25;
@@ -17,14 +18,16 @@ const CHANNEL_LIMIT = "You've reached the 5-file MediaPackage limit. Remove a fi
 const CUTS = [1, 2, 3, 4, 5].map((number) => `cut ${number}.mp4`);
 
 export default scenario("cloud-in-meeting", async (harness) => {
-  const ownFolder = await harness.control.storageFolder("flowpt");
+  const { control } = harness;
+  const ownFolder = await control.storageFolder("flowpt");
   await Promise.all(
     CUTS.map((name, index) =>
       writeTestFilm(join(ownFolder, name), { seconds: 4, firstNumber: index * 1000 }),
     ),
   );
   const presenter = await openMeeting(harness, PRESENTER, MEETING);
-  const viewer = await openMeeting(harness, "iris@example.com", MEETING);
+  const viewer = await openMeeting(harness, VIEWER, MEETING);
+  await control.setPermissions(MEETING, VIEWER, { canDraw: true });
   const panel = presenter.getByRole("dialog", { name: "Present" });
   const button = (name: string | RegExp) => panel.getByRole("button", { name });
 
@@ -130,6 +133,34 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await presenter.getByRole("button", { name: "Replace" }).click();
   await presenter.mouse.move(0, 0);
   await present("cut 1.mp4", 5000);
+
+  harness.step("the presenter is told that a drawing isn't saved, and switches that on");
+  await pickUpPen(viewer);
+  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5]);
+  await presenter.getByText("Annotations on this film aren't saved.").waitFor();
+  await harness.screenshot(presenter, "unsaved");
+  // Until that drawing has been given up.
+  await pause(4000);
+  await panel.getByRole("switch", { name: "Save live annotations to Flow PT" }).click();
+  await viewer.getByText("Annotations are saved to Flow PT").waitFor();
+
+  harness.step("an arrow and its text arrive as one comment, also if the tool is chosen slowly");
+  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5]);
+  await clickOverlayControl(viewer, (options) =>
+    viewer.getByRole("button", { name: "Stop drawing" }).hover(options),
+  );
+  await pause(4000);
+  await viewer.getByRole("menuitemradio", { name: "Text" }).click();
+  await viewer.mouse.click(...pictureBox(viewer).pixelOf([0.3, 0.6]));
+  await viewer.getByLabel("Annotation text").fill("Too small");
+  await viewer.keyboard.press("Enter");
+  await viewer.getByText("Annotation saved to Flow PT").waitFor();
+  const film = (await control.listStorageFiles("flowpt")).find(({ name }) => name === "cut 1.mp4");
+  const notes = await control.listNotes("flowpt", film?.id ?? "");
+  assert.deepEqual(
+    notes.map(({ text }) => text),
+    ["Too small"],
+  );
 
   harness.step("while all five channels are taken, nothing more can be added");
   await presenter.evaluate(async () => {
