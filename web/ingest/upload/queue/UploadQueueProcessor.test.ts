@@ -136,6 +136,16 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   expect(toast.error).toHaveBeenCalledTimes(first.status === "failed" ? 1 : 0);
 });
 
+it.each([
+  ["Can't upload this file", unsupported],
+  ["Upload failed", new PlanLockedError()],
+  ["Upload failed", withoutKey(403)],
+])('says "%s" of %s', async (title, error) => {
+  await add("a");
+  await fail(error, 0);
+  expect(toast.error).toHaveBeenCalledWith(title, error.message, expect.anything());
+});
+
 it("refuses a film when it is added, and in the desktop app names the other way", async () => {
   const unreadableError = new DOMException("moved", "NotFoundError");
   engine.check
