@@ -75,14 +75,16 @@ it("plays a film that was uploaded without DRM before DRM was turned on", () => 
   sharedStore.set(uploadQueueAtom, []);
 });
 
-it.each([
-  ["keeps the room's loop and position for the next start after a loss", false, true],
-  ["drops them after a stop", true, false],
-])("%s", async (_rule, isStopped, isLooping) => {
+it.each<[rule: string, drm: Drm, isStopped: boolean, isLooping: boolean]>([
+  ["keeps the room's loop and position for the next start after a loss", "off", false, true],
+  ["keeps those of a protected film, too, which has no preview", "software", false, true],
+  ["drops them after a stop", "off", true, false],
+])("%s", async (_rule, drmDefault, isStopped, isLooping) => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const stream = { url: "/a.mp4", mode: PlaybackMode.DIRECT, cookieExpiresAt: null, resourcePath: null };
   vi.spyOn(damApi, "getPreviewUrl").mockResolvedValue(stream);
   sharedStore.set(selectedSourceAtom, FILE);
+  applyFeatureDefaults({ drmDefault });
   takeStartProtection()();
   sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: FILE });
   const page = document.createElement("div");
@@ -90,7 +92,7 @@ it.each([
   act(() => root.render(<Preview />));
   await vi.waitFor(async () => {
     await act(async () => {});
-    expect(hasVideo).toBe(true);
+    expect(hasVideo).toBe(drmDefault === "off");
   });
   sharedStore.set(latestFilmAtom, testRecord({ roomId: "1", loop: true, state: "paused", anchorPos: 7 }));
   sharedStore.set(isStoppedByHandAtom, isStopped);

@@ -94,17 +94,21 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   usePlaybackCookieRefresher(preview !== null);
   usePositionHandover(file?.assetId, isDrm || stream === null || hasFailed);
 
-  const wasPresenting = useRef(false);
+  const presentedId = useRef<string>(undefined);
   useEffect(() => {
     // Another player would take a decoder and the film's bandwidth once more, where nobody sees it.
     if (isPresenting) preview?.setPlaying(false);
-    if (wasPresenting.current && !isPresenting && preview && file) {
+    else if (file && file.assetId === presentedId.current) {
       // After a loss, the next start goes on as the room was.
       const isLost = !sharedStore.get(isStoppedByHandAtom);
-      preview.setLoop(isLost && sharedStore.get(latestFilmAtom)?.loop === true);
-      preview.seek(storedPositions.get(file), false);
+      const isLooping = isLost && sharedStore.get(latestFilmAtom)?.loop === true;
+      const currentTime = storedPositions.get(file);
+      // A protected film has no player here that could tell it.
+      if (!preview) streamingStoreActions.setPlaybackState({ currentTime, isLooping });
+      preview?.setLoop(isLooping);
+      preview?.seek(currentTime, false);
     }
-    wasPresenting.current = isPresenting;
+    presentedId.current = isPresenting ? file?.assetId : undefined;
   }, [isPresenting, preview, file]);
 
   if (!file) return null;
