@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type MeetingParticipants, meetingApi } from "../../api/meetingApi";
-import { connectWebSocket } from "../../realtime/socket";
+import { deliver } from "../../realtime/hear";
+import { disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
@@ -14,6 +15,8 @@ vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 /** The service doesn't answer. */
 const AWAY = "away";
+/** The event channel is down. */
+const UNHEARD = "unheard";
 
 /** Minutes, the meetings that the presenter has open, and those in which somebody else is. */
 type Stretch = [minutes: number, open: string, attended: string];
@@ -21,6 +24,7 @@ type Stretch = [minutes: number, open: string, attended: string];
 async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) => void): Promise<boolean> {
   vi.useFakeTimers();
   sharedStore.set(userCell, { id: "me", email: "" });
+  ensureWebSocket("me");
   let attended = "";
   vi.spyOn(meetingApi, "getParticipants").mockImplementation(async (meetingId) => {
     if (attended === AWAY) throw new Error("502");
@@ -31,12 +35,15 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
   const end = watchAudience(onGone);
   onTestFinished(() => {
     end();
+    disconnectWebSocket();
     sharedStore.set(meetingClientsAtom, null);
     vi.useRealTimers();
   });
   for (const [minutes, open, there] of course) {
     attended = there;
     tellOpen(open.split(" ").filter(Boolean));
+    if (there === UNHEARD) testSocket().lose();
+    else testSocket().open("a");
     await vi.advanceTimersByTimeAsync(minutes * 60_000);
   }
   return onGone.mock.calls.length > 0;
@@ -50,6 +57,7 @@ test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   ["all have left, also its presenter", true, [9, "a", "a"], [4, "", ""]],
   ["of two meetings, one goes on", false, [9, "a", "a"], [9, "a b", "a b"], [60, "a", "b"]],
   ["after an outage, all need a moment", false, [9, "a", "a"], [30, "a", AWAY], [2, "a", ""], [1, "a", "a"]],
+  ["without the event channel, nobody is listed", false, [9, "a", "a"], [30, "a", UNHEARD], [2, "a", ""]],
 ])("%s", async (_rule, isEnded, ...course) => {
   const tellConsole = (open: string[]) =>
     sharedStore.set(meetingClientsAtom, Object.fromEntries(open.map((id) => [id, "zoom"])));
@@ -57,13 +65,28 @@ test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
 });
 
 test("a capture window ends nothing, as it isn't told of meetings that are opened later", async () => {
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "screenshare" });
   const course: Stretch[] = [
     [9, "a", "a"],
-    [60, "a", "b"],
+    [60, "", "b"],
   ];
-  const tellWindow = (open: string[]) =>
+  const tellWindow = (open: string[]) => {
     streamingStoreActions.setMeetingWithRoles(open.map((meetingId) => ({ meetingId })));
+    // Then all look at another presentation.
+    const viewers = open.map(() => ({ userId: "ann", state: "playing" }));
+    deliver("stream-viewer-counts", { counts: [{ roomId: "7", active: 0, total: 0, viewers }] });
+  };
   expect(await isEndedAfter(course, tellWindow)).toBe(false);
+});
+
+test("a page that has gone on to another meeting asks there, too", async () => {
+  const course: Stretch[] = [
+    [9, "a", "a"],
+    [60, "b", "b"],
+  ];
+  const open = ([meetingId = ""]: string[]) => ensureWebSocket("me", { meetingId });
+  open(["a"]);
+  expect(await isEndedAfter(course, open)).toBe(false);
 });
 
 test("a browser's page is told only by the count that another meeting watches", async () => {
@@ -71,7 +94,8 @@ test("a browser's page is told only by the count that another meeting watches", 
   sharedStore.set(userCell, { id: "me", email: "" });
   const nobody = { viewers: { data: [] }, publishers: { data: [] } } as unknown as MeetingParticipants;
   vi.spyOn(meetingApi, "getParticipants").mockResolvedValue(nobody);
-  connectWebSocket("me", { meetingId: "a" });
+  ensureWebSocket("me", { meetingId: "a" });
+  testSocket().open("a");
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
   const onGone = vi.fn();
   const end = watchAudience(onGone);

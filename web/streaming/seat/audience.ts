@@ -2,7 +2,7 @@ import { meetingApi } from "../../api/meetingApi";
 import { combineEnds } from "../../lib/combineEnds";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import { connectedMeetingId } from "../../realtime/socket";
+import { connectedMeetingId, connectedSocket } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { followAtom, sharedStore } from "../../stores/sharedStore";
@@ -15,7 +15,7 @@ const EMPTY_CHECKS = 6;
 const isOther = (userId: string) => userId !== sharedStore.get(currentUserIdAtom);
 
 async function isAttended(meetingId: string): Promise<boolean> {
-  const { viewers, publishers } = await meetingApi.getParticipants(meetingId, { limit: 2 });
+  const { viewers, publishers } = await meetingApi.getParticipants(meetingId, { pType: "all", limit: 2 });
   return [...viewers.data, ...publishers.data].some(({ id }) => isOther(id));
 }
 
@@ -24,9 +24,8 @@ async function isAttended(meetingId: string): Promise<boolean> {
  * another client. Never before somebody has come. Returns the function that ends this.
  */
 export function watchAudience(onGone: () => void): () => void {
-  const ownMeeting = connectedMeetingId();
   /** Also those that the presenter has left since. */
-  const meetings = new Set(ownMeeting === undefined ? [] : [ownMeeting]);
+  const meetings = new Set<string>();
   /** Also in a meeting that this page isn't told of. */
   let isWatched = false;
   /** Checks in a row that found nobody. None counts until somebody has come. */
@@ -34,10 +33,13 @@ export function watchAudience(onGone: () => void): () => void {
   let hasEnded = false;
 
   async function check(): Promise<void> {
-    const answers = await Promise.all([...meetings].map(isAttended)).catch(() => null);
+    const openMeeting = connectedMeetingId();
+    if (openMeeting) meetings.add(openMeeting);
+    const answers = await Promise.all([...meetings].map(isAttended)).catch((): boolean[] => []);
     if (hasEnded) return;
-    if (isWatched || answers?.includes(true)) emptyChecks = 0;
-    else if (answers) emptyChecks += 1;
+    if (isWatched || answers.includes(true)) emptyChecks = 0;
+    // Without the event channel the service takes everybody for absent, and they may still have the picture.
+    else if (answers.length > 0 && connectedSocket()) emptyChecks += 1;
     // After an outage, they need a moment to be back.
     else emptyChecks = Math.min(emptyChecks, 0);
     if (emptyChecks >= EMPTY_CHECKS) onGone();
@@ -51,7 +53,7 @@ export function watchAudience(onGone: () => void): () => void {
     },
     followAtom(reachableMeetingsAtom, (open) => {
       // A capture window is in no meeting, and isn't told of those that are opened after its start.
-      for (const { id, client } of open) if (client || ownMeeting !== undefined) meetings.add(id);
+      for (const { id, client } of open) if (client || connectedMeetingId()) meetings.add(id);
     }),
     hear(streamEvents, {
       "stream-viewer-counts": ({ counts }) => {
