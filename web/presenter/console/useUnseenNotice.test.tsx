@@ -39,9 +39,10 @@ test("a presenter is told for as long as they are in no meeting, before and afte
     streamingStoreActions.setConnectedPlatform({ platform: "zoom", meetingId: "review" }),
   );
   expect(dismiss).toHaveBeenCalledTimes(1);
+  await act(async () => streamingStoreActions.setMeetingWithRoles([{ meetingId: "review" }]));
+  await act(async () => streamingStoreActions.setMeetingWithRoles(undefined));
   await wait(60_000);
   expect(warn, "its rights may be told late, or never").toHaveBeenCalledTimes(1);
-  await act(async () => streamingStoreActions.setMeetingWithRoles([{ meetingId: "review" }]));
   await act(async () => streamingStoreActions.setMeetingWithRoles([]));
   await wait(5_000);
   expect(warn.mock.lastCall?.[0]).toBe("You still present in a meeting that you have closed");

@@ -41,9 +41,10 @@ export const streamingStoreActions = {
   /** Takes all meetings that the account has open. Any other that was named before has been left. */
   setMeetingWithRoles: (meetings: readonly MeetingWithRole[] | null | undefined): void =>
     sharedStore.set(meetingRightsAtom, (known) => {
+      if (!meetings) return known;
       const rights = new Map<string, MeetingWithRole | null>();
       for (const id of known.keys()) rights.set(id, null);
-      for (const meeting of meetings ?? []) rights.set(meeting.meetingId, meeting);
+      for (const meeting of meetings) rights.set(meeting.meetingId, meeting);
       return rights;
     }),
   setPlaybackState: setter<EnginePlayback | null>(playbackStateAtom),
