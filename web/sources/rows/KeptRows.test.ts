@@ -3,8 +3,15 @@ import { keepPlaces, placeOf } from "../../ui/keptPlaces";
 import { rowIdentity } from "./KeptRows";
 import type { ReadyItem } from "./readyItem";
 
-const rowOf = (id: string) => ({
-  item: { id, name: "Reel.mov", status: "ready", source: "local", selectable: true } satisfies ReadyItem,
+const rowOf = (id: string, modifiedAt?: number) => ({
+  item: {
+    id,
+    modifiedAt,
+    name: "Reel.mov",
+    status: "ready",
+    source: "local",
+    selectable: true,
+  } satisfies ReadyItem,
 });
 
 it.each([
@@ -15,4 +22,11 @@ it.each([
   const { places, added } = keepPlaces([placeOf(rowOf("next"))], [rowOf(listed)], rowIdentity(playingId));
   expect(places.map(({ row, hasLeft }) => (hasLeft ? null : row.item.id))).toEqual(kept);
   expect(added.map(({ item }) => item.id)).toEqual(others);
+});
+
+it("gives the place of a removed film to the same cut alone", () => {
+  const former = [placeOf(rowOf("removed", 1))];
+  const { places, added } = keepPlaces(former, [rowOf("next", 2)], rowIdentity(null));
+  expect([places[0]?.hasLeft, added.length]).toEqual([true, 1]);
+  expect(keepPlaces(former, [rowOf("added again", 1)], rowIdentity(null)).added).toEqual([]);
 });

@@ -36,9 +36,14 @@ export function KeptRows<Row extends { item: ReadyItem }>({
   return <AreRowsHeld value={isHeld}>{rows}</AreRowsHeld>;
 }
 
-/** For `useKeptPlaces`. A film's id changes when it gets a channel; what is presented leaves its place to no namesake. */
+/**
+ * For `useKeptPlaces`. A film's id changes when it gets a channel. Another cut of it takes no place under the pointer, where
+ * the next press would remove or present the wrong one; nor does any namesake of what is presented.
+ */
 export const rowIdentity = (playingId: string | null | undefined) => ({
   idOf: ({ item }: { item: ReadyItem }) => streamNameFromFile(item.id),
   nameOf: ({ item }: { item: ReadyItem }) =>
-    isReadyItemId(item, playingId) ? streamNameFromFile(item.id) : item.name,
+    isReadyItemId(item, playingId)
+      ? streamNameFromFile(item.id)
+      : `${item.name} ${item.modifiedAt ?? item.uploadedAt}`,
 });
