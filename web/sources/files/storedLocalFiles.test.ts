@@ -183,7 +183,7 @@ it("lists a film again that can't be removed", async () => {
   expect(showError).toHaveBeenCalledOnce();
 });
 
-it("lists a film without DRM, while that is on, only as long as no other one of its name is there", async () => {
+it("lists a film without DRM, while that is on, unless a cut of its name is there that isn't older", async () => {
   const rules = [drmEntitledAtom, drmEnforcedAtom, protectionSyncedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   onTestFinished(() => {
@@ -192,7 +192,13 @@ it("lists a film without DRM, while that is on, only as long as no other one of 
   stored = stored.map((file) => ({ ...file, drmProtected: false }));
   await refreshLocalFiles();
   expect(listed()).toEqual(["new", "other", "old"]);
-  const id = uploadQueue.addToQueue({ source: "local", fileName: "Other.mov" });
+  const add = (lastModified: number) => {
+    const file = new File([], "Other.mov", { lastModified });
+    return uploadQueue.addToQueue({ source: "local", fileName: file.name, file });
+  };
+  add(1999);
+  expect(listed()).toEqual(["new", "other", "old"]);
+  const id = add(2000);
   expect(listed()).toEqual(["new", "old"]);
   uploadQueue.removeFromQueue(id);
   expect(listed()).toEqual(["new", "other", "old"]);

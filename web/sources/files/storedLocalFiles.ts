@@ -27,6 +27,7 @@ import {
   uploadHistoryAtom,
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
+import { type FileFacts, isFormerCut } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
@@ -69,17 +70,25 @@ export const storedLocalFilesAtom = atom((get) =>
     .sort((a, b) => b.uploadedAt - a.uploadedAt),
 );
 
-/** While DRM is on, a film without it is of no use beside another one of its name. */
+/** While DRM is on, a film without it is of no use beside another one of its name, unless that is an older cut. */
 const isOutdoneAtom = atom((get) => {
   if (!get(drmActiveAtom)) return () => false;
+  const versionOf = get(uploadedVersionOfAtom);
+  const factsOf = ({ s3Key, name, uploadedAt }: LocalFileRecord): FileFacts => {
+    const { modifiedAt } = versionOf(s3Key);
+    return { name, modifiedAt, storedAt: uploadedAt };
+  };
   const uploads = get(uploadQueueAtom).filter(
     ({ source, status, useDrm, uploadDeferred }) =>
       source === DamType.LOCAL && !uploadDeferred && status !== "failed" && useDrm !== false,
   );
   const films = get(storedLocalFilesAtom).filter(({ drmProtected }) => drmProtected !== false);
-  const names = [...uploads.map(({ fileName }) => fileName), ...films.map(({ name }) => name)];
-  return ({ name, drmProtected }: LocalFileRecord): boolean =>
-    drmProtected === false && names.some((one) => isSameName(one, name));
+  const cuts = [
+    ...uploads.map(({ fileName: name, file }) => ({ name, modifiedAt: file?.lastModified })),
+    ...films.map(factsOf),
+  ];
+  return (film: LocalFileRecord): boolean =>
+    film.drmProtected === false && cuts.some((one) => isFormerCut(factsOf(film), one));
 });
 
 export const readyLocalFilesAtom = atom((get) => {
