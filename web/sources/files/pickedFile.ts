@@ -12,9 +12,10 @@ import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
-import { isChannelModeAtom } from "../../policy/bufferState";
+import { FileBufferMode } from "../../policy/bufferModes";
+import { isChannelModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { isStartPendingAtom } from "../../stores/activityState";
+import { isJanusPublishingAtom, isStartPendingAtom } from "../../stores/activityState";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
@@ -148,9 +149,14 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
   };
 }
 
+/** Whether new files may not be stored. That also holds once it is chosen during a presentation that stores its films. */
+export function isForChannel(): boolean {
+  const isNext = sharedStore.get(nextFileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE;
+  return sharedStore.get(isChannelModeAtom) || (isNext && !sharedStore.get(isJanusPublishingAtom));
+}
+
 /** The list that a new file gets into. */
-export const listFiles = (): ListedEntry[] =>
-  sharedStore.get(isChannelModeAtom) ? listChannelFiles() : listLocalFiles();
+export const listFiles = (): ListedEntry[] => (isForChannel() ? listChannelFiles() : listLocalFiles());
 
 /** Whoever picks a folder again has not asked to show this film on air anew, nor looked at it. */
 function tellOfExport(file: UploadFile): void {

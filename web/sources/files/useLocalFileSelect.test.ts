@@ -3,7 +3,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { userFileBufferModeAtom } from "../../policy/bufferState";
+import { fileBufferModeOverrideAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -143,6 +143,17 @@ it.each([
   sharedStore.set(mediaPackageQueueAtom, [{ id: "a", channelId: "channel", status, ...facts }]);
   await addLocalFiles([film("a.mov", 2)], {});
   expect(sharedStore.get(mediaPackageQueueAtom).map(({ modifiedAt }) => modifiedAt)).toEqual(left);
+});
+
+it("stores no film once that is ruled out, also during a presentation that stores its films", async () => {
+  vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
+  vi.spyOn(toast, "info").mockReturnValue();
+  onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
+  sharedStore.set(fileBufferModeOverrideAtom, "s3");
+  onTestFinished(() => sharedStore.set(fileBufferModeOverrideAtom, null));
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  await addLocalFiles([film("a.mov")], {});
+  expect([sharedStore.get(mediaPackageQueueAtom).length, queue().length]).toEqual([1, 0]);
 });
 
 it("selects the next cut of a film in a channel, whichever others are added with it", async () => {

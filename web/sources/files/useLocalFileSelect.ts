@@ -20,8 +20,10 @@ import { DamType } from "../../stores/vocabulary";
 import { offerSource } from "../../streaming/sources";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
 import {
   deselectFormer,
+  isForChannel,
   type ListedEntry,
   listFiles,
   listLocalFiles,
@@ -111,9 +113,10 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
   await placePickedFiles(picked, list, async (added, next) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
     if (onFilesSelected) return onFilesSelected(handles, added[0]?.path, next?.file);
-    // Nothing may be stored in this mode.
-    if (sharedStore.get(isChannelModeAtom)) return void addMediaPackageFiles(handles, next?.file);
-    await queueFiles(added, next);
+    if (!isForChannel()) return queueFiles(added, next);
+    if (!sharedStore.get(isChannelModeAtom))
+      toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
+    void addMediaPackageFiles(handles, next?.file);
   });
 }
 
@@ -130,7 +133,10 @@ export async function addNewerExport(found: GrantedFile): Promise<void> {
   const { path } = found;
   const files = desktopBridge()?.files;
   if (!files) return;
-  const file = createRangeFile({ ...found, name: baseFileName(path) ?? path, type: "" }, files);
+  const name = baseFileName(path) ?? path;
+  // FFmpeg needs a picked file there.
+  if (isForChannel()) return void askToReAddFile(name);
+  const file = createRangeFile({ ...found, name, type: "" }, files);
   await placePickedFiles([{ file, path, isRealTime: isForRealTime(true) }], listLocalFiles, queueFiles);
   const item = sharedStore.get(uploadQueueAtom).find((one) => one.file === file);
   if (item) uploadQueue.press(item.id);
