@@ -142,6 +142,7 @@ export function Stage({
     getMediaTimeSec: () => playhead?.getCurrentTime() ?? videoRef.current?.currentTime ?? 0,
     isCaptureBlocked: stream.forensicWatermarkEnabled === true || annotatedFile?.isProtected === true,
     isSaved: Boolean(provider),
+    isDrawing: drawTool !== null,
   });
   const completeStroke = (draft: StrokeDraft) => {
     const stroke = handleStrokeComplete(draft);

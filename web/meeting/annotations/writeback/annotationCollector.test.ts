@@ -30,7 +30,9 @@ const line = (timestamp = 0) =>
 /** What the service does with a query, until a test silences it. */
 let service = { enabled: true, replies: true };
 let committed: AnnotationCommit[] = [];
+let isDrawing = true;
 beforeEach(() => {
+  isDrawing = true;
   service = { enabled: true, replies: true };
   committed = [];
   connectWebSocket("iris");
@@ -49,7 +51,14 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }, isSaved
   const element = video as HTMLVideoElement;
   const getMediaTimeSec = () => video.currentTime ?? 20;
   const place = { streamId, element: () => element, getMediaTimeSec };
-  return new AnnotationCollector({ ...place, isCaptureBlocked: false, isSaved });
+  return new AnnotationCollector({
+    ...place,
+    isCaptureBlocked: false,
+    isSaved,
+    get isDrawing() {
+      return isDrawing;
+    },
+  });
 }
 
 it("sends what was drawn in one go as one note, once the viewer has paused", async () => {
@@ -132,6 +141,16 @@ it("waits while another tool is chosen", async () => {
   expect(committed).toEqual([]);
   sharedStore.set(shownDrawingToolsAtom, "nothing");
   await vi.advanceTimersByTimeAsync(3000);
+  expect(committed).toHaveLength(1);
+});
+
+it("sends a note whose author has stopped drawing, and leaves the mouse on that button", async () => {
+  const collector = collecting();
+  sharedStore.set(shownDrawingToolsAtom, "tools");
+  collector.add(line());
+  isDrawing = false;
+  await vi.advanceTimersByTimeAsync(6000);
+  sharedStore.set(shownDrawingToolsAtom, "nothing");
   expect(committed).toHaveLength(1);
 });
 

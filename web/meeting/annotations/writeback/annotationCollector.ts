@@ -43,6 +43,7 @@ export interface AnnotatedVideo {
   isCaptureBlocked: boolean;
   /** The viewer reads that annotations are saved. */
   isSaved: boolean;
+  isDrawing: boolean;
 }
 
 interface PendingAnnotation {
@@ -136,13 +137,16 @@ export class AnnotationCollector {
     return Math.abs(video.currentTime - this.pending.elementTime) > halfFrame;
   }
 
-  private arm(): void {
+  private arm(hasStopped = false): void {
     clearTimeout(this.timer);
     if (!this.pending || this.isHeld) return;
     this.timer = setTimeout(() => {
-      // Whoever chooses another tool goes on with the same note.
-      if (sharedStore.get(shownDrawingToolsAtom) === "nothing") void this.commit();
-      else this.arm();
+      const { isDrawing } = this.video;
+      // Whoever chooses another tool goes on with the same note. On a tablet, that interrupts the drawing. But a mouse that
+      // has ended it may rest on that button, and keep the tools open.
+      const isChoosing = sharedStore.get(shownDrawingToolsAtom) !== "nothing" && (isDrawing || !hasStopped);
+      if (isChoosing) this.arm(!isDrawing);
+      else void this.commit();
     }, DRAWING_COMMIT_DELAY_MS);
   }
 

@@ -32,6 +32,7 @@ const video = {
   getMediaTimeSec: () => 20,
   isCaptureBlocked: true,
   isSaved: true,
+  isDrawing: true,
 };
 let stage: ReturnType<typeof useAnnotationWriteback>;
 

@@ -31,6 +31,9 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
             get isSaved() {
               return latest.current.isSaved;
             },
+            get isDrawing() {
+              return latest.current.isDrawing;
+            },
           }),
     [fileRoomId, videoRef],
   );

@@ -19,7 +19,12 @@ it("reports a drawing that was forwarded, and whose result doesn't come", async 
     testSocket().on(event, (_body, reply) => reply({ enabled: true, forwarded: true }));
   const video = { streamId: "7", element: () => null, getMediaTimeSec: () => 20 };
   const draw = async () => {
-    const collector = new AnnotationCollector({ ...video, isCaptureBlocked: true, isSaved: true });
+    const collector = new AnnotationCollector({
+      ...video,
+      isCaptureBlocked: true,
+      isSaved: true,
+      isDrawing: true,
+    });
     collector.add(StrokeRecord.parse({ id: "1", ttl: 0, createdAt: 0, points: [{ x: 0, y: 0 }] }));
     await vi.advanceTimersByTimeAsync(4000);
   };
