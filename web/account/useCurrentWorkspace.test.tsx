@@ -176,6 +176,10 @@ it("asks a freelancer with a second customer, also on a page that was opened bef
   queryClient.clear();
   await openPage(null, "me", ["me", "acme", "bolt"]);
   expect(presented(), "nor on the next page").toBeNull();
+
+  queryClient.clear();
+  await openPage("ended", "me", ["me", "acme", "bolt"]);
+  expect(presented(), "the customer chosen before is no longer listed").toBeNull();
 });
 
 it("names the personal workspace only once it is chosen, and keeps that choice", async () => {

@@ -63,18 +63,21 @@ export function useCurrentWorkspace(enabled = true) {
   useEffect(() => {
     if (isOutgrown) sharedStore.set(storedWorkspaceSlugAtom, null);
   }, [isOutgrown]);
-  const remembered = isOutgrown ? null : listedSlugOf(stored);
-  const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
-  const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;
   const isListed = (one: string | null) =>
     !workspaces?.length || workspaces.some((entry) => entry.slug === one);
+  const choice = listedSlugOf(stored);
+  // A link can name a workspace that isn't the user's, and a membership can have ended: then nothing is chosen.
+  const isOwn = choice === PERSONAL_WORKSPACE_SLUG || isListed(choice);
+  const remembered = isOwn && !isOutgrown ? choice : null;
+  const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
+  const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;
   const held = listedSlugOf(current);
   const isHeld =
     remembered === null && (held === PERSONAL_WORKSPACE_SLUG || (held !== null && isListed(held)));
   const isLost = isKept && !isListed(held) && !isListed(remembered);
   const slug = (isHeld && held) || (isLost && current) || resolveWorkspaceSlug(remembered, workspaces, last);
   const isUnchosen =
-    remembered === null &&
+    slug !== remembered &&
     (slug === PERSONAL_WORKSPACE_SLUG || publishableWorkspaces(workspaces ?? []).length > 1);
 
   useEffect(() => {
@@ -86,11 +89,9 @@ export function useCurrentWorkspace(enabled = true) {
     if (remembered === null && userId && workspaces?.length && slug === last && !isHeld) setSlug(slug);
   }, [remembered, userId, workspaces, slug, last, isHeld, setSlug]);
 
-  // A link can name one that isn't.
-  const isOwn = remembered === PERSONAL_WORKSPACE_SLUG || slug === remembered;
   useEffect(() => {
-    if (userId && remembered !== null && workspaces && isOwn) storeUserWorkspace(userId, remembered);
-  }, [userId, remembered, workspaces, isOwn]);
+    if (userId && remembered !== null && workspaces) storeUserWorkspace(userId, remembered);
+  }, [userId, remembered, workspaces]);
 
   const record = useWorkspace(slug, enabled && workspaces !== undefined);
 

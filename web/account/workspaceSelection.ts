@@ -58,8 +58,7 @@ export function pickLandingWorkspacePath(
   const entry =
     open.find(({ slug }) => slug === lastSlug) ??
     open.find(({ role }) => role === "owner" || role === "admin") ??
-    open.find(({ type }) => type === "personal") ??
-    open[0];
+    open.find(({ slug }) => slug === defaultWorkspaceSlug(open));
   return entry ? workspacePath(entry.slug) : null;
 }
 

@@ -3,9 +3,9 @@ import { useNavigate, useSearchParams } from "react-router";
 import { askForSessionNow, checkSession, isSessionCheckSilentAtom } from "../account/checkSession";
 import { RetryButton } from "../account/RetryButton";
 import { useAuthActions } from "../account/useAuthActions";
-import { setWorkspaceSlug } from "../account/useCurrentWorkspace";
 import { useLogout } from "../account/useLogout";
 import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
+import { workspacePath } from "../account/workspaceSelection";
 import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
 import { mayPass } from "../lib/retry";
 import { AppRoute, loginPathFor } from "../platform/routePaths";
@@ -90,9 +90,8 @@ export default function AcceptInvitation() {
     try {
       const joined = await acceptInvitation(token);
       toast.info("Invitation accepted");
-      // "/home" leads to the workspace that was chosen last.
-      if (joined) setWorkspaceSlug(joined);
-      await navigate("/home");
+      // Whom they present for is another choice.
+      await navigate(joined ? workspacePath(joined) : "/home");
     } catch (error) {
       const reason = apiErrorMessage(error);
       toast.error("Could not accept invitation", reason ?? "Please try again.");
