@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type Hls from "hls.js";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { changeOfCommand } from "../../../local/service/playback/recordRules";
+import { changeOfCommand, resumeAtEdge } from "../../../local/service/playback/recordRules";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
@@ -556,6 +556,21 @@ describe("a film that is still being uploaded", () => {
     await wait(500);
     expect(socket.bodies()).toMatchObject([{ reanchor: true, position: expect.closeTo(40.2, 0) }]);
     await room.accept();
+    await wait(5000);
+    expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
+  });
+
+  test("who has waited for the upload is back in step once that is well ahead", async () => {
+    const record = { state: "playing", sealed: false, availableUntil: 14 } as const;
+    const { room, video } = await joinRoom({ live: true, record });
+    video.ranges = [[0, 14]];
+    await wait(5000);
+    room.change({ ...resumeAtEdge(room.record, Date.now()), availableUntil: 18 });
+    await wait(2000);
+    video.ranges = [[0, 60]];
+    await wait(2000);
+    expect(room.position() - video.currentTime).toBeCloseTo(2, 0);
+    room.change({ availableUntil: 60 });
     await wait(5000);
     expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
   });

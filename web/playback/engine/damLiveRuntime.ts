@@ -270,7 +270,7 @@ export class DamLiveRuntime {
       isNativeHls: deps.isNativeHls,
       startLoad: (position) => deps.hls()?.startLoad(position),
       recordControl: (effect) => this.recordControl(effect),
-      recordSealed: () => this.record()?.sealed ?? false,
+      record: () => this.record(),
       roundRestMs: () => roundRestMs(this.record(), serverNow()),
       pausePosition: () =>
         lacksSource(element)

@@ -1,12 +1,14 @@
 import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
+import type { PlaybackRecord } from "../../realtime/events/playback";
 import { isPlayRefusal } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lacksSource, lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { clampBeforeEnd, frameCenterFromTime, frameDurationFromFps } from "../sync/frameMath";
+import { availabilityCap } from "../sync/playbackRecord";
 import type { PlaybackControls } from "../sync/playbackState";
 import {
   createHlsLibraryAdapter,
@@ -23,6 +25,7 @@ import {
   getMediaOffset,
 } from "../sync/timeMapping";
 import { createDriftCorrector, type DriftCorrector } from "./drift/driftCorrector";
+import { nearAvailableEnd, UPLOAD_LAG_SECONDS } from "./drift/driftRules";
 import { EngineLoop } from "./engineLoop";
 import { filePositionOf } from "./positions";
 import {
@@ -48,7 +51,7 @@ export interface PlaybackEngineDeps {
   /** Takes element time. */
   startLoad(position: number): void;
   recordControl(effect: ControlEffect): void;
-  recordSealed(): boolean;
+  record(): PlaybackRecord | null;
   /** How long to rest before the next round of a loop. */
   roundRestMs(): number;
   /** The element time to pause on. */
@@ -206,15 +209,17 @@ export class PlaybackEngine {
       case "video.seekElement":
         this.seekElement(effect.to);
         break;
-      case "video.correctDrift":
+      case "video.correctDrift": {
+        const record = deps.record();
         this.throttle.cancel();
         this.driftCorrector.correct({
           ...effect,
           to: assetToElementTime(element, effect.to),
           elementTime: assetToElementTime(element, effect.elementTime),
-          uploading: ["dam-s3-progressive", "dam-mp-live"].includes(this.state.mode.pipe),
+          uploading: nearAvailableEnd(effect.to, record && availabilityCap(record), UPLOAD_LAG_SECONDS),
         });
         break;
+      }
       case "hls.seek":
         if (this.state.seek.kind === "none") {
           this.seekElement(effect.to);
@@ -339,7 +344,7 @@ export class PlaybackEngine {
       ...(isComplete && { elementDuration }),
       ...((isDirect || this.deps.isNativeHls()) && {
         live: !isComplete,
-        sealed: isComplete && (isDirect || this.deps.recordSealed()),
+        sealed: isComplete && (isDirect || this.deps.record()?.sealed === true),
       }),
     });
   }
@@ -362,7 +367,7 @@ export class PlaybackEngine {
       isPositiveNumber(duration) &&
       currentTime >= duration - ENCRYPTED_END_SECONDS.playlist &&
       (lastBufferedEnd(element) ?? 0) <= currentTime + ENCRYPTED_END_SECONDS.playlist &&
-      this.deps.recordSealed() &&
+      this.deps.record()?.sealed === true &&
       fileDuration > 0 &&
       filePositionOf(element) >= fileDuration - ENCRYPTED_END_SECONDS.file;
     if (atEnd) this.dispatch({ t: "end" });

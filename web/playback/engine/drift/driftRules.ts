@@ -17,8 +17,8 @@ const MAX_NUDGE_DRIFT_SECONDS = 1;
 /** Too small to hear. */
 const RATE_STEP = 0.05;
 const CONVERGED_SECONDS = 0.03;
-/** While a file uploads, seeking a viewer forward would only run it into the edge again. */
-const UPLOAD_LAG_SECONDS = 8;
+/** This close to the end of what is uploaded, seeking a viewer forward would only run it into the edge again. */
+export const UPLOAD_LAG_SECONDS = 8;
 const NEGLIGIBLE_RATE_COST_SECONDS = 0.05;
 const AVAILABLE_END_MARGIN_SECONDS = 1;
 const RESYNC_SECONDS = 10;
@@ -127,8 +127,11 @@ export function shouldCorrectPeriodically(check: PeriodicCheck): boolean {
   return gap > DEAD_BAND_SECONDS || !agree;
 }
 
-export const nearAvailableEnd = (position: number, availableUntil: number | null | undefined): boolean =>
-  isFiniteNumber(availableUntil) && position > availableUntil - AVAILABLE_END_MARGIN_SECONDS;
+export const nearAvailableEnd = (
+  position: number,
+  availableUntil: number | null | undefined,
+  margin = AVAILABLE_END_MARGIN_SECONDS,
+): boolean => isFiniteNumber(availableUntil) && position > availableUntil - margin;
 
 export function classifyDrift(
   expected: number,
