@@ -18,7 +18,10 @@ const AWAY = "away";
 /** The event channel is down. */
 const UNHEARD = "unheard";
 
-/** Minutes, the meetings that the presenter has open, and those in which somebody else is. */
+/**
+ * Minutes, the meetings that the presenter has open, and those in which somebody else is. "a+" stands for another presenter,
+ * whom the service lists for as long as they present.
+ */
 type Stretch = [minutes: number, open: string, attended: string];
 
 async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) => void): Promise<boolean> {
@@ -29,7 +32,8 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
   vi.spyOn(meetingApi, "getParticipants").mockImplementation(async (meetingId) => {
     if (attended === AWAY) throw new Error("502");
     const viewers = { data: attended.split(" ").includes(meetingId) ? [{ id: "ann" }] : [] };
-    return { viewers, publishers: { data: [{ id: "me" }] } } as MeetingParticipants;
+    const others = attended.split(" ").includes(`${meetingId}+`) ? [{ id: "bob" }] : [];
+    return { viewers, publishers: { data: [{ id: "me" }, ...others] } } as MeetingParticipants;
   });
   const onGone = vi.fn();
   const end = watchAudience(onGone);
@@ -55,6 +59,8 @@ test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   ["somebody comes back", false, [9, "a", "a"], [2, "a", ""], [1, "a", "a"], [2, "a", ""]],
   ["all have left", true, [9, "a", "a"], [4, "a", ""]],
   ["all have left, also its presenter", true, [9, "a", "a"], [4, "", ""]],
+  ["two presenters show each other their films", false, [120, "a", "a+"]],
+  ["two presenters have left, and neither has pressed Stop", true, [9, "a", "a a+"], [4, "", "a+"]],
   ["of two meetings, one goes on", false, [9, "a", "a"], [9, "a b", "a b"], [60, "a", "b"]],
   ["after an outage, all need a moment", false, [9, "a", "a"], [30, "a", AWAY], [2, "a", ""], [1, "a", "a"]],
   ["without the event channel, nobody is listed", false, [9, "a", "a"], [30, "a", UNHEARD], [2, "a", ""]],

@@ -6,7 +6,7 @@ import { connectedMeetingId, connectedSocket } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { followAtom, sharedStore } from "../../stores/sharedStore";
-import { reachableMeetingsAtom } from "../store/openMeetings";
+import { openMeetingsAtom, reachableMeetingsAtom } from "../store/openMeetings";
 
 const CHECK_INTERVAL_MS = 30_000;
 /** Whoever has to restart the computer is back within three minutes. */
@@ -14,9 +14,15 @@ const EMPTY_CHECKS = 6;
 
 const isOther = (userId: string) => userId !== sharedStore.get(currentUserIdAtom);
 
+const isPresenterIn = (meetingId: string) =>
+  meetingId === connectedMeetingId() ||
+  sharedStore.get(openMeetingsAtom).some(({ id, isLeft }) => id === meetingId && !isLeft);
+
 async function isAttended(meetingId: string): Promise<boolean> {
   const { viewers, publishers } = await meetingApi.getParticipants(meetingId, { pType: "all", limit: 2 });
-  return [...viewers.data, ...publishers.data].some(({ id }) => isOther(id));
+  // Presenters are also listed once they have left: two who forget to stop would keep each other on air.
+  const listed = isPresenterIn(meetingId) ? [...viewers.data, ...publishers.data] : viewers.data;
+  return listed.some(({ id }) => isOther(id));
 }
 
 /**
