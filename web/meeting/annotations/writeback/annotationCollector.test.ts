@@ -144,12 +144,15 @@ it("waits while another tool is chosen", async () => {
   expect(committed).toHaveLength(1);
 });
 
-it("sends a note whose author has stopped drawing, and leaves the mouse on that button", async () => {
+it.each([
+  ["has stopped drawing, and leaves the mouse on that button", false, 6000],
+  ["draws with a finger, which leaves the focus on that button", true, 12_000],
+])("sends a note whose author %s", async (_rule, goesOn, withinMs) => {
   const collector = collecting();
   sharedStore.set(shownDrawingToolsAtom, "tools");
   collector.add(line());
-  isDrawing = false;
-  await vi.advanceTimersByTimeAsync(6000);
+  isDrawing = goesOn;
+  await vi.advanceTimersByTimeAsync(withinMs);
   sharedStore.set(shownDrawingToolsAtom, "nothing");
   expect(committed).toHaveLength(1);
 });

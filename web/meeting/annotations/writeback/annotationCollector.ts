@@ -21,6 +21,7 @@ import { shownDrawingToolsAtom } from "../useDrawingControls";
 import { MAX_COMMIT_STROKES, normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 import { awaitResult, NO_REPLY_TEXT } from "./writebackResults";
 
+const MAX_WAITS_FOR_TOOL = 3;
 /** Until all pages have connected again after an outage, and know what the room shows. */
 const RETURN_MS = 10_000;
 export const QUERY_REPLY_MS = 5000;
@@ -137,15 +138,14 @@ export class AnnotationCollector {
     return Math.abs(video.currentTime - this.pending.elementTime) > halfFrame;
   }
 
-  private arm(hasStopped = false): void {
+  private arm(waits = 0): void {
     clearTimeout(this.timer);
     if (!this.pending || this.isHeld) return;
     this.timer = setTimeout(() => {
-      const { isDrawing } = this.video;
-      // Whoever chooses another tool goes on with the same note. On a tablet, that interrupts the drawing. But a mouse that
-      // has ended it may rest on that button, and keep the tools open.
-      const isChoosing = sharedStore.get(shownDrawingToolsAtom) !== "nothing" && (isDrawing || !hasStopped);
-      if (isChoosing) this.arm(!isDrawing);
+      // Whoever chooses another tool goes on with the same note. On a tablet, that interrupts the drawing. But a mouse that has
+      // ended it may rest on that button, and a finger that draws leaves it the focus: both keep the tools open.
+      const longest = this.video.isDrawing ? MAX_WAITS_FOR_TOOL : 1;
+      if (sharedStore.get(shownDrawingToolsAtom) !== "nothing" && waits < longest) this.arm(waits + 1);
       else void this.commit();
     }, DRAWING_COMMIT_DELAY_MS);
   }
