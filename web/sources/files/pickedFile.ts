@@ -143,7 +143,9 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
     isUnreadable: item.isChanged || item.isUnreadable,
     isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
-    adopt: () => updateMediaPackageItem(id, { pressedAt: Date.now() }),
+    // The former one can't be read any more if it was moved.
+    adopt: ({ file: picked }) =>
+      updateMediaPackageItem(id, { ...(picked instanceof File && { file: picked }), pressedAt: Date.now() }),
     // One without protection can be presented once DRM is off.
     drop: () => isStored || removeMediaPackageItem(id),
   };

@@ -122,7 +122,9 @@ it("adds another cut of a film in a channel beside that, and a known one only on
   sharedStore.set(userFileBufferModeAtom, "mediapackage");
   onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
   const listed = () => sharedStore.get(mediaPackageQueueAtom).map(({ file }) => file?.lastModified);
-  for (const name of ["a.mov", "A.mov"]) await addLocalFiles([film(name)], {});
+  const [former, moved] = [film("a.mov"), film("A.mov")];
+  for (const file of [former, moved]) await addLocalFiles([file], {});
+  expect(sharedStore.get(mediaPackageQueueAtom).map(({ file }) => file === moved)).toEqual([true]);
   await addLocalFiles([film("a.mov", 2), film("b.mov", 3), film("c.mov", 4)], {});
   expect(listed()).toEqual([1, 2, 3, 4]);
 
