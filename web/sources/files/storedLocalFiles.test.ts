@@ -183,7 +183,7 @@ it("lists a film again that can't be removed", async () => {
   expect(showError).toHaveBeenCalledOnce();
 });
 
-it("lists a film without DRM, while that is on, unless a cut of its name is there that isn't older", async () => {
+it("lists a film without DRM, while that is on, unless the same cut is there with it", async () => {
   const rules = [drmEntitledAtom, drmEnforcedAtom, protectionSyncedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   onTestFinished(() => {
@@ -196,6 +196,7 @@ it("lists a film without DRM, while that is on, unless a cut of its name is ther
     const file = new File([], "Other.mov", { lastModified });
     return uploadQueue.addToQueue({ source: "local", fileName: file.name, file });
   };
+  noteUploadedVersion("other", { modifiedAt: 2000 });
   add(1999);
   expect(listed()).toEqual(["new", "other", "old"]);
   const id = add(2000);

@@ -27,7 +27,7 @@ import {
   uploadHistoryAtom,
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
-import { type FileFacts, isFormerCut } from "../../stores/uploadRules";
+import { type FileFacts, isSameContent } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource, explainWithdrawal, isFileWith, isFileWithKey } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
@@ -70,13 +70,13 @@ export const storedLocalFilesAtom = atom((get) =>
     .sort((a, b) => b.uploadedAt - a.uploadedAt),
 );
 
-/** While DRM is on, a film without it is of no use beside another one of its name, unless that is an older cut. */
+/** While DRM is on, a film without it is of no use beside the same cut with it. */
 const isOutdoneAtom = atom((get) => {
   if (!get(drmActiveAtom)) return () => false;
   const versionOf = get(uploadedVersionOfAtom);
-  const factsOf = ({ s3Key, name, uploadedAt }: LocalFileRecord): FileFacts => {
+  const factsOf = ({ s3Key, name, size }: LocalFileRecord): FileFacts => {
     const { modifiedAt } = versionOf(s3Key);
-    return { name, modifiedAt, storedAt: uploadedAt };
+    return { name, size, modifiedAt };
   };
   const uploads = get(uploadQueueAtom).filter(
     ({ source, status, useDrm, uploadDeferred }) =>
@@ -84,11 +84,16 @@ const isOutdoneAtom = atom((get) => {
   );
   const films = get(storedLocalFilesAtom).filter(({ drmProtected }) => drmProtected !== false);
   const cuts = [
-    ...uploads.map(({ fileName: name, file }) => ({ name, modifiedAt: file?.lastModified })),
+    ...uploads.map(({ fileName: name, file }) => ({
+      name,
+      size: file?.size,
+      modifiedAt: file?.lastModified,
+    })),
     ...films.map(factsOf),
   ];
   return (film: LocalFileRecord): boolean =>
-    film.drmProtected === false && cuts.some((one) => isFormerCut(factsOf(film), one));
+    film.drmProtected === false &&
+    cuts.some((one) => isSameName(one.name, film.name) && isSameContent(factsOf(film), one));
 });
 
 export const readyLocalFilesAtom = atom((get) => {
