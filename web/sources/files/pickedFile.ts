@@ -108,7 +108,7 @@ function entryOfStored(stored: LocalFileRecord): ListedEntry {
   const version = sharedStore.get(uploadedVersionOfAtom)(id);
   const upload = findUploadOf(sharedStore.get(uploadQueueAtom), id);
   return {
-    ...{ id, name, size, ...version },
+    ...{ id, name, size, ...version, file: upload?.file },
     storedAt: isServerClockSynced() ? uploadedAt + Date.now() - serverNow() : undefined,
     isOnAir: sharedStore.get(isFileOnAirAtom)(id),
     isStored: true,
@@ -187,22 +187,29 @@ export const factsOf = ({ file, path }: PickedFile): FileFacts => ({
 });
 
 /** What the next start takes, if that is a film of this computer. */
-function findSelected(): FileFacts | undefined {
+function findSelected(): (FileFacts & Partial<PickedFile>) | undefined {
   const played = sharedStore.get(selectedBrowserFileAtom);
-  if (played) return factsOf({ file: played });
+  if (played) return { ...factsOf({ file: played }), file: played };
   const source = sharedStore.get(selectedSourceAtom);
   const listed = [...listLocalFiles(), ...listChannelFiles()].find(({ id, path, isRealTime }) =>
     isRealTime ? isRealTimeFile(source, path) : isSameStorageKey(source?.damFile?.assetId, id),
   );
   // After a reload the engine still holds a real-time film, which no list has any more.
-  return listed ?? (source?.type === "file" ? { name: fileNameOf(source) ?? "" } : undefined);
+  if (listed || source?.type !== "file") return listed;
+  return { name: fileNameOf(source) ?? "", path: source.filePath };
 }
 
-/** The next cut of the selected film. While anything is on air, only a press changes what is selected. */
-function findNextOfSelected(added: readonly PickedFile[]): PickedFile | undefined {
-  if (sharedStore.get(isPresentationUnderWayAtom) || sharedStore.get(isStartPendingAtom)) return undefined;
+/**
+ * The next cut of the selected film, if it has overwritten that: a namesake that lies elsewhere can be another client's film.
+ * While anything is on air, only a press changes what is selected.
+ */
+async function findNextOfSelected(added: readonly PickedFile[]): Promise<PickedFile | undefined> {
   const selected = findSelected();
+  const { path, file } = selected ?? {};
+  const isUnreadable = !path && file !== undefined && !(await isReadable(file));
+  if (sharedStore.get(isPresentationUnderWayAtom) || sharedStore.get(isStartPendingAtom)) return undefined;
   return added
+    .filter((one) => (path ? one.path === path : isUnreadable))
     .filter((one) => selected && isFormerCut(selected, factsOf(one)))
     .sort((a, b) => (b.file.lastModified ?? 0) - (a.file.lastModified ?? 0))[0];
 }
@@ -244,7 +251,7 @@ export async function placePickedFiles(
     listed.push({ ...facts, id: "", isOnAir: false, adopt() {} });
   }
   if (added.length === 0) return;
-  const next = findNextOfSelected(added);
+  const next = await findNextOfSelected(added);
   await Promise.all([...gone].map((entry) => entry.drop?.()));
   await add(added, next);
 }

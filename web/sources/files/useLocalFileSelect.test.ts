@@ -88,16 +88,14 @@ it("opens a real-time film where it lies now, once it is picked again", async ()
   vi.unstubAllGlobals();
 });
 
-it("adds another cut beside a film, and selects it in that one's place", async () => {
+it("adds another cut beside a film", async () => {
   const now = vi.spyOn(Date, "now").mockReturnValue(1_000);
   onTestFinished(() => now.mockRestore());
   const [former, next] = [film("a.mov"), film("a.mov", 2)];
   await addLocalFiles([former], {});
-  const formerId = selectedId();
   now.mockReturnValue(2_000);
   await addLocalFiles([film("b.mov"), next], {});
   expect(files()).toEqual([former, expect.anything(), next]);
-  expect([selectedId() === formerId, selectedId()]).toEqual([false, queue().at(-1)?.id]);
   const rows = sharedStore.get(localFileRowsAtom).map(({ item }) => [item.name, item.cut]);
   expect(rows).toEqual([
     ["b.mov", undefined],
@@ -107,14 +105,21 @@ it("adds another cut beside a film, and selects it in that one's place", async (
 });
 
 it.each([
-  ["an older cut", 1, () => {}],
-  ["any cut while something is on air", 3, () => setPublisherRoomId("1", OTHER_FILM)],
-])("selects nothing else for %s", async (_which, lastModified, become) => {
+  ["the next cut of the selected film in its place", 3, "/a.mov", () => {}, true],
+  ["nothing else for an older cut", 1, "/a.mov", () => {}, false],
+  ["nothing else for a namesake that lies elsewhere", 3, "/other client/a.mov", () => {}, false],
+  ["nothing else while something is on air", 3, "/a.mov", () => setPublisherRoomId("1", OTHER_FILM), false],
+])("selects %s", async (_which, lastModified, path, become, isSelected) => {
+  const getPathForFile = vi.fn(() => "/a.mov");
+  vi.stubGlobal("desktopAPI", { getPathForFile });
+  onTestFinished(() => void vi.unstubAllGlobals());
   await addLocalFiles([film("a.mov", 2)], {});
-  const selected = selectedId();
+  const [{ id = "" } = {}] = queue();
+  uploadQueue.tell(id, { type: "completed" });
   become();
+  getPathForFile.mockReturnValue(path);
   await addLocalFiles([film("a.mov", lastModified)], {});
-  expect([selectedId(), queue().length]).toEqual([selected, 2]);
+  expect([selectedId(), queue().length]).toEqual([isSelected ? queue()[1]?.id : id, 2]);
 });
 
 it("adds another cut of a film in a channel beside that, and a known one only once", async () => {
@@ -161,10 +166,13 @@ it("stores no film once that is ruled out, also during a presentation that store
 it("selects the next cut of a film in a channel, whichever others are added with it", async () => {
   let claims = 0;
   vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async () => ({ channelId: `${++claims}` }));
+  vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `/${name}` });
+  onTestFinished(() => void vi.unstubAllGlobals());
   onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
   sharedStore.set(userFileBufferModeAtom, "mediapackage");
   await addLocalFiles([film("a.mov")], {});
   await vi.waitFor(() => expect(selectedId()).toBe("1"));
+  sharedStore.set(mediaPackageQueueAtom, (items) => items.map((item) => ({ ...item, status: "ready" })));
   const next = film("a.mov", 2);
   await addLocalFiles([film("b.mov"), next], {});
   await vi.waitFor(() => expect(claims).toBe(3));

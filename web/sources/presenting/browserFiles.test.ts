@@ -84,11 +84,15 @@ it("keeps the film that waits for Start when the shots are picked again, in its 
     return [name, lastModified];
   };
   await pick(["a.mov", 1], ["b.mov", 1], ["c.mov", 1]);
-  selectBrowserFile(sharedStore.get(localFileListAtom).files[1]?.id ?? "");
+  const [, former] = sharedStore.get(localFileListAtom).files;
+  selectBrowserFile(former?.id ?? "");
+  vi.spyOn(former?.file as File, "slice").mockImplementation(() => {
+    throw new DOMException("It was exported again", "NotReadableError");
+  });
   await pick(["a.mov", 2], ["b.mov", 2], ["c.mov", 1]);
   expect(selected()).toEqual(["b.mov", 2]);
   const names = sharedStore.get(localFileListAtom).files.map(({ name }) => name);
-  expect(names).toEqual(["a.mov", "b.mov", "c.mov", "a.mov", "b.mov"]);
+  expect(names).toEqual(["a.mov", "c.mov", "a.mov", "b.mov"]);
   browserFileList.clear();
 });
 
