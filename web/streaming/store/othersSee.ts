@@ -27,7 +27,7 @@ function textsOf(seen: OthersSee): [title: string, body: string] {
     case "nothing":
       return ["Nobody can see your presentation yet", meetingHint(sharedStore.get(userAtom)?.email)];
     case "it now":
-      return ["Everybody in this meeting now sees what you present", "Only Stop ends it."];
+      return ["Everybody in this meeting now sees what you present", "Stop ends it."];
     case "it still":
       return [
         "You still present in a meeting that you have closed",
