@@ -11,6 +11,7 @@ import {
   ORGANIZATION_IDS_KEY,
   SHARE_AUDIO_KEY,
   UPLOADED_VERSIONS_KEY,
+  WATERMARK_KEY,
 } from "./vocabulary";
 
 const KEY = "tessavon-last-user";
@@ -22,6 +23,7 @@ const PERSONAL_KEYS = [
   ORGANIZATION_IDS_KEY,
   SHARE_AUDIO_KEY,
   UPLOADED_VERSIONS_KEY,
+  WATERMARK_KEY,
 ];
 
 /**

@@ -90,6 +90,8 @@ export const NOTES_TO_TOOL_KEY = "annotation-writeback-enabled";
 export const NOTES_SAVED_KEY = "annotations-saved";
 /** Where the browser keeps the position of the film that was on air when its presenter's page closed. */
 export const LEFT_FILM_KEY = "tessavon-left-film";
+/** Where it keeps the text watermark of what a person presents. */
+export const WATERMARK_KEY = "publisher-watermark";
 /** Where the browser keeps whether a person shares windows with their sound. */
 export const SHARE_AUDIO_KEY = "tessavon-share-audio";
 /** Where the browser keeps which versions of a person's files are uploaded. */

@@ -5,7 +5,7 @@ import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 
 const film = {
-  ...{ roomId: "5", userId: "me", userName: "Me", streamType: "dam" },
+  ...{ roomId: "5", userId: "me", userName: "Me", streamType: "dam", drmEnabled: true },
   damMetadata: { assetId: "film", damType: "box" },
 } as StreamEntry;
 
@@ -24,6 +24,8 @@ it("goes on with a film when its presenter joins the client's meeting again, but
   sharedStore.set(userCell, { id: "me", email: "" });
   const seat = { roomId: "5", sources: [{ streamType: "dam", assetId: "film" }], connections: ["c0"] };
   localStorage.setItem("publisher-seat-in-client", JSON.stringify({ ...seat, path: "/zoom/meeting/a" }));
+  const watermark = { roomId: "5", text: "For Ann", positionX: 0.5, positionY: 0.5, size: "small" };
+  localStorage.setItem("publisher-watermark", JSON.stringify(watermark));
 
   const next = await join("b");
   next.follow(film);
@@ -33,4 +35,9 @@ it("goes on with a film when its presenter joins the client's meeting again, but
   same.follow(film);
   await vi.waitFor(() => expect(same.ownSeat.record()?.roomId).toBe("5"));
   expect(localStorage.getItem("publisher-seat-in-client")).toContain('"/zoom/meeting/a"');
+  const store = await import("../../stores/sharedStore");
+  const { watermarkTextAtom } = await import("../../streaming/store/streamingState");
+  const { isPresentedWithDrmAtom } = await import("../../streaming/protectionBlock");
+  expect(store.sharedStore.get(watermarkTextAtom), "the next film bears it, too").toBe("For Ann");
+  expect(store.sharedStore.get(isPresentedWithDrmAtom)).toBe(true);
 });

@@ -13,7 +13,7 @@ vi.hoisted(() => {
   const stored = { roomId: "5", sources: [{ streamType: "dam", assetId: "film" }], connections: ["c0"] };
   sessionStorage.setItem("publisher-seat", JSON.stringify(stored));
   const watermark = { roomId: "5", text: "For Ann", positionX: 0.5, positionY: 0.5, size: "small" };
-  sessionStorage.setItem("publisher-watermark", JSON.stringify(watermark));
+  localStorage.setItem("publisher-watermark", JSON.stringify(watermark));
 });
 
 afterEach(() => void vi.unstubAllGlobals());

@@ -61,8 +61,9 @@ export function createOwnFileLink() {
       // What the desktop app presents belongs to its own console.
       if (key !== linked && (isOfThisTab || !isDesktopApp(own))) {
         linked = key;
-        // Another device has started it, perhaps without the protection that this one presented with last.
-        if (!isOfThisTab) startProtectionRecord.write(own.drmEnabled ? "drm" : "");
+        // Another device or tab has started it, perhaps without the protection that this one presented with last.
+        if (!isOfThisTab || startProtectionRecord.read() === null)
+          startProtectionRecord.write(own.drmEnabled ? "drm" : "");
         link(roomId, assetId, damType);
         if (!isLeftover) {
           void checkDamAssetCompleted(assetId, damType).then((isComplete) => {

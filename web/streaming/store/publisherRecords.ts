@@ -1,6 +1,6 @@
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import type { SelectedDamFile } from "../../stores/selectedSource";
-import type { DamType } from "../../stores/vocabulary";
+import { type DamType, WATERMARK_KEY } from "../../stores/vocabulary";
 
 /** A value that outlives the page, so that the next page can clean up after this one. */
 function record(key: string, storage = browserStorage) {
@@ -16,8 +16,8 @@ export const pendingStopRecord = record("publisher-stop-pending");
 export const serverUrlRecord = record("publisher-server-url");
 /** The protections that the presentation started with, separated by commas. */
 export const startProtectionRecord = record("publisher-start-protection", tabStorage);
-/** The text watermark as viewers of the last presentation were told of it. */
-export const watermarkRecord = record("publisher-watermark", tabStorage);
+/** The text watermark as viewers of the last presentation were told of it. In a client, that can go on in another tab. */
+export const watermarkRecord = record(WATERMARK_KEY);
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
 const STORED_FIELDS = ["assetId", "damType", "name", "sourceDamType", "sourceAssetId", "createdAt"];
