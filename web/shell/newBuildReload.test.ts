@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BUILD_ID } from "../platform/buildInfo";
 import { heldRoomAtom } from "../stores/activityState";
+import { browserFileList } from "../stores/browserFileList";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 import { isEditingText, isIdleRoute, newBuildReloadBlocker } from "./newBuildBlocker";
@@ -96,7 +97,7 @@ test.each([
   ["the page's own build", async () => Response.json({ buildId: BUILD_ID }), []],
   ["another build", async () => Response.json({ buildId: "b2" }), ["A new version of Tessavon is available"]],
 ])(
-  "a module that can't be loaded means a new version only with %s, which waits while something is live",
+  "a module that can't be loaded means a new version only with %s, which waits while something is live, or films are listed that only this page has",
   async (_what, respond, offered) => {
     vi.stubGlobal("fetch", respond);
     const offer = vi.spyOn(toast, "info").mockReturnValue();
@@ -107,8 +108,10 @@ test.each([
     act(() => root.render(createElement(Page)));
     window.dispatchEvent(Object.assign(new Event("vite:preloadError"), { payload: new TypeError() }));
     await vi.advanceTimersByTimeAsync(10);
-    expect(offer).not.toHaveBeenCalled();
+    browserFileList.addFiles([new File([], "next.mp4")]);
     sharedStore.set(heldRoomAtom, null);
+    expect(offer).not.toHaveBeenCalled();
+    browserFileList.clear();
     expect(offer.mock.calls.map(([title]) => title)).toEqual(offered);
     act(() => root.unmount());
     vi.unstubAllGlobals();

@@ -3,6 +3,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { BUILD_ID } from "../platform/buildInfo";
 import { onMissingModule } from "../platform/missingModules";
+import { localFileListAtom } from "../stores/browserFileList";
 import { autoReloadBlockerAtom } from "../stores/loss";
 import { atom, followAtom } from "../stores/sharedStore";
 import { ToastCloseButton } from "../ui/ToastBody";
@@ -48,9 +49,12 @@ function reload(toBuildId: string, automatic: boolean): void {
   window.location.reload();
 }
 
-const wouldEndSomethingAtom = atom((get) => get(autoReloadBlockerAtom) !== null);
+/** The next page wouldn't list the films that the browser plays, and their presenter had to pick them again. */
+const wouldEndSomethingAtom = atom(
+  (get) => get(autoReloadBlockerAtom) !== null || get(localFileListAtom).files.length > 0,
+);
 
-/** Only while the reload ends neither a presentation nor an upload. */
+/** Only while the reload takes nothing from its reader. */
 function offerReload(onAccept: () => void): void {
   followAtom(wouldEndSomethingAtom, (isBusy) => {
     if (isBusy) return toast.dismiss(NOTICE_GROUP);
