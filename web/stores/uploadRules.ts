@@ -131,9 +131,12 @@ export function isSameContent(one: FileFacts, other: FileFacts): boolean | undef
   if (other.modifiedAt !== undefined) return one.modifiedAt === other.modifiedAt;
   if (!areSizesKnown || other.storedAt === undefined) return undefined;
   // A file that lies elsewhere can be an older version.
-  const isElsewhere = one.path !== undefined && other.path !== undefined && one.path !== other.path;
-  return (!isElsewhere && one.modifiedAt + DRIVE_CLOCK_ERROR_MS < other.storedAt) || undefined;
+  const isLater = one.modifiedAt + DRIVE_CLOCK_ERROR_MS < other.storedAt;
+  return (isLater && !isKnownElsewhere(one, other)) || undefined;
 }
+
+const isKnownElsewhere = (one: FileFacts, other: FileFacts): boolean =>
+  one.path !== undefined && other.path !== undefined && one.path !== other.path;
 
 /** A row of a file list. */
 export interface ListedCut extends FileFacts {
@@ -167,7 +170,9 @@ export function placeOfPicked<Cut extends ListedCut>(
   if (row) return { row, gone: [] };
   const isOverwritten = (cut: Cut) => !cut.isStored && (cut.isUnreadable || isSamePath(cut));
   const isOver = (cut: Cut) => cut.isUseless || isOverwritten(cut) || (isToBeUploaded(cut) && isSame(cut));
-  return { gone: cuts.filter((cut) => !cut.isOnAir && isOver(cut)) };
+  // A namesake from another folder can be another client's film.
+  const isOther = (cut: Cut) => isKnownElsewhere(picked, cut) && !isSame(cut);
+  return { gone: cuts.filter((cut) => !cut.isOnAir && isOver(cut) && !isOther(cut)) };
 }
 
 /** Whether a film was there before the other cut of its name, as far as is known. */
