@@ -9,7 +9,7 @@ const film = {
   damMetadata: { assetId: "film", damType: "box" },
 } as StreamEntry;
 
-it("goes on with a film when its presenter joins the client's meeting again, but not in the next one", async () => {
+it("goes on with a film when its presenter joins the client's meeting again, and ends it in the next one", async () => {
   const locks = { request: async () => {}, query: async () => ({ held: [] }) };
   vi.stubGlobal("navigator", { locks, userAgent: "" });
   /** The client opens the app in a new tab. Returns the room whose seat this page takes up. */
@@ -27,10 +27,6 @@ it("goes on with a film when its presenter joins the client's meeting again, but
   const watermark = { roomId: "5", text: "For Ann", positionX: 0.5, positionY: 0.5, size: "small" };
   localStorage.setItem("publisher-watermark", JSON.stringify(watermark));
 
-  const next = await join("b");
-  next.follow(film);
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(next.ownSeat.record()).toBeNull();
   const same = await join("a");
   same.follow(film);
   await vi.waitFor(() => expect(same.ownSeat.record()?.roomId).toBe("5"));
@@ -40,4 +36,11 @@ it("goes on with a film when its presenter joins the client's meeting again, but
   const { isPresentedWithDrmAtom } = await import("../../streaming/protectionBlock");
   expect(store.sharedStore.get(watermarkTextAtom), "the next film bears it, too").toBe("For Ann");
   expect(store.sharedStore.get(isPresentedWithDrmAtom)).toBe(true);
+
+  const next = await join("b");
+  const { meetingApi } = await import("../../api/meetingApi");
+  const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
+  next.follow(film);
+  await vi.waitFor(() => expect(release).toHaveBeenCalledWith(false, "c0", "5"));
+  expect(next.ownSeat.record()).toBeNull();
 });
