@@ -538,27 +538,40 @@ test("a paused element that a network retry has emptied says so until it has a f
 });
 
 describe("a film that is still being uploaded", () => {
-  test("whoever seeks waits for the upload with the same player, and takes the room back to that place", async () => {
-    const { socket, room, video, hls, loadLevel, controller } = await joinRoom({
-      live: true,
-      record: { state: "playing", sealed: false, availableUntil: 20 },
-    });
-    video.ranges = [[0, 20]];
-    controller.seek(40);
-    await room.accept();
-    await wait(15_000);
-    expect([video.currentTime, shown()?.isBuffering]).toEqual([40.02, true]);
-    Object.assign(hls, { bufferingEnabled: false, resumeBuffering() {} });
-    waitAtGaps(hls as unknown as Hls, video.element);
-    loadLevel(true);
-    room.change({ availableUntil: 60 });
-    video.ranges = [[0, 60]];
-    await wait(500);
-    expect(socket.bodies()).toMatchObject([{ reanchor: true, position: expect.closeTo(40.2, 0) }]);
-    await room.accept();
-    await wait(5000);
-    expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
-  });
+  test.each([
+    ["seeks", false],
+    ["pauses, seeks, and then presses Play,", true],
+  ])(
+    "whoever %s waits with the same player, and takes the room back to that place",
+    async (_how, isPaused) => {
+      const { socket, room, video, hls, loadLevel, controller } = await joinRoom({
+        live: true,
+        record: { state: "playing", sealed: false, availableUntil: 20 },
+      });
+      const press = async (control: () => void) => {
+        control();
+        await wait(50);
+        await room.accept();
+        await wait(1000);
+      };
+      video.ranges = [[0, 20]];
+      if (isPaused) await press(controller.pause);
+      await press(() => controller.seek(40));
+      if (isPaused) await press(controller.play);
+      await wait(15_000);
+      expect([video.currentTime, shown()?.isBuffering]).toEqual([40.02, true]);
+      Object.assign(hls, { bufferingEnabled: false, resumeBuffering() {} });
+      waitAtGaps(hls as unknown as Hls, video.element);
+      loadLevel(true);
+      room.change({ availableUntil: 60 });
+      video.ranges = [[0, 60]];
+      await wait(500);
+      expect(socket.bodies()).toMatchObject([{ reanchor: true, position: expect.closeTo(40.2, 0) }]);
+      await room.accept();
+      await wait(10_000);
+      expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
+    },
+  );
 
   test("who has waited for the upload is back in step once that is well ahead", async () => {
     const record = { state: "playing", sealed: false, availableUntil: 14 } as const;

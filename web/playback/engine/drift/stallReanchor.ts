@@ -42,6 +42,15 @@ export const recordAnchorOf = ({
 export const isSameAnchor = (a: RecordAnchor, b: RecordAnchor | null | undefined): boolean =>
   a.epoch === b?.epoch && a.anchorServerMs === b.anchorServerMs && a.anchorPos === b.anchorPos;
 
+/** As an upload grows, the service moves the anchor of a room that waits for it, but keeps the seek's id. */
+function commandOf(record: PlaybackRecord, ownAnchor: RecordAnchor | null): RecordAnchor {
+  const isOwn = record.epoch === ownAnchor?.epoch && record.seekId === ownAnchor.seekId;
+  return record.anchorAuto && isOwn ? ownAnchor : record;
+}
+
+const isOwnCommand = (record: PlaybackRecord, ownAnchor: RecordAnchor | null): boolean =>
+  isSameAnchor(commandOf(record, ownAnchor), ownAnchor);
+
 export const reanchorCommand = (position: number): ControlBody => ({
   action: "seek",
   position,
@@ -118,9 +127,7 @@ function isWaitedFor({
   isOnlyViewer,
   lastReanchor,
 }: StallFacts): boolean {
-  // As an upload grows, the service moves the anchor of a room that waits for it, but keeps the seek's id.
-  const isOwnSeek = record.seekId != null && record.seekId === ownAnchor?.seekId;
-  const command = record.anchorAuto && isOwnSeek ? ownAnchor : record;
+  const command = commandOf(record, ownAnchor);
   const followsCommand =
     command.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !command.anchorAuto;
   if (followsCommand) {
@@ -149,10 +156,9 @@ export function loopWrappedDuringStall(
 
 /** For an element that started late after this page's play. The lead makes up for the command's way there. */
 export function decidePlayRestartReanchor(facts: ReanchorFacts & { play: Start }): number | null {
-  const { record, play } = facts;
-  const latencySeconds = (record.anchorServerMs - play.startedServerMs) / 1000;
-  if (!isSameAnchor(record, facts.ownAnchor) || latencySeconds < 0 || !hasLeftPlayerBehind(facts))
-    return null;
+  const { record, play, ownAnchor } = facts;
+  const latencySeconds = (commandOf(record, ownAnchor).anchorServerMs - play.startedServerMs) / 1000;
+  if (!isOwnCommand(record, ownAnchor) || latencySeconds < 0 || !hasLeftPlayerBehind(facts)) return null;
   return facts.actualPos + clamp(latencySeconds, 0, PLAY_RESTART.maxLeadSeconds);
 }
 
@@ -197,7 +203,8 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
 
   function startStall(cause: Stall["cause"]): void {
     const record = deps.record();
-    if (stall || record?.state !== "playing") return;
+    // The room hears of this page's own play only after the element.
+    if (stall || !record || (record.state !== "playing" && !playRestart)) return;
     const end = deps.reachableEnd();
     const atEdge = end !== null && deps.actualPos() >= end - EDGE_SECONDS;
     stall = { ...startingNow(), atEdge, unsealed: !record.sealed, cause };
@@ -250,6 +257,7 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
     const position = decideStallReanchor(facts);
     const ms = Math.round(facts.resumedAt - ended.startedAt);
     if (position !== null) {
+      playRestart = null;
       const where = `${ended.atEdge ? " at the edge" : ""}${ended.cause ? ` (${ended.cause})` : ""}`;
       log(`loaded ${ms} ms${where} → re-anchor at ${position.toFixed(3)}`);
       noteReanchor(deps.reanchor(position));
@@ -270,7 +278,7 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
     const play = watchedPlayRestart();
     if (!play || !isAdvancing(element) || deps.actualPos() - play.from < PLAY_RESTART.progressSeconds) return;
     const record = deps.record();
-    if (record?.state !== "playing" || !isSameAnchor(record, deps.ownAnchor())) return;
+    if (record?.state !== "playing" || !isOwnCommand(record, deps.ownAnchor())) return;
     playRestart = null;
     const facts = factsFor(record);
     const position = decidePlayRestartReanchor({ ...facts, play });
