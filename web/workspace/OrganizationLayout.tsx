@@ -99,7 +99,7 @@ function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) 
           className="w-auto max-w-56 min-w-0 shrink bg-transparent text-body-sm font-medium"
         />
         {showSupport && (
-          <Button variant="ghost" size="sm" onClick={showSupport}>
+          <Button variant="ghost" size="sm" className="max-sm:hidden" onClick={showSupport}>
             Contact support
           </Button>
         )}
