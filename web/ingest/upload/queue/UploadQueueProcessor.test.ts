@@ -7,6 +7,7 @@ import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { FileChangedError, UnsupportedFormatError } from "../../../media/container/sourceAnalysisError";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
+import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -66,6 +67,7 @@ beforeEach(() => {
   vi.spyOn(toast, "error").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockReturnValue();
   checkFileExists = vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  sharedStore.set(protectionSyncedAtom, true);
   starts = [];
   processor = new UploadQueueProcessor();
   stop = processor.run(engine);
@@ -207,6 +209,17 @@ it("leaves the bandwidth to live video, but for what is pressed or picked meanwh
   setPublisherRoomId(null);
   await settle();
   expect(starts).toEqual(["a.mp4@0", "b.mp4@0", "c.mp4@1"]);
+});
+
+it("begins no film before it knows whether that is to be protected", async () => {
+  sharedStore.set(protectionSyncedAtom, false);
+  const id = await add("a.mp4");
+  expect(starts).toEqual([]);
+  const rules = [drmEntitledAtom, drmEnforcedAtom, protectionSyncedAtom];
+  for (const rule of rules) sharedStore.set(rule, true);
+  await settle();
+  expect([starts.length, find(id).useDrm]).toEqual([1, true]);
+  for (const rule of rules) sharedStore.set(rule, false);
 });
 
 it("waits for a file that can't be read, while others go on", async () => {

@@ -1,9 +1,9 @@
 import { backoffMs } from "../../../lib/backoff";
 import { isSameName } from "../../../lib/fileNames";
 import { isFileRefusal } from "../../../media/chunks/ingestVerdict";
-import { drmActiveAtom } from "../../../policy/securityState";
+import { drmActiveAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
-import { atom, sharedStore } from "../../../stores/sharedStore";
+import { atom, sharedStore, untilTrue } from "../../../stores/sharedStore";
 import {
   currentUploadAtom,
   isSendingAtom,
@@ -204,9 +204,13 @@ export class UploadQueueProcessor {
   }
 
   private async start(item: UploadQueueItem, file: UploadFile): Promise<void> {
-    const { id, fileName, resume, useDrm: drmEnabled = sharedStore.get(drmActiveAtom) } = item;
+    const { id, fileName, resume, useDrm } = item;
     const running = { id, file, hasFailed: false };
     this.running = running;
+    // After a reload, a film that hadn't begun can be back before the page knows what its workspace protects.
+    if (useDrm === undefined) await untilTrue(protectionSyncedAtom);
+    if (this.running !== running) return;
+    const drmEnabled = useDrm ?? sharedStore.get(drmActiveAtom);
     const hasBegun = this.hasBegun(item);
     // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
     // wait for FFmpeg's files.
