@@ -63,7 +63,7 @@ it.each<[source: SelectedSource | null, isHdr: boolean, key: string]>([
   [{ type: "window", windowId: 7 }, true, "7|hdr"],
   [{ type: "screen" }, false, ""],
   [{ type: "premiere" }, true, "premiere|hdr"],
-  [{ type: "file", filePath: "C:\\Reels\\a.mov" }, true, "a.mov|hdr|file"],
+  [{ type: "file", filePath: "C:\\Reels\\a.mov" }, true, "C:\\Reels\\a.mov|hdr|file"],
 ])("names what is previewed: %o, HDR %s", (source, isHdr, key) => {
   expect(previewSourceKey(source, isHdr)).toBe(key);
 });

@@ -50,15 +50,17 @@ export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: st
   return isBlocked || !hasVideo ? preparing("Connecting preview…") : NO_OVERLAY;
 }
 
-function nameOf(source: SelectedSource): string {
+function idOf(source: SelectedSource): string {
   switch (source.type) {
     case "screen":
       return String(source.displayId ?? "");
     case "window":
       return String(source.windowId ?? "");
+    // Two films can have one name.
     case "file":
+      return source.filePath ?? source.type;
     case "dam":
-      return fileNameOf(source) ?? source.type;
+      return source.damFile.assetId;
     case "premiere":
     case "miris":
     case "screenshare":
@@ -69,5 +71,5 @@ function nameOf(source: SelectedSource): string {
 /** What the preview shows, as one text: when it changes, the preview begins anew. */
 export function previewSourceKey(source: SelectedSource | null, isHdr: boolean): string {
   if (!source) return "";
-  return [nameOf(source), ...(isHdr ? ["hdr"] : []), ...(fileNameOf(source) ? [source.type] : [])].join("|");
+  return [idOf(source), ...(isHdr ? ["hdr"] : []), ...(fileNameOf(source) ? [source.type] : [])].join("|");
 }
