@@ -27,7 +27,13 @@ import {
   type UploadQueueItem,
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
-import { type FileFacts, isFormerCut, type ListedCut, placeOfPicked } from "../../stores/uploadRules";
+import {
+  type FileFacts,
+  isFormerCut,
+  isSameContent,
+  type ListedCut,
+  placeOfPicked,
+} from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
@@ -205,13 +211,18 @@ function findSelected(): (FileFacts & Partial<PickedFile>) | undefined {
  */
 async function findNextOfSelected(added: readonly PickedFile[]): Promise<PickedFile | undefined> {
   const selected = findSelected();
-  const { path, file } = selected ?? {};
+  if (!selected) return undefined;
+  const { path, file } = selected;
   const isUnreadable = !path && file !== undefined && !(await isReadable(file));
   if (sharedStore.get(isPresentationUnderWayAtom) || sharedStore.get(isStartPendingAtom)) return undefined;
-  return added
-    .filter((one) => (path ? one.path === path : isUnreadable))
-    .filter((one) => selected && isFormerCut(selected, factsOf(one)))
-    .sort((a, b) => (b.file.lastModified ?? 0) - (a.file.lastModified ?? 0))[0];
+  const isOverwrittenBy = (one: PickedFile) => (path ? one.path === path : isUnreadable);
+  return (
+    added
+      .filter((one) => isFormerCut(selected, factsOf(one)))
+      // It can also be the same cut, which is stored again with DRM.
+      .filter((one) => isOverwrittenBy(one) || isSameContent(factsOf(one), selected))
+      .sort((a, b) => (b.file.lastModified ?? 0) - (a.file.lastModified ?? 0))[0]
+  );
 }
 
 /** For the next cut of the selected film, which is selected in its place. */

@@ -4,6 +4,7 @@ import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom, userFileBufferModeAtom } from "../../policy/bufferState";
+import { drmEnforcedAtom, drmEntitledAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -104,10 +105,21 @@ it("adds another cut beside a film", async () => {
   ]);
 });
 
+/** DRM is turned on after the first film was stored without it. */
+function loseProtection(): void {
+  for (const { id } of queue()) uploadQueue.updateItem(id, { useDrm: false });
+  const rules = [drmEntitledAtom, drmEnforcedAtom];
+  for (const rule of rules) sharedStore.set(rule, true);
+  onTestFinished(() => {
+    for (const rule of rules) sharedStore.set(rule, false);
+  });
+}
+
 it.each([
   ["the next cut of the selected film in its place", 3, "/a.mov", () => {}, true],
   ["nothing else for an older cut", 1, "/a.mov", () => {}, false],
   ["nothing else for a namesake that lies elsewhere", 3, "/other client/a.mov", () => {}, false],
+  ["the same cut once it is added with DRM", 2, "/copy/a.mov", loseProtection, true],
   ["nothing else while something is on air", 3, "/a.mov", () => setPublisherRoomId("1", OTHER_FILM), false],
 ])("selects %s", async (_which, lastModified, path, become, isSelected) => {
   const getPathForFile = vi.fn(() => "/a.mov");
