@@ -89,7 +89,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         selectable: true,
         addedAt: entry.addedAt,
         modifiedAt: entry.file?.lastModified,
-        folder: filePath?.split(/[/\\]/).at(-2),
+        folder: filePath?.split(/[/\\]/).slice(0, -1).join("/"),
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
     : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };

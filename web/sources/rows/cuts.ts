@@ -9,6 +9,13 @@ export function cutText({ folder, modifiedAt, uploadedAt }: Partial<ReadyItem>):
   return uploadedAt ? `uploaded ${formatDayTime(uploadedAt)}` : undefined;
 }
 
+/** The end of its folder's path, from where that differs from its namesakes'. */
+function folderName(folder: string, others: readonly string[], depth = 1): string {
+  const nameOf = (path: string) => path.split("/").slice(-depth).join("/");
+  const isShared = others.some((other) => other !== folder && nameOf(other) === nameOf(folder));
+  return isShared ? folderName(folder, others, depth + 1) : nameOf(folder);
+}
+
 /** A row says which cut it is beside another one of its name, and if its file was exported again since, or may have been. */
 export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyItem {
   const twins = listed.filter((one) => one !== item && isSameName(one.name, item.name));
@@ -16,7 +23,9 @@ export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyIte
   const date = folder === undefined ? (modifiedAt ?? uploadedAt) : Infinity;
   const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > date);
   const newerExport = isFormer && item.newerExport !== "found" ? "listed" : item.newerExport;
-  return { ...item, newerExport, cut: twins.length > 0 || newerExport ? cutText(item) : item.cut };
+  const others = twins.flatMap((one) => one.folder ?? []);
+  const text = cutText({ ...item, folder: folder && folderName(folder, others) });
+  return { ...item, newerExport, cut: twins.length > 0 || newerExport ? text : item.cut };
 }
 
 export const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);

@@ -40,7 +40,7 @@ export interface ReadyItem {
   /** When its file was last changed, and when its upload was whole. */
   modifiedAt?: number;
   uploadedAt?: number;
-  /** That of a film which is played from its path: whatever lies there by then. */
+  /** The path of it, for a film which is played from there: whatever lies there by then. */
   folder?: string;
   /** Which cut it is, where that matters. */
   cut?: string;
