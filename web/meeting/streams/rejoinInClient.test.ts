@@ -9,12 +9,12 @@ const film = {
   damMetadata: { assetId: "film", damType: "box" },
 } as StreamEntry;
 
-it("goes on with a film when its presenter joins the client's meeting again, and ends it in the next one", async () => {
+it.each([true, false])("ends a film only in the client's next meeting; new tab: %s", async (isNewTab) => {
   const locks = { request: async () => {}, query: async () => ({ held: [] }) };
   vi.stubGlobal("navigator", { locks, userAgent: "" });
-  /** The client opens the app in a new tab. Returns the room whose seat this page takes up. */
-  async function join(meeting: string) {
-    sessionStorage.clear();
+  /** The client opens the app anew. Returns the room whose seat this page takes up. */
+  async function join(meeting: string, isEmpty = true) {
+    if (isEmpty) sessionStorage.clear();
     window.history.replaceState(null, "", `/zoom/meeting/${meeting}`);
     vi.resetModules();
     const { ownSeat } = await import("../../streaming/seat/ownSeat");
@@ -37,7 +37,7 @@ it("goes on with a film when its presenter joins the client's meeting again, and
   expect(store.sharedStore.get(watermarkTextAtom), "the next film bears it, too").toBe("For Ann");
   expect(store.sharedStore.get(isPresentedWithDrmAtom)).toBe(true);
 
-  const next = await join("b");
+  const next = await join("b", isNewTab);
   const { meetingApi } = await import("../../api/meetingApi");
   const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
   next.follow(film);

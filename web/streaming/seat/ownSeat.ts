@@ -45,10 +45,12 @@ function readStoredSeat(): StoredSeat | null {
 }
 
 function storeSeat(seat: StoredSeat | null): void {
-  seatStorage().write(SEAT_KEY, seat && JSON.stringify(seat));
-  const path = window.location.pathname;
-  if (hostCapabilities().isMeetingClient)
-    browserStorage.write(REJOIN_KEY, seat && JSON.stringify({ ...seat, path }));
+  const { isMeetingClient } = hostCapabilities();
+  // A client in a browser's tab also keeps that tab's storage for the next meeting.
+  const path = isMeetingClient ? window.location.pathname : undefined;
+  const text = seat && JSON.stringify({ ...seat, path });
+  seatStorage().write(SEAT_KEY, text);
+  if (isMeetingClient) browserStorage.write(REJOIN_KEY, text);
   pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
 }
 
