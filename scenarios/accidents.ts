@@ -50,16 +50,14 @@ async function presentWindow(harness: Harness): Promise<void> {
   await page.unrouteAll();
   await toggle("Forensic watermark");
 
-  harness.step("a window interrupts the running upload, whose file stays, and the files behind it wait");
+  harness.step("a window interrupts the running upload, which waits like the files behind it");
   await control.failBucket({ key: "segment_", action: "hold", times: "always" });
   const [running, next, ...last] = await console.add(film, film, film, film);
   await button("Start presenting").click();
-  await button("Continue").click();
   await button("Stop presenting").waitFor();
   await control.stopFailingBucket();
   await seesVideo(viewer);
-  // From now on it goes out in real time.
-  await console.row(basename(running)).filter({ hasText: /Ready/ }).waitFor();
+  await console.row(basename(running)).filter({ hasText: "Waits while you are live" }).waitFor();
   await control.forget();
 
   harness.step("a viewer's event channel breaks while the text watermark is switched, on and off");

@@ -154,8 +154,11 @@ export default scenario(
     await files.getByRole("button", { name: "Up to The Long Tide" }).click();
     await entry("Trailers").waitFor();
     await control.fail({ path: "/api/v1/dam/folders/*", delayMs: 3000 });
-    const [late] = await Promise.all([page.waitForRequest("**/api/v1/dam/folders/**"), open("Trailers")]);
-    await files.getByText("Loading...").waitFor();
+    const [late] = await Promise.all([
+      page.waitForRequest("**/api/v1/dam/folders/**"),
+      files.getByText("Loading...").waitFor(),
+      open("Trailers"),
+    ]);
     await inBothThemes(harness, page, "loading");
     await files.getByRole("button", { name: "Up to The Long Tide" }).click();
     await file("Harbour at dawn.mp4").waitFor();
