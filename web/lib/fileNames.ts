@@ -20,6 +20,10 @@ export function baseFileName(path: string | null | undefined): string | null {
   return path?.split(/[/\\]/).at(-1) || null;
 }
 
+/** The path of a file's folder, with "/" also on Windows. */
+export const folderOf = (path: string | undefined): string | undefined =>
+  path?.split(/[/\\]/).slice(0, -1).join("/");
+
 export function normalizeName(text: string): string {
   return text.replace(/\s+/g, " ").trim().toLowerCase();
 }

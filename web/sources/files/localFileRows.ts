@@ -3,6 +3,7 @@ import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
 import type { LocalFileRecord } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { folderOf } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";
@@ -89,7 +90,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         selectable: true,
         addedAt: entry.addedAt,
         modifiedAt: entry.file?.lastModified,
-        folder: filePath?.split(/[/\\]/).slice(0, -1).join("/"),
+        folder: folderOf(filePath),
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
     : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };

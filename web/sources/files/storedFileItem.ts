@@ -1,5 +1,6 @@
 import type { LocalFileRecord } from "../../api/damApi";
 import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { folderOf } from "../../lib/fileNames";
 import type { Getter } from "../../stores/sharedStore";
 import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import { LOCAL_FILE_TTL_MS, uploadHistoryAtom } from "../../stores/uploadQueueState";
@@ -9,7 +10,7 @@ import { readyItemLabels } from "../rows/readyItems";
 /** A stored film as a row. Each list adds what its protection allows. */
 export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
   const { s3Key: id, name, duration, drmProtected, uploadedAt } = file;
-  const { modifiedAt, addedAt = uploadedAt } = get(uploadedVersionOfAtom)(id);
+  const { modifiedAt, path, addedAt = uploadedAt } = get(uploadedVersionOfAtom)(id);
   // The service can list a file before its picture is made.
   const entry = get(uploadHistoryAtom).find(({ s3Key }) => isSameStorageKey(s3Key, id));
   const { thumbnailUrl, vttUrl } = [file, entry].find((one) => one?.thumbnailUrl) ?? {};
@@ -28,5 +29,6 @@ export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
     addedAt,
     modifiedAt,
     uploadedAt,
+    folder: folderOf(path),
   };
 }

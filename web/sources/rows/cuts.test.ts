@@ -1,11 +1,28 @@
 import { expect, it } from "vitest";
-import { orderRows } from "./cuts";
+import { cutText, orderRows } from "./cuts";
 import type { ReadyItem } from "./readyItem";
 
-it("names the folder of a film from where it differs from those of its namesakes", () => {
-  const rowIn = (folder: string) => ({
-    item: { id: folder, folder, name: "final.mp4", status: "ready", source: "webrtc", selectable: true },
-  });
-  const rows = ["/A/exports", "/B/exports", "/B/old"].map(rowIn) as { item: ReadyItem }[];
-  expect(orderRows(rows).map(({ item }) => item.cut)).toEqual(["in A/exports", "in B/exports", "in old"]);
+const cutsOf = (source: ReadyItem["source"], ...folders: string[]) => {
+  const rows = folders.map((folder, modifiedAt) => ({
+    item: {
+      ...{ id: folder, folder, modifiedAt, source },
+      name: "final.mp4",
+      status: "ready",
+      selectable: true,
+    },
+  })) as { item: ReadyItem }[];
+  return orderRows(rows).map(({ item }) => [item.cut, item.newerExport]);
+};
+
+it.each(["local", "webrtc"] as const)("tells namesakes by where their folders differ (%s)", (source) => {
+  const told = [["in A/exports"], ["in B/exports"], ["in old"]].map(([text]) => [text, undefined]);
+  expect(cutsOf(source, "/A/exports", "/B/exports", "/B/old")).toEqual(told);
+});
+
+it("tells stored cuts of one film by their dates, also beside another client's", () => {
+  expect(cutsOf("local", "/B", "/A", "/A")).toEqual([
+    ["in B", undefined],
+    [cutText({ modifiedAt: 1 }), "listed"],
+    [cutText({ modifiedAt: 2 }), undefined],
+  ]);
 });

@@ -3,8 +3,7 @@ import { formatDayTime } from "../../lib/formatters";
 import type { ReadyItem } from "./readyItem";
 
 /** Which cut of a film a row is. When it was uploaded tells it if its own date isn't known here. */
-export function cutText({ folder, modifiedAt, uploadedAt }: Partial<ReadyItem>): string | undefined {
-  if (folder) return `in ${folder}`;
+export function cutText({ modifiedAt, uploadedAt }: Partial<ReadyItem>): string | undefined {
   if (modifiedAt) return `cut of ${formatDayTime(modifiedAt)}`;
   return uploadedAt ? `uploaded ${formatDayTime(uploadedAt)}` : undefined;
 }
@@ -16,15 +15,22 @@ function folderName(folder: string, others: readonly string[], depth = 1): strin
   return isShared ? folderName(folder, others, depth + 1) : nameOf(folder);
 }
 
-/** A row says which cut it is beside another one of its name, and if its file was exported again since, or may have been. */
+/**
+ * A row says which cut it is beside another one of its name, and if its file was exported again since, or may have been. A
+ * namesake from another folder can be another client's film, and is told by that.
+ */
 export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyItem {
   const twins = listed.filter((one) => one !== item && isSameName(one.name, item.name));
   const { folder, modifiedAt, uploadedAt = Infinity } = item;
-  const date = folder === undefined ? (modifiedAt ?? uploadedAt) : Infinity;
-  const isFormer = twins.some((one) => one.selectable && (one.modifiedAt ?? 0) > date);
+  const cuts = twins.filter((one) => !folder || !one.folder || one.folder === folder);
+  // Played from there, it is whatever lies there by then.
+  const isPlayedThere = folder !== undefined && item.source === "webrtc";
+  const date = isPlayedThere ? Infinity : (modifiedAt ?? uploadedAt);
+  const isFormer = cuts.some((one) => one.selectable && (one.modifiedAt ?? 0) > date);
   const newerExport = isFormer && item.newerExport !== "found" ? "listed" : item.newerExport;
+  const isToldByFolder = isPlayedThere || (twins.length > 0 && cuts.length === 0);
   const others = twins.flatMap((one) => one.folder ?? []);
-  const text = cutText({ ...item, folder: folder && folderName(folder, others) });
+  const text = folder && isToldByFolder ? `in ${folderName(folder, others)}` : cutText(item);
   return { ...item, newerExport, cut: twins.length > 0 || newerExport ? text : item.cut };
 }
 

@@ -40,7 +40,7 @@ export interface ReadyItem {
   /** When its file was last changed, and when its upload was whole. */
   modifiedAt?: number;
   uploadedAt?: number;
-  /** The path of it, for a film which is played from there: whatever lies there by then. */
+  /** Where its file lies, or lay when it was uploaded. Known to the desktop app. */
   folder?: string;
   /** Which cut it is, where that matters. */
   cut?: string;

@@ -1,7 +1,7 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import type { PreparedDamFile } from "../../api/damApi";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
-import { streamNameFromFile } from "../../lib/fileNames";
+import { folderOf, streamNameFromFile } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
 import {
@@ -133,6 +133,7 @@ export function mediaPackageToReadyItem(
     missingEndSec: item.missingEndSec,
     addedAt: item.addedAt,
     modifiedAt: item.modifiedAt,
+    folder: folderOf(item.path),
     newerExport: status === "ready" && item.isUnreadable ? "likely" : undefined,
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,

@@ -1,4 +1,5 @@
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { folderOf } from "../../lib/fileNames";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { filmPosition, presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
@@ -37,6 +38,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     selectable: item.status !== "failed",
     addedAt: item.addedAt,
     modifiedAt: item.file?.lastModified,
+    folder: folderOf(item.localFilePath),
     newerExport: item.status === "completed" && item.isUnreadable ? "likely" : undefined,
     expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
