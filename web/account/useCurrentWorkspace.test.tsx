@@ -14,6 +14,7 @@ import {
   presentingWorkspaceAtom,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
+import { leaveLostWorkspace } from "./leaveLostWorkspace";
 import { authActions } from "./useAuthActions";
 import { setWorkspaceSlug, useCurrentWorkspace } from "./useCurrentWorkspace";
 
@@ -64,6 +65,17 @@ async function openPage(remembered: string | null, shown: string, listed = ["me"
   await vi.waitFor(() => expect(page.textContent).toBe(shown));
   return page;
 }
+
+it("doesn't remember a workspace that is left because the membership has ended", async () => {
+  onTestFinished(leaveLostWorkspace());
+  await openPage("acme", "acme");
+  slugs = ["me", "bolt", "cork"];
+  await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
+  await vi.waitFor(() => expect(sharedStore.get(lostWorkspaceAtom)).toBe("acme Ltd"));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(localStorage.getItem("lastWorkspace")).toBeNull();
+  expect(sharedStore.get(presentingWorkspaceAtom).workspaceSlug, "its films go nowhere else").toBe("acme");
+});
 
 it("asks for the next workspace in its own name when the user has lost the one before", async () => {
   const page = await openPage("acme", "acme");

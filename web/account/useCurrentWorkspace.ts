@@ -78,6 +78,7 @@ export function useCurrentWorkspace(enabled = true) {
   const slug = (isHeld && held) || (isLost && current) || resolveWorkspaceSlug(remembered, workspaces, last);
   const isUnchosen =
     slug !== remembered &&
+    !isLost &&
     (slug === PERSONAL_WORKSPACE_SLUG || publishableWorkspaces(workspaces ?? []).length > 1);
 
   useEffect(() => {
@@ -85,9 +86,10 @@ export function useCurrentWorkspace(enabled = true) {
   }, [remembered, stored, setSlug]);
 
   useEffect(() => {
-    // Only a choice is written down.
-    if (remembered === null && userId && workspaces?.length && slug === last && !isHeld) setSlug(slug);
-  }, [remembered, userId, workspaces, slug, last, isHeld, setSlug]);
+    // Only a choice is written down, and none that has ended.
+    if (remembered === null && userId && workspaces?.length && slug === last && !isHeld && !isLost)
+      setSlug(slug);
+  }, [remembered, userId, workspaces, slug, last, isHeld, isLost, setSlug]);
 
   useEffect(() => {
     if (userId && remembered !== null && workspaces) storeUserWorkspace(userId, remembered);
