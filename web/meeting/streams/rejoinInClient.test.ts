@@ -43,4 +43,6 @@ it.each([true, false])("ends a film only in the client's next meeting; new tab: 
   next.follow(film);
   await vi.waitFor(() => expect(release).toHaveBeenCalledWith(false, "c0", "5"));
   expect(next.ownSeat.record()).toBeNull();
+  const { selectedSourceAtom } = await import("../../stores/selectedSource");
+  expect((await import("../../stores/sharedStore")).sharedStore.get(selectedSourceAtom)).toBeNull();
 });

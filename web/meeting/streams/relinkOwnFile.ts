@@ -9,7 +9,7 @@ import { resumeFile } from "../../streaming/resumeFile";
 import { joinRoom, leaveJoinedRoom, noteFinished } from "../../streaming/seat/heldRoom";
 import { isSeatOfThisMeeting, listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import type { ListedPresentation } from "../../streaming/seat/seatRecord";
-import { deselectSource, offerSource } from "../../streaming/sources";
+import { deselectSource, isFileWithKey, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { isDesktopApp } from "./streamsState";
 
@@ -40,6 +40,8 @@ export function createOwnFileLink() {
   /** Nobody has pressed Stop in the client's former meeting, and this one may be another customer's. */
   const end = async (own: ListedPresentation) => {
     if (await arePublisherHeartbeatsSent()) return;
+    // Nor may the next press of Start bring it back.
+    if (own.assetId) deselectSource(isFileWithKey(own.assetId));
     ownSeat.abandon();
     ownSeat.takeEntry(own);
   };
