@@ -587,6 +587,18 @@ describe("a film that is still being uploaded", () => {
     await wait(5000);
     expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
   });
+
+  test("in a loop, too, who has waited for the upload isn't sent on to its end", async () => {
+    const record = { state: "playing", sealed: false, loop: true, availableUntil: 14 } as const;
+    const { room, video } = await joinRoom({ live: true, record });
+    video.ranges = [[0, 14]];
+    await wait(6000);
+    video.seeks.length = 0;
+    room.change({ availableUntil: 18 });
+    video.ranges = [[0, 18]];
+    await wait(3500);
+    expect(video.seeks).toEqual([]);
+  });
 });
 
 test("a directly played file seeks without a playlist", async () => {

@@ -8,7 +8,6 @@ import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lacksSource, lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { clampBeforeEnd, frameCenterFromTime, frameDurationFromFps } from "../sync/frameMath";
-import { availabilityCap } from "../sync/playbackRecord";
 import type { PlaybackControls } from "../sync/playbackState";
 import {
   createHlsLibraryAdapter,
@@ -216,7 +215,8 @@ export class PlaybackEngine {
           ...effect,
           to: assetToElementTime(element, effect.to),
           elementTime: assetToElementTime(element, effect.elementTime),
-          uploading: nearAvailableEnd(effect.to, record && availabilityCap(record), UPLOAD_LAG_SECONDS),
+          uploading:
+            !record?.sealed && nearAvailableEnd(effect.to, record?.availableUntil, UPLOAD_LAG_SECONDS),
         });
         break;
       }
