@@ -601,6 +601,25 @@ describe("a film that is still being uploaded", () => {
   });
 });
 
+test("whoever plays where the film has yet to load takes the room back in step with them", async () => {
+  const { room, video, controller } = await joinRoom();
+  video.ranges = [[0, 20]];
+  controller.seek(40);
+  await room.accept();
+  await wait(100);
+  controller.play();
+  await wait(150);
+  await room.accept();
+  // Some browsers report the position this often.
+  const updates = setInterval(() => video.fire("timeupdate"), 50);
+  onTestFinished(() => clearInterval(updates));
+  await wait(1000);
+  video.ranges = [[0, 60]];
+  await wait(300);
+  await room.accept();
+  expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
+});
+
 test("a directly played file seeks without a playlist", async () => {
   const { video, controller } = await joinRoom({ data: { mode: "direct-playback" } });
   controller.seek(30);

@@ -225,7 +225,9 @@ export function createStallReanchorWatcher(element: HTMLMediaElement, deps: Stal
     if ((!stall && loadingSince === null) || !isAdvancing(element)) return;
     const position = deps.actualPos();
     progressPos = Math.min(progressPos ?? position, position);
-    if (position - progressPos < MOVING_AGAIN_SECONDS) return;
+    // A late start is judged first: its re-anchor makes up for the way of the command.
+    const isStarting = watchedPlayRestart() !== null;
+    if (position - progressPos < (isStarting ? PLAY_RESTART.progressSeconds : MOVING_AGAIN_SECONDS)) return;
     const record = deps.record();
     const ended = stall ?? stallOfLoad(record);
     progressPos = null;
