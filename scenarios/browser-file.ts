@@ -141,7 +141,8 @@ export default scenario(
 
       harness.step("  with the preview's loop on, the end leads back to the start");
       await bar.play();
-      await untilPlaying(both, (frame) => frame < (SECONDS * rate) / 2);
+      // In its first moments after the jump, a film that is drawn may be some frames ahead of its time.
+      await untilPlaying(both, (frame) => frame > rate && frame < (SECONDS * rate) / 2);
       await restOn(await bar.holdPause(), tolerance);
       await bar.setLoop(false);
       await panel.stop();

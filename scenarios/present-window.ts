@@ -204,7 +204,7 @@ export default scenario("present-window", async (harness) => {
   harness.step(
     "she leaves the meeting without a stop: her client goes on watching, and the next one finds an empty room",
   );
-  await console.page.clock.install();
+  await hurryChecks(console.page);
   await console.pick("Reel 3");
   const own = await attendMeeting(harness, PRESENTER, "review-7");
   const client = await attendMeeting(harness, "tess@harbour.example", "review-7");
@@ -216,7 +216,6 @@ export default scenario("present-window", async (harness) => {
   await sees(harness, watched);
   client.leave();
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
-  await passFiveMinutes(console.page);
   await console.hears("Everybody had left");
   await console.isOffAir();
   assert.deepEqual(await harness.control.listSeats(), []);
@@ -239,9 +238,16 @@ const previewColor = (page: Page) =>
     return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
   });
 
-async function passFiveMinutes({ clock }: Page): Promise<void> {
-  // Each call fires a timer once, however long its interval.
-  for (let seconds = 0; seconds < 300; seconds += 30) await clock.fastForward(30_000);
+/** Each look at who is in the meeting comes a hundred times as early. A clock that jumps would break the connection. */
+const hurryChecks = (page: Page) =>
+  page.evaluate((hurriedMs) => {
+    const every = window.setInterval;
+    const hurried = (run: () => void, ms?: number) => every(run, ms === hurriedMs ? ms / 100 : ms);
+    window.setInterval = hurried as typeof window.setInterval;
+  }, 30_000);
+
+async function passFiveMinutes(page: Page): Promise<void> {
+  for (let check = 0; check < 10; check += 1) await page.waitForResponse("**/participants?**");
 }
 
 const viewersOf = (page: Page, meetingId: string) =>
