@@ -47,6 +47,11 @@ export default scenario("keyboard-and-mouse", async (harness) => {
   const removeButtons = panel.button(/^Remove/);
   await removeButtons.first().dblclick({ delay: 100 });
   assert.equal(await removeButtons.count(), FILMS.length - 1);
+  // The notice of a new version waits while films are listed that only this page has.
+  for (let left = FILMS.length - 2; left >= 0; left -= 1) {
+    await removeButtons.first().click();
+    await until("one more film is removed", async () => (await removeButtons.count()) === left);
+  }
   await page.keyboard.press("Escape");
 
   harness.step("setting the volume after a seek leaves the room where it is");

@@ -13,6 +13,7 @@ export const DialogClose = DialogPrimitive.Close;
 export function DialogOverlay({ className, ...rest }: ComponentProps<typeof DialogPrimitive.Overlay>) {
   return (
     <DialogPrimitive.Overlay
+      data-dialog-overlay
       className={mergeClassNames(
         "fixed inset-0 z-floating bg-scrim data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in",
         className,

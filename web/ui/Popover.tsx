@@ -42,7 +42,10 @@ export function PopoverContent({
           className,
         )}
         onKeyUp={revealTabStop}
-        onInteractOutside={guardOutsideInteraction()}
+        onInteractOutside={guardOutsideInteraction((event) => {
+          // On a slow computer, the second half of a double click can reach a dialog that doesn't block presses yet.
+          if ((event.target as Element).closest("[data-dialog-overlay]")) event.preventDefault();
+        })}
         // The focus also moves into the dialogs that are opened from here. Only a press closes.
         onFocusOutside={(event) => event.preventDefault()}
         onCloseAutoFocus={keepNewFocus}
