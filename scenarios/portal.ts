@@ -208,8 +208,10 @@ async function loseEveryWorkspace(harness: Harness, noel: PortalUser) {
 async function loseTheSession(harness: Harness, noel: PortalUser) {
   harness.step("when somebody else signs in in another tab, this page becomes theirs at the next refusal");
   await signIn(harness, noel.page.context(), "priya@example.com");
-  await noel.openTab("Members");
-  await noel.sees("Welcome, Priya!");
+  const welcome = noel.page.getByText("Welcome, Priya!");
+  // A request that was still under way may have been refused already, and then the tabs are gone.
+  await noel.page.getByRole("link", { name: "Members" }).or(welcome).click();
+  await welcome.waitFor();
 }
 
 async function startAlone(harness: Harness) {
