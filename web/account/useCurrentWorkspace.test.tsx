@@ -190,8 +190,16 @@ it("asks a freelancer with a second customer, also on a page that was opened bef
   expect(presented(), "nor on the next page").toBeNull();
 
   queryClient.clear();
-  await openPage("ended", "me", ["me", "acme", "bolt"]);
+  localStorage.setItem("lastWorkspace:user:ada", "ended");
+  const next = await openPage("ended", "me", ["me", "acme", "bolt"]);
   expect(presented(), "the customer chosen before is no longer listed").toBeNull();
+  await join("me", "acme", "bolt", "ended");
+  expect([next.textContent, presented(), ...remembered()], "nor chosen once it is again").toEqual([
+    "me",
+    null,
+    null,
+    null,
+  ]);
 });
 
 it("names the personal workspace only once it is chosen, and keeps that choice", async () => {

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
+import { browserStorage } from "../platform/browserStorage";
 import { currentUserIdAtom, userAtom } from "../stores/identityState";
 import { isSameWorkspaceAtom } from "../stores/renamedWorkspaces";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
@@ -60,15 +61,19 @@ export function useCurrentWorkspace(enabled = true) {
     current === PERSONAL_WORKSPACE_SLUG &&
     stored === current &&
     Boolean(ownActiveOrganization(workspaces ?? []));
-  useEffect(() => {
-    if (isOutgrown) sharedStore.set(storedWorkspaceSlugAtom, null);
-  }, [isOutgrown]);
   const isListed = (one: string | null) =>
     !workspaces?.length || workspaces.some((entry) => entry.slug === one);
+  // A link can name a workspace that isn't the user's, and a membership can have ended: then nothing is chosen, also once
+  // that workspace is listed.
+  const hasEnded = (one: string | null) => one !== null && one !== PERSONAL_WORKSPACE_SLUG && !isListed(one);
   const choice = listedSlugOf(stored);
-  // A link can name a workspace that isn't the user's, and a membership can have ended: then nothing is chosen.
-  const isOwn = choice === PERSONAL_WORKSPACE_SLUG || isListed(choice);
-  const remembered = isOwn && !isOutgrown ? choice : null;
+  const isOver = isOutgrown || hasEnded(choice);
+  const remembered = isOver ? null : choice;
+  useEffect(() => {
+    if (!isOver) return;
+    sharedStore.set(storedWorkspaceSlugAtom, null);
+    browserStorage.write(LAST_WORKSPACE_KEY, null);
+  }, [isOver]);
   const hasOrganization = useAtomValue(currentOrganizationIdAtom) !== null;
   const isKept = useAtomValue(keepsLostWorkspaceAtom) && hasOrganization && current !== null;
   const held = listedSlugOf(current);
@@ -91,9 +96,10 @@ export function useCurrentWorkspace(enabled = true) {
       setSlug(slug);
   }, [remembered, userId, workspaces, slug, last, isHeld, isLost, setSlug]);
 
+  const isLastOver = hasEnded(last);
   useEffect(() => {
-    if (userId && remembered !== null && workspaces) storeUserWorkspace(userId, remembered);
-  }, [userId, remembered, workspaces]);
+    if (userId && workspaces && (remembered !== null || isLastOver)) storeUserWorkspace(userId, remembered);
+  }, [userId, remembered, workspaces, isLastOver]);
 
   const record = useWorkspace(slug, enabled && workspaces !== undefined);
 

@@ -70,13 +70,8 @@ export const lostWorkspaceAtom = atom<string | null>(null);
 
 export const workspaceSwitchingAtom = atom(false);
 
-export function storeUserWorkspace(userId: string, slug: string): void {
-  if (typeof window === "undefined" || !userId || !slug) return;
-  try {
-    window.localStorage.setItem(PER_USER_WORKSPACE_KEY_PREFIX + userId, slug);
-  } catch (error) {
-    console.warn("[workspaceStore] Could not persist workspace selection:", error);
-  }
+export function storeUserWorkspace(userId: string, slug: string | null): void {
+  browserStorage.write(PER_USER_WORKSPACE_KEY_PREFIX + userId, slug);
 }
 
 export function readUserWorkspace(userId: string): string | null {
