@@ -48,3 +48,16 @@ it("counts steps whose replies come more slowly than the presses, and follows so
   }
   expect(sent).toEqual([11, 12, 13, 14, 15, 101, 102]);
 });
+
+it("counts a step whose command still waits when the page has stood still", () => {
+  const clock = vi.spyOn(performance, "now");
+  const sent: number[] = [];
+  const stepper = createFrameStepper();
+  const send = (target: number) => sent.push(Math.floor(target * 25));
+  for (const nowMs of [0, 50, 3000]) {
+    clock.mockReturnValue(nowMs);
+    stepper.step("forward", { duration: 10, position: 0.02, frameDuration: () => 0.04, send });
+  }
+  clock.mockRestore();
+  expect(sent).toEqual([1, 3]);
+});

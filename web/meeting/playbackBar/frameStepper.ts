@@ -32,7 +32,9 @@ export function createFrameStepper() {
       const nowMs = performance.now();
       const sinceLastMs = nowMs - (last?.atMs ?? Number.NEGATIVE_INFINITY);
       const isOnItsWay = passed.some((at) => Math.abs(at - player.position) <= SAME_POSITION_SECONDS);
-      const isChained = sinceLastMs < (isOnItsWay ? STEP_REPLY_WINDOW_MS : STEP_CHAIN_WINDOW_MS);
+      // After a standstill of the page, the next press comes before the timer.
+      const isChained =
+        pending !== undefined || sinceLastMs < (isOnItsWay ? STEP_REPLY_WINDOW_MS : STEP_CHAIN_WINDOW_MS);
       const chainedTo = isChained ? last?.target : undefined;
       const position = chainedTo ?? player.position;
       const frame = player.frameDuration(position, chainedTo !== undefined);
@@ -43,6 +45,7 @@ export function createFrameStepper() {
       passed = isChained ? [...passed, target] : [player.position, target];
 
       const send = () => {
+        pending = undefined;
         sentAtMs = performance.now();
         player.send(target);
       };
