@@ -102,8 +102,15 @@ export default scenario("same-frame", async (harness) => {
     await untilPlaying(everybody, (frame) => frame > edge + fps / 2);
     const held = await bar.holdPause(holdBy);
     await expectRestingFrame(everybody, held);
-    const onScreen = await Promise.all(Object.values(everybody).map((viewer) => frameOnScreen(viewer)));
-    assert.deepEqual(onScreen, [held, held, held, held], "the screens show what the elements hold");
+    // A browser presents a frame later than its element reports it.
+    await Promise.all(
+      Object.entries(everybody).map(([name, viewer]) =>
+        until(
+          `the screen of ${name} shows frame ${held}`,
+          async () => (await frameOnScreen(viewer)) === held,
+        ),
+      ),
+    );
     await step("backward", 1, held - 1);
     if (joins === "while paused") await joinLate(joins, () => held - 1);
 
@@ -154,7 +161,7 @@ export default scenario("same-frame", async (harness) => {
   await bar.hoverAt(10);
   await admin.getByRole("img", { name: "preview" }).waitFor();
   await harness.screenshot(admin, "controls");
-  await admin.mouse.down();
+  await bar.grabAt(10);
   await bar.hoverAt(45);
   await expectRestingFrame(everybody, 45 * video.fps);
   await admin.mouse.up();
@@ -172,6 +179,8 @@ export default scenario("same-frame", async (harness) => {
   const secondBar = playbackBar(ahead);
   const shot = SAMPLE_VIDEOS["24"];
   await control.presentSample(MEETING, "24");
+  // The film before rests on its first frame, too.
+  await admin.getByText("/ 00:03").waitFor({ state: "attached" });
   await expectRestingFrame(everybody, 0);
   await bar.seek(2.8);
   await expectRestingFrame(everybody, Math.floor(2.8 * shot.fps));

@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { assert, pause, until } from "./expect";
 import { restingFrame } from "./restingFrame";
 
+const READY_BUTTON = "button:not([aria-disabled])";
 const STEP_LABELS = { forward: "Step forward one frame", backward: "Step back one frame" };
 
 /** The playback controls of a meeting page, used as a person does, with mouse and keyboard. */
@@ -32,23 +33,38 @@ export function playbackBar(page: Page) {
   }
 
   /**
-   * A player that starts to buffer disables the buttons, also under the mouse: then it is clicked again. Only "Play" is
-   * remembered until the player is ready.
+   * Runs a press, and returns whether its event has reached such a control: they hide while the mouse rests, and a
+   * player that starts to buffer disables the buttons, also under the mouse.
    */
+  async function reaches(
+    control: string,
+    event: "click" | "pointerdown" | "keydown",
+    press: () => Promise<unknown>,
+  ): Promise<boolean> {
+    const outcome = await page.evaluateHandle(
+      ([control, event]) => {
+        const outcome = { isTaken: false };
+        const note = ({ target }: Event) => {
+          outcome.isTaken = (target as Element).closest(control) !== null;
+        };
+        window.addEventListener(event, note, { capture: true, once: true });
+        return outcome;
+      },
+      [control, event] as const,
+    );
+    await press();
+    return (await outcome.jsonValue()).isTaken;
+  }
+
   async function click(name: string): Promise<void> {
+    // Only "Play" is remembered until the player is ready.
+    const control = name === "Play" ? "button" : READY_BUTTON;
     await until(`"${name}" takes a click`, async () => {
       await pointAt(button(name));
-      const outcome = await page.evaluateHandle(() => {
-        const click = { isTaken: false };
-        const note = ({ target }: Event) => {
-          click.isTaken = (target as Element).closest("button:not([aria-disabled])") !== null;
-        };
-        window.addEventListener("click", note, { capture: true, once: true });
-        return click;
+      return reaches(control, "click", async () => {
+        await page.mouse.down();
+        await page.mouse.up();
       });
-      await page.mouse.down();
-      await page.mouse.up();
-      return name === "Play" || (await outcome.jsonValue()).isTaken;
     });
   }
 
@@ -63,22 +79,41 @@ export function playbackBar(page: Page) {
     });
   }
 
+  /** Presses the seek bar at this time of the file, and keeps the mouse button down. */
+  async function grabAt(seconds: number): Promise<void> {
+    await until("the seek bar takes a press", async () => {
+      await hoverAt(seconds);
+      const isTaken = await reaches("[data-orientation]", "pointerdown", () => page.mouse.down());
+      if (!isTaken) await page.mouse.up();
+      return isTaken;
+    });
+  }
+
   return {
     button,
     wake,
     click,
     hoverAt,
+    grabAt,
     play: () => click("Play"),
     pause: () => click("Pause"),
     setLoop: (isOn: boolean) => click(isOn ? "Enable loop" : "Disable loop"),
 
     /** Holds "Pause" down for half a second, and returns the frame that stood under the press. */
     async holdPause(by: "mouse" | "keyboard" = "mouse"): Promise<number> {
-      await pointAt(button("Pause"));
-      if (by === "keyboard") await button("Pause").focus();
-      await (by === "mouse" ? page.mouse.down() : page.keyboard.down("Space"));
+      const [event, press, release] =
+        by === "mouse"
+          ? (["pointerdown", () => page.mouse.down(), () => page.mouse.up()] as const)
+          : (["keydown", () => page.keyboard.down("Space"), () => page.keyboard.up("Space")] as const);
+      await until('"Pause" takes a press', async () => {
+        await pointAt(button("Pause"));
+        if (by === "keyboard") await button("Pause").focus();
+        const isTaken = await reaches(READY_BUTTON, event, press);
+        if (!isTaken) await release();
+        return isTaken;
+      });
       const [frame] = await Promise.all([restingFrame(page), pause(500)]);
-      await (by === "mouse" ? page.mouse.up() : page.keyboard.up("Space"));
+      await release();
       return frame;
     },
 
@@ -92,8 +127,7 @@ export function playbackBar(page: Page) {
 
     /** Clicks the seek bar. It snaps to a tenth of a second. */
     async seek(seconds: number): Promise<void> {
-      await hoverAt(seconds);
-      await page.mouse.down();
+      await grabAt(seconds);
       await page.mouse.up();
     },
   };
