@@ -1,4 +1,4 @@
-import { type TouchEvent, useRef } from "react";
+import { type MouseEvent, type TouchEvent, useRef } from "react";
 
 /** Meeting clients' web views send the click this late, or never, and some also after a touch whose default was prevented. */
 export const CLICK_AFTER_TOUCH_MS = 800;
@@ -18,18 +18,21 @@ export function clickOnTouchEnd(event: TouchEvent<HTMLElement>): void {
   if (isLiftedOnIt(event)) event.currentTarget.click();
 }
 
-/** Handlers for a button that acts as soon as the finger lifts. Meeting clients' web views delay or drop the click. */
-export function useTapHandlers(action: () => void) {
+/**
+ * Handlers for a button that acts as soon as the finger lifts. Meeting clients' web views delay or drop the click. The
+ * action is told when that was, on the page's monotonic clock: a busy page hears of it later.
+ */
+export function useTapHandlers(action: (pressedAtMs: number) => void) {
   const touchedAt = useRef(Number.NEGATIVE_INFINITY);
   return {
     onTouchEnd(event: TouchEvent<HTMLButtonElement>) {
       if (event.currentTarget.disabled) return;
       event.preventDefault();
       touchedAt.current = performance.now();
-      if (isLiftedOnIt(event)) action();
+      if (isLiftedOnIt(event)) action(event.timeStamp);
     },
-    onClick() {
-      if (performance.now() - touchedAt.current >= CLICK_AFTER_TOUCH_MS) action();
+    onClick({ timeStamp }: MouseEvent) {
+      if (performance.now() - touchedAt.current >= CLICK_AFTER_TOUCH_MS) action(timeStamp);
     },
   };
 }

@@ -107,9 +107,9 @@ function TransportButtons({ transport }: { transport: Transport }) {
     transport[wanted]();
   }
 
-  const step = (direction: StepDirection) => () => {
+  const step = (direction: StepDirection) => (pressedAtMs: number) => {
     if (isWaiting) playWhenReady(false);
-    else stepper.step(direction, transport.beginStep(direction));
+    else stepper.step(direction, transport.beginStep(direction), pressedAtMs);
   };
   const stepBack = useTapHandlers(step("backward"));
   const stepForward = useTapHandlers(step("forward"));

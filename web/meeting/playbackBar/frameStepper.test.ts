@@ -11,13 +11,17 @@ function framesSent(
   count: number,
   everyMs = 50,
   duration = 10,
+  /** How long a busy page takes from one press to the next. */
+  heardEveryMs = everyMs,
 ): number[] {
   const sent: number[] = [];
   const stepper = createFrameStepper();
   const send = (target: number) => sent.push(Math.floor(target * 25 + 0.01));
+  const firstMs = performance.now();
   for (let index = 0; index < count; index++) {
-    stepper.step(direction, { duration, position, frameDuration: () => 0.04, send });
-    vi.advanceTimersByTime(everyMs);
+    const player = { duration, position, frameDuration: () => 0.04, send };
+    stepper.step(direction, player, firstMs + index * everyMs);
+    vi.advanceTimersByTime(heardEveryMs);
   }
   vi.runAllTimers();
   return sent;
@@ -26,6 +30,7 @@ function framesSent(
 it.each<[rule: string, steps: Parameters<typeof framesSent>, sent: number[]]>([
   ["ten quick steps are ten frames in six commands", [0.02, "forward", 10], [1, 3, 5, 7, 9, 10]],
   ["slow replies lose no step", [0.02, "forward", 3, 400], [1, 2, 3]],
+  ["nor does a page that hears of them late", [0.02, "forward", 3, 50, 10, 3000], [1, 2, 3]],
   ["a late step starts from the player's position", [0.02, "forward", 2, 1000], [1, 1]],
   ["the first frame is the limit", [0, "backward", 1], [0]],
   ["the last frame is the limit", [9.98, "forward", 1], [249]],
@@ -38,12 +43,13 @@ it("counts steps whose replies come more slowly than the presses, and follows so
   const sent: number[] = [];
   const stepper = createFrameStepper();
   for (const frame of frames) {
-    stepper.step("forward", {
+    const player = {
       duration: 10,
       position: (frame + 0.5) / 25,
       frameDuration: () => 0.04,
-      send: (target) => sent.push(Math.floor(target * 25)),
-    });
+      send: (target: number) => sent.push(Math.floor(target * 25)),
+    };
+    stepper.step("forward", player, performance.now());
     vi.advanceTimersByTime(400);
   }
   expect(sent).toEqual([11, 12, 13, 14, 15, 101, 102]);
@@ -56,7 +62,7 @@ it("counts a step whose command still waits when the page has stood still", () =
   const send = (target: number) => sent.push(Math.floor(target * 25));
   for (const nowMs of [0, 50, 3000]) {
     clock.mockReturnValue(nowMs);
-    stepper.step("forward", { duration: 10, position: 0.02, frameDuration: () => 0.04, send });
+    stepper.step("forward", { duration: 10, position: 0.02, frameDuration: () => 0.04, send }, nowMs);
   }
   clock.mockRestore();
   expect(sent).toEqual([1, 3]);

@@ -26,11 +26,10 @@ export function createFrameStepper() {
   let pending: ReturnType<typeof setTimeout> | undefined;
 
   return {
-    step(direction: StepDirection, player: Steppable): void {
+    step(direction: StepDirection, player: Steppable, pressedAtMs: number): void {
       const { duration } = player;
       if (!(duration > 0)) return;
-      const nowMs = performance.now();
-      const sinceLastMs = nowMs - (last?.atMs ?? Number.NEGATIVE_INFINITY);
+      const sinceLastMs = pressedAtMs - (last?.atMs ?? Number.NEGATIVE_INFINITY);
       const isOnItsWay = passed.some((at) => Math.abs(at - player.position) <= SAME_POSITION_SECONDS);
       // After a standstill of the page, the next press comes before the timer.
       const isChained =
@@ -41,7 +40,7 @@ export function createFrameStepper() {
       // At the end of the file the position lies past the last frame, which is the one on screen.
       const from = clampBeforeEnd(position, duration, frame);
       const target = clampBeforeEnd(from + (direction === "forward" ? frame : -frame), duration, frame);
-      last = { target, atMs: nowMs };
+      last = { target, atMs: pressedAtMs };
       passed = isChained ? [...passed, target] : [player.position, target];
 
       const send = () => {
@@ -50,7 +49,7 @@ export function createFrameStepper() {
         player.send(target);
       };
       clearTimeout(pending);
-      if (nowMs - sentAtMs >= STEP_SEND_INTERVAL_MS) send();
+      if (performance.now() - sentAtMs >= STEP_SEND_INTERVAL_MS) send();
       else pending = setTimeout(send, STEP_SEND_INTERVAL_MS);
     },
     dispose: () => clearTimeout(pending),
