@@ -57,7 +57,7 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await panel.getByText("Connect your Box account to continue.").waitFor();
   await letWindowsOpen.evaluate((allow) => allow());
   const [consent] = await Promise.all([presenter.waitForEvent("popup"), button("Connect").click()]);
-  await consent.getByRole("button", { name: "Allow" }).click();
+  await consent.getByRole("button", { name: "Allow" }).click({ noWaitAfter: true });
   await open("Northlight Pictures", "Features", "The Long Tide");
 
   harness.step("a file is prepared and presented; a viewer reads its number from the pixels");
@@ -71,6 +71,8 @@ export default scenario("cloud-in-meeting", async (harness) => {
   harness.step("the viewer plays Box's own file: before anything has played, five steps are five frames");
   const bar = playbackBar(presenter);
   const both = { presenter, viewer };
+  // It is read from the film's header. Before that, a step goes by a guess.
+  await presenter.locator("video[data-frame-rate]").waitFor();
   await bar.step("forward", 5);
   await expectRestingFrame(both, HARBOUR_FRAME + 5);
 
@@ -124,7 +126,8 @@ export default scenario("cloud-in-meeting", async (harness) => {
   for (const [index, name] of CUTS.entries()) {
     await present(name, index * 1000);
     await bar.play();
-    await untilPlaying({ viewer }, (frame) => frame > index * 1000);
+    // It may have ended by the time that this looks.
+    await until(`${name} has played`, async () => ((await readStage(viewer))?.frame ?? 0) > index * 1000);
   }
   await writeTestFilm(join(ownFolder, "cut 1.mp4"), { seconds: 4, firstNumber: 5000 });
   await button(/App integrations/).click();
@@ -136,19 +139,23 @@ export default scenario("cloud-in-meeting", async (harness) => {
 
   harness.step("the presenter is told that a drawing isn't saved, and switches that on");
   await pickUpPen(viewer);
+  const questions = async () => (await control.listEvents("annotation-writeback-query")).length;
+  const asked = await questions();
   await drawLine(viewer, [0.3, 0.3], [0.5, 0.5]);
   await presenter.getByText("Annotations on this film aren't saved.").waitFor();
   await harness.screenshot(presenter, "unsaved");
-  // Until that drawing has been given up.
-  await pause(4000);
+  await until(
+    "the viewer's page has asked what becomes of the drawing",
+    async () => (await questions()) > asked,
+  );
   await panel.getByRole("switch", { name: "Save live annotations to Flow PT" }).click();
   await viewer.getByText("Annotations are saved to Flow PT").waitFor();
 
   harness.step("an arrow and its text arrive as one comment, also if the tool is chosen slowly");
-  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5]);
-  await clickOverlayControl(viewer, (options) =>
-    viewer.getByRole("button", { name: "Stop drawing" }).hover(options),
-  );
+  const tools = await viewer.getByRole("button", { name: "Stop drawing" }).boundingBox();
+  assert.ok(tools);
+  // While the mouse rests on the tools, the arrow waits for more.
+  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5], [tools.x + tools.width / 2, tools.y + tools.height / 2]);
   await pause(4000);
   await viewer.getByRole("menuitemradio", { name: "Text" }).click();
   await viewer.mouse.click(...pictureBox(viewer).pixelOf([0.3, 0.6]));

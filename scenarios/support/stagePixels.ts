@@ -42,12 +42,18 @@ export async function shootStage(page: Page) {
   };
 }
 
-export async function drawLine(page: Page, from: Spot, to: Spot): Promise<void> {
+/** Afterwards the mouse rests where it is, or goes on at once to a place in the window. */
+export async function drawLine(
+  page: Page,
+  from: Spot,
+  to: Spot,
+  next?: [x: number, y: number],
+): Promise<void> {
   const { pixelOf } = pictureBox(page);
   await page.mouse.move(...pixelOf(from));
   await page.mouse.down();
   await page.mouse.move(...pixelOf(to), { steps: 3 });
-  await page.mouse.up();
+  await Promise.all([page.mouse.up(), next && page.mouse.move(...next)]);
 }
 
 /** A colour that no test picture has. */
@@ -62,13 +68,14 @@ export async function pickUpPen(page: Page): Promise<void> {
   await page.getByLabel("Custom").fill("#ff00ff");
 }
 
-/** Clicks a control that hides while the pointer rests. */
+/** Clicks a control that hides while the pointer rests. `app` is where the application begins, if that is in a frame. */
 export async function clickOverlayControl(
   page: Page,
   click: (options: { timeout: number }) => Promise<void>,
+  app = { x: 0, y: 0 },
 ) {
   for (let attempt = 1; ; attempt++) {
-    await page.mouse.move(5 + attempt, 300);
+    await page.mouse.move(app.x + 5 + attempt, app.y + 300);
     try {
       return await click({ timeout: 5000 });
     } catch (error) {
