@@ -70,8 +70,10 @@ async function recoverFromOutage(harness: Harness, page: Page): Promise<void> {
 
   harness.step("it stays on a vain try");
   await harness.screenshot(page, "offline");
-  await retry.click();
-  await until("the button can be pressed again", () => retry.isEnabled().catch(() => false));
+  await Promise.all([
+    page.waitForEvent("framenavigated", (frame) => frame.url().startsWith("file:")),
+    retry.click(),
+  ]);
 
   harness.step("the service is back: trying again loads the application");
   await harness.restartService();
