@@ -150,8 +150,11 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
     isUnreadable: item.isChanged || item.isUnreadable,
     isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
     // The former one can't be read any more if it was moved.
-    adopt: ({ file: picked }) =>
-      updateMediaPackageItem(id, { ...(picked instanceof File && { file: picked }), pressedAt: Date.now() }),
+    adopt: ({ file: picked, path: pickedPath }) =>
+      updateMediaPackageItem(id, {
+        ...(picked instanceof File && { file: picked, path: pickedPath }),
+        pressedAt: Date.now(),
+      }),
     // One without protection can be presented once DRM is off.
     drop: () => isStored || removeMediaPackageItem(id),
   };

@@ -175,16 +175,19 @@ it("stores no film once that is ruled out, also during a presentation that store
   expect([sharedStore.get(mediaPackageQueueAtom).length, queue().length]).toEqual([1, 0]);
 });
 
-it("selects the next cut of a film in a channel, whichever others are added with it", async () => {
+it("selects the next cut of a film in a channel, whichever others are added with it, also after a move", async () => {
   let claims = 0;
+  let folder = "/old";
   vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async () => ({ channelId: `${++claims}` }));
-  vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `/${name}` });
+  vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `${folder}/${name}` });
   onTestFinished(() => void vi.unstubAllGlobals());
   onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
   sharedStore.set(userFileBufferModeAtom, "mediapackage");
   await addLocalFiles([film("a.mov")], {});
   await vi.waitFor(() => expect(selectedId()).toBe("1"));
   sharedStore.set(mediaPackageQueueAtom, (items) => items.map((item) => ({ ...item, status: "ready" })));
+  folder = "/new";
+  await addLocalFiles([film("a.mov")], {});
   const next = film("a.mov", 2);
   await addLocalFiles([film("b.mov"), next], {});
   await vi.waitFor(() => expect(claims).toBe(3));
