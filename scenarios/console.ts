@@ -57,9 +57,14 @@ export default scenario("console", async (harness) => {
   await until("all windows have opened", async () => (await tiles.count()) >= 2);
   const titles = await tiles.evaluateAll((all) => all.map((tile) => tile.getAttribute("title") ?? ""));
   assert.deepEqual(titles.sort(), ["Letter to Ann", "Storyboard"]);
-  const widths = await tiles
-    .locator("img")
-    .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
+  const widths = await tiles.locator("img").evaluateAll((images) =>
+    Promise.all(
+      (images as HTMLImageElement[]).map(async (image) => {
+        await image.decode();
+        return image.naturalWidth;
+      }),
+    ),
+  );
   assert.ok(widths.filter((width) => width > 100).length >= 2, `pictures of ${widths.join(", ")} pixels`);
 
   harness.step("a window that closes while she picks it is explained, and nothing is chosen");

@@ -33,6 +33,7 @@ export default scenario("seek-and-reload", async (harness) => {
     await until("the preview stands at the start", async () => (await readStage(page))?.frame === 0);
     const sought = await uploads.seekPreview(48.5);
     await until("the place is uploaded", async () => (await uploads.confirmed(id)).length === 7);
+    await until("the next segment is held back", async () => (await uploads.sentSegments(id)).includes(27));
     return { path, id, soughtFrame: Math.floor(sought * FPS + 0.01) };
   }
 
@@ -40,7 +41,9 @@ export default scenario("seek-and-reload", async (harness) => {
   await hold("3|27");
   const { id, soughtFrame } = await addAndSeek();
   assert.deepEqual(await uploads.confirmed(id), [0, 1, 2, 23, 24, 25, 26]);
-  assert.deepEqual([...new Set(await uploads.sentSegments(id))].slice(4, 8), [23, 24, 25, 26]);
+  // The fourth segment may not have been sent before the seek.
+  const sentLater = (await uploads.sentSegments(id)).filter((index) => index > 3);
+  assert.deepEqual([...new Set(sentLater)].slice(0, 4), [23, 24, 25, 26]);
   await expectRestingFrame({ page }, soughtFrame);
 
   harness.step("a plain hls.js page shows that place while gaps remain");
