@@ -7,6 +7,7 @@ import { openConsole } from "./support/openConsole";
 import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
+import { clickOverlayControl } from "./support/stagePixels";
 
 /** She belongs to no organisation, and has only a personal workspace. */
 const MARA = "mara@example.com";
@@ -99,8 +100,7 @@ export default scenario("join-company", async (harness) => {
     "so has the meeting's page, once it reads her workspaces again, by the account's menu at the latest",
   );
   // If it has done so already, the controls of the new page are hidden.
-  await page.mouse.move(100, 300);
-  await page.getByRole("button", { name: "Account" }).click();
+  await clickOverlayControl(page, (options) => page.getByRole("button", { name: "Account" }).click(options));
   await page.waitForFunction(() => Date.now.toString().includes("native code"));
   await page.getByText("You're no longer a member of Northlight Films").waitFor();
   await page.keyboard.press("Escape");
