@@ -7,6 +7,7 @@ import { fillMeeting, openMeeting, openMeetingAsGuest } from "./support/meetingP
 import { participantsPanel } from "./support/participantsPanel";
 import { playRefusals } from "./support/refusedWatching";
 import { scenario } from "./support/scenario";
+import { clickOverlayControl } from "./support/stagePixels";
 
 export default scenario("meeting-room", async (harness) => {
   const { noel, mara, otto } = await playPeople(harness);
@@ -31,11 +32,8 @@ const button = (page: Page, name: string | RegExp) => page.getByRole("button", {
 const person = (page: Page, name: string) => participantsPanel(page).person(name);
 const openPanel = (page: Page) => participantsPanel(page).open();
 
-/** The toolbar comes when the pointer moves. */
-async function wake(page: Page): Promise<void> {
-  await page.mouse.move(100, 100);
-  await page.mouse.move(120, 120);
-}
+const openAccountMenu = (page: Page) =>
+  clickOverlayControl(page, (options) => button(page, "Account").click(options));
 
 async function playPeople(harness: Harness) {
   harness.step("an administrator, a viewer and a guest see who is there");
@@ -92,8 +90,10 @@ async function playPeople(harness: Harness) {
   await mara.getByRole("dialog", { name: "You are now an admin" }).waitFor();
   await button(mara, "OK").click();
   await openPanel(mara);
-  await participantsPanel(mara).setAudience("Pin", /Everyone/);
-  await otto.getByText("You can now pin").waitFor();
+  await Promise.all([
+    otto.getByText("You can now pin").waitFor(),
+    participantsPanel(mara).setAudience("Pin", /Everyone/),
+  ]);
 
   harness.step(
     "two more come while the administrator's connection is broken: they are counted when it is back",
@@ -109,8 +109,7 @@ async function playPeople(harness: Harness) {
 async function playAccount(harness: Harness): Promise<void> {
   harness.step("a viewer works in another workspace, stays in the meeting, and signs out of it");
   const iris = await openMeeting(harness, "iris@example.com", "review-8");
-  await wake(iris);
-  await button(iris, "Account").click();
+  await openAccountMenu(iris);
   await iris.getByRole("menuitem", { name: "Iris" }).click();
   await checkAccessibility(iris, "The account menu", "[role=menu]");
   // The page loads anew two frames later.
@@ -119,8 +118,7 @@ async function playAccount(harness: Harness): Promise<void> {
     iris.getByRole("menuitem", { name: "Harbour Post" }).click(),
   ]);
   await button(iris, "Account").waitFor();
-  await wake(iris);
-  await button(iris, "Account").click();
+  await openAccountMenu(iris);
   await iris.getByRole("menuitem", { name: "Harbour Post" }).waitFor();
   await iris.getByRole("menuitem", { name: "Sign out" }).click();
   await iris.waitForURL("**/login?**");

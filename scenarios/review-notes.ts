@@ -1,10 +1,10 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { readFrameNumber } from "../local/engine/testPicture";
 import { assert, pause, until } from "./support/expect";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
-import { expectRestingFrame, restingFrame } from "./support/restingFrame";
+import { expectRestingFrame } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { clickOverlayControl, drawLine, pickUpPen, pictureBox, type Rgb } from "./support/stagePixels";
 
@@ -75,6 +75,12 @@ export default scenario("review-notes", async (harness) => {
   await console.start();
   await expectRestingFrame({ drawer, viewer }, FIRST_FRAME);
   const diamonds = viewer.getByRole("button", { name: /^Iconik comments? at/ });
+  /** A comment goes with the controls while the mouse rests, and its image can take longer than that. */
+  const readComment = (diamond: Locator, content: Locator) =>
+    clickOverlayControl(viewer, async (options) => {
+      await diamond.hover(options);
+      await content.waitFor(options);
+    });
   await pickUpPen(drawer);
   await drawLine(drawer, [0.3, 0.3], [0.5, 0.5]);
   await pause(4000);
@@ -84,9 +90,8 @@ export default scenario("review-notes", async (harness) => {
   await console.page.getByLabel("Show Iconik comments on the timeline").click();
   await console.hears("Showing 3 Iconik comments on the timeline");
   await until("every comment has its diamond", async () => (await diamonds.count()) === 3);
-  await clickOverlayControl(viewer, (options) => diamonds.first().hover(options));
-  await viewer.getByRole("tooltip").getByText("Hold on the boats a little longer").waitFor();
-  await viewer.getByRole("tooltip").getByRole("img", { name: "frame.jpg" }).waitFor();
+  const comment = viewer.getByRole("tooltip").filter({ hasText: "Hold on the boats a little longer" });
+  await readComment(diamonds.first(), comment.getByRole("img", { name: "frame.jpg" }));
   await harness.screenshot(viewer, "comment");
   await clickOverlayControl(viewer, (options) => diamonds.first().click(options));
   const dialog = viewer.getByRole("dialog", { name: /^Iconik comment at 00:00:04.200/ });
@@ -103,8 +108,7 @@ export default scenario("review-notes", async (harness) => {
 
   harness.step("an image that is a page in disguise is not shown");
   await control.setNoteFaults({ sendsScriptedImages: true });
-  await clickOverlayControl(viewer, (options) => diamonds.last().hover(options));
-  await viewer.getByText("frame.jpg — image not available").waitFor();
+  await readComment(diamonds.last(), viewer.getByText("frame.jpg — image not available"));
   await control.setNoteFaults({ sendsScriptedImages: false });
 
   harness.step("the room is paused, and a drawing becomes one note, also when it is delivered twice");
@@ -116,7 +120,8 @@ export default scenario("review-notes", async (harness) => {
     drawer.getByRole("button", { name: "Stop drawing" }).click(options),
   );
   await playbackBar(drawer).seek(8);
-  const frame = await restingFrame(drawer);
+  const frame = FIRST_FRAME + 8 * FPS;
+  await expectRestingFrame({ drawer }, frame);
   await pickUpPen(drawer);
   await drawLine(drawer, [0.3, 0.3], [0.5, 0.5]);
   await clickOverlayControl(drawer, (options) =>

@@ -68,8 +68,7 @@ export default scenario(
 
     harness.step("somebody who has not opened the app is invited");
     const tess = await openHostPage(harness, "zoom", { as: TESS });
-    await noel.app.locator("body").hover();
-    await noel.button(/^View participants/).click();
+    await noel.pressOverlay(/^View participants/);
     await noel.button("Invite all participants").waitFor();
     await noel.button("Send app invitation").click();
     await harness.screenshot(noel.page, "invitation");
@@ -86,8 +85,7 @@ export default scenario(
 
     harness.step("a guest asks for an account, and gets it through the browser too");
     await robin.button("OK").click();
-    await robin.app.locator("body").hover();
-    await robin.button("Account").click();
+    await robin.pressOverlay("Account");
     await robin.app.getByRole("menuitem", { name: "Sign in" }).click();
     const again = await robin.windowOpenedBy(() => robin.submitEmail(TESS));
     await again.getByRole("button", { name: "Tess Okoro" }).click();

@@ -1,10 +1,11 @@
-import type { Page } from "playwright-core";
+import type { Frame, Page } from "playwright-core";
 import type { HostClient } from "../../local/hosts/hostProtocol";
 import { assert, until } from "./expect";
 import type { Harness, PersonOptions } from "./harness";
 import { makeNumberedClip } from "./numberedClip";
 import { openConsole } from "./openConsole";
 import { shownPictures } from "./shownFrames";
+import { clickOverlayControl } from "./stagePixels";
 import { openVirtualDisplay } from "./virtualDisplay";
 
 /** Somebody in a meeting client. `query` is that of the host page: who they are, and how it misbehaves. */
@@ -26,6 +27,11 @@ export async function openHostPage(
   const appFrame = client === "zoom" ? "panel" : "stage";
   const app = page.frameLocator(`iframe[name=${appFrame}]`);
   const button = (name: string | RegExp) => app.getByRole("button", { name, exact: true });
+  const frame = () => until("the app's frame", () => page.frame(appFrame));
+  const isInMeeting = () => app.locator("button[aria-label=Account]").waitFor({ state: "attached" });
+  /** Presses a control that hides while the pointer rests. */
+  const pressOverlay = (name: string | RegExp) =>
+    clickOverlayControl(page, (options) => button(name).click(options));
   return {
     page,
     app,
@@ -33,17 +39,27 @@ export async function openHostPage(
     outsideRequests,
     panel: page.frameLocator("iframe[name=panel]"),
     button,
-    frame: () => until("the app's frame", () => page.frame(appFrame)),
+    frame,
+    pressOverlay,
     /** Presses a button of the client itself. */
     press: (name: string) => page.getByRole("button", { name, exact: true }).click(),
-    isInMeeting: () => app.locator("button[aria-label=Account]").waitFor({ state: "attached" }),
+    isInMeeting,
+    /** Loads the app in the meeting anew. */
+    async reload() {
+      const own = await frame();
+      const isOwn = (one: Frame) => one === own;
+      await Promise.all([
+        page.waitForEvent("framenavigated", isOwn),
+        own.evaluate(() => window.location.reload()),
+      ]);
+      await isInMeeting();
+    },
     async windowOpenedBy(act: () => Promise<unknown>): Promise<Page> {
       const [opened] = await Promise.all([person.waitForEvent("page"), act()]);
       return opened;
     },
     async signOut() {
-      await app.locator("body").hover();
-      await button("Account").click();
+      await pressOverlay("Account");
       await app.getByRole("menuitem", { name: "Sign out" }).click();
     },
     /** Submits an address whose company signs in by itself. */

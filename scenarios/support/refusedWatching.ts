@@ -61,8 +61,8 @@ export async function playRefusals(harness: Harness, guest: Page, presenterEmail
   await nobodyPresents.waitFor();
 
   await harness.control.refuseWatch("guest_access_disabled", "");
-  await presenter.start();
   await keepNotices(guest);
+  await presenter.start();
   await guest.getByText("started presenting").waitFor();
   await guest.getByRole("button", { name: "Sign in to your account" }).click();
   await guest.getByRole("button", { name: "Continue with Google" }).waitFor();
