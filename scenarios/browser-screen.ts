@@ -39,8 +39,7 @@ export default scenario(
       await people.switchPermission("Mara", "Present", answer);
       await people.close();
     };
-    await switchPresenter();
-    await presenter.getByText("You can now present").waitFor();
+    await Promise.all([presenter.getByText("You can now present").waitFor(), switchPresenter()]);
     const panel = presentPanel(presenter);
     let tab = await openCountingTab(presenter.context(), "Counting");
     await presenter.bringToFront();

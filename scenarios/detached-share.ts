@@ -30,8 +30,6 @@ async function play(harness: Harness): Promise<void> {
   await teams.press("Security settings");
   await teams.panel.getByRole("switch", { name: "Text watermark" }).click();
   await teams.panel.getByLabel("Custom text").fill("Property of Northlight");
-  // A text counts after a pause in typing.
-  await pause(600);
   await teams.press("Security settings");
   const popup = await teams.pickInWindow();
   assert.ok(!popup.url().includes("authcode"));
@@ -54,9 +52,7 @@ async function play(harness: Harness): Promise<void> {
   await duplicate.close();
 
   harness.step("the share survives a reload of the meeting, and ends with it");
-  const frame = await teams.host.frame();
-  await frame.evaluate(() => location.reload());
-  await teams.host.isInMeeting();
+  await teams.host.reload();
   await seesCounting(viewer);
   await popup.clock.install();
   await teams.page.close();
@@ -71,8 +67,7 @@ async function play(harness: Harness): Promise<void> {
   await control.forget();
   const alone = await openSharingClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
   const unprotected = await alone.pickInWindow();
-  await (await alone.host.frame()).evaluate(() => location.reload());
-  await alone.host.isInMeeting();
+  await alone.host.reload();
   await alone.open();
   await alone.start();
   await seesCounting(viewer);
@@ -82,8 +77,7 @@ async function play(harness: Harness): Promise<void> {
   assert.equal((await locks()).length, 1);
 
   harness.step("DRM closes the window, also one from before a reload; the next one shares with DRM");
-  await (await alone.host.frame()).evaluate(() => location.reload());
-  await alone.host.isInMeeting();
+  await alone.host.reload();
   await alone.open();
   await Promise.all([unprotected.waitForEvent("close"), alone.switchProtection("DRM", true)]);
   const reopened = await alone.pickInWindow();
@@ -133,7 +127,7 @@ async function play(harness: Harness): Promise<void> {
   await detached.close();
 
   harness.step("a window that cannot learn the rules of protection shares nothing, and says so");
-  await control.fail({ path: "/api/v1/workspaces/*", status: 500, times: 20 });
+  await control.fail({ path: "/api/v1/workspaces/*", status: 500, times: 1_000 });
   const blocked = await forbidden.pickInWindow();
   await blocked.getByText("Couldn't load your organization's security settings").waitFor();
   await forbidden.press("Start presenting");

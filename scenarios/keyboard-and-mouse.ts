@@ -91,10 +91,10 @@ export default scenario("keyboard-and-mouse", async (harness) => {
     await page.mouse.down();
     await page.mouse.move(640, height, { steps: 4 });
     await page.mouse.up();
+    await until(`a line ${fromBottom} px from the bottom`, async () =>
+      isMagenta((await shootStage(page)).colourAt([0.45, height / WINDOW.height])),
+    );
   }
-  const shot = await shootStage(page);
-  const undrawn = FROM_BOTTOM_PX.filter((px) => !isMagenta(shot.colourAt([0.45, 1 - px / WINDOW.height])));
-  assert.deepEqual(undrawn, [], "px from the bottom without a line");
   await expectSameRecord();
 
   harness.step("the notice of a new version can be closed");
