@@ -1,24 +1,40 @@
-export interface Job {
-  /** How many cores it keeps busy on average. */
-  cores: number;
-  run(): Promise<unknown>;
+import { availableParallelism, cpus } from "node:os";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const MEASURED_MS = 3_000;
+/** Of all cores. A scenario that starts its browsers takes more than it does later. */
+const IDLE_SHARE_TO_START = 0.2;
+
+/** Returns the share of the processor's time that nobody has used during the next seconds. */
+async function measureIdleShare(): Promise<number> {
+  const read = () => {
+    const times = cpus().map((core) => core.times);
+    const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+    return {
+      idle: sum(times.map(({ idle }) => idle)),
+      all: sum(times.flatMap((time) => Object.values(time))),
+    };
+  };
+  const before = read();
+  await sleep(MEASURED_MS);
+  const after = read();
+  return (after.idle - before.idle) / (after.all - before.all);
 }
 
-/** Runs all jobs, always the first one that the free cores suffice for. One that needs more than there are runs alone. */
-export async function runSideBySide(jobs: Job[], cores: number): Promise<void> {
-  const waiting = [...jobs];
+/**
+ * Starts the jobs in their order, another one whenever the machine has time for it. How many that are depends on the
+ * machine and on what the running ones do at the moment.
+ */
+export async function runSideBySide(
+  jobs: (() => Promise<unknown>)[],
+  { idleShare = measureIdleShare, atMost = availableParallelism() } = {},
+): Promise<void> {
   const running = new Set<Promise<void>>();
-  let freeCores = cores;
-  while (waiting.length > 0) {
-    const fitting = waiting.findIndex((job) => job.cores <= freeCores);
-    if (fitting === -1 && running.size > 0) {
-      await Promise.race(running);
-      continue;
+  for (const job of jobs) {
+    while (running.size >= atMost || (running.size > 0 && (await idleShare()) < IDLE_SHARE_TO_START)) {
+      if (running.size >= atMost) await Promise.race(running);
     }
-    const [job] = waiting.splice(Math.max(0, fitting), 1) as [Job];
-    freeCores -= job.cores;
-    const done = job.run().then(() => {
-      freeCores += job.cores;
+    const done = job().then(() => {
       running.delete(done);
     });
     running.add(done);

@@ -1,5 +1,4 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { buildEngine } from "../local/build/buildEngine";
 import { buildForHost } from "../local/build/buildForHost";
@@ -8,22 +7,14 @@ import { buildScenarioPages, buildWeb, projectRoot } from "../local/build/webBui
 import { bundleScenarios } from "./bundleScenarios";
 import { endAll, type Outcome, runApart } from "./runApart";
 import { EXIT_CODES, scenarioNames } from "./scenarioNames";
-import { type Job, runSideBySide } from "./sideBySide";
+import { runSideBySide } from "./sideBySide";
 
-const CORES = availableParallelism();
-/** A scenario needs far more than its average at times, such as while a browser starts. */
-const USED_CORES = CORES * 0.8;
 /** Each scenario has a limit of its own, of 15 minutes at most; this is for one that cannot even end. */
 const SCENARIO_LIMIT_MS = 16 * 60_000;
 const UNITS_LIMIT_MS = 20 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
 /** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
 const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");
-/** On average, with its browsers. More side by side only make each other slower. */
-const SCENARIO_CORES = 1.5;
-/** One that takes less than this mostly waits for programs to start. */
-const SHORT_SCENARIO_SECONDS = 50;
-const SHORT_SCENARIO_CORES = 1.25;
 
 let isInterrupted = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -81,7 +72,7 @@ async function runUnits(): Promise<boolean> {
 async function playAll(
   player: Player,
   names: string[],
-  units: Job,
+  units: () => Promise<void>,
 ): Promise<{ failed: string[]; retried: string[] }> {
   const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
   const outcomes = new Map<string, Outcome>();
@@ -92,12 +83,8 @@ async function playAll(
     tell(name, outcome, remark);
   };
   const secondsOf = (name: string) => known[name] ?? SCENARIO_LIMIT_MS / 1000;
-  const coresOf = (name: string) =>
-    secondsOf(name) < SHORT_SCENARIO_SECONDS ? SHORT_SCENARIO_CORES : SCENARIO_CORES;
-  const scenarios = names
-    .toSorted((a, b) => secondsOf(b) - secondsOf(a))
-    .map((name) => ({ cores: coresOf(name), run: () => play(name) }));
-  await runSideBySide([units, ...scenarios], USED_CORES);
+  const longestFirst = names.toSorted((a, b) => secondsOf(b) - secondsOf(a));
+  await runSideBySide([units, ...longestFirst.map((name) => () => play(name))]);
 
   const retried = [...outcomes]
     .filter(([, { exitCode, hitLimit }]) => hitLimit || exitCode === EXIT_CODES.timedOut)
@@ -123,11 +110,8 @@ const [check, player] = await Promise.all([
 ]);
 tell("types, lint and format", check);
 let unitsPassed = false;
-const units: Job = {
-  cores: USED_CORES / 4,
-  run: async () => {
-    unitsPassed = await runUnits();
-  },
+const units = async () => {
+  unitsPassed = await runUnits();
 };
 const names = await scenarioNames();
 const { failed, retried } = await playAll(player ?? { script: "", env: {} }, player ? names : [], units);
