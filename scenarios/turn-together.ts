@@ -140,6 +140,7 @@ export default scenario(
     // Off the preview, whose controls would hide the cube.
     await page.mouse.move(5, 400);
     await admin.getByLabel("Sync perspective mode").waitFor({ state: "detached" });
+    await viewer.getByRole("button", { name: "Reset perspective" }).waitFor();
     await turnQuarter(viewer);
     await untilCube(viewer, QUARTER, "the viewer");
     await allShow(FRAMED_VIEW, { presenter: page, admin });
