@@ -25,14 +25,14 @@ export default scenario("file-accidents", async (harness) => {
   await console.fileRow(path).click();
   await console.start();
   const seat = (await control.listSeats())[0];
+  let stoppedRuns = 0;
+  const twoHaveStopped = page.waitForEvent("console", {
+    predicate: (message) => message.text().includes("a run has stopped") && ++stoppedRuns === 2,
+    timeout: UPLOAD_PATIENCE_MS,
+  });
   await control.fail({ path: "/api/v1/dam/hls/*", status: 503, times: 10_000 });
   await control.stopFailingBucket();
-  for (let run = 0; run < 2; run++) {
-    await page.waitForEvent("console", {
-      predicate: (message) => message.text().includes("a run has stopped"),
-      timeout: UPLOAD_PATIENCE_MS,
-    });
-  }
+  await twoHaveStopped;
   await control.stopFailing();
   await page.reload();
   await console.untilCompleted(id);
