@@ -91,6 +91,8 @@ export default scenario(
           .findLast((record) => record.state === state),
       );
     }
+    /** A stop doesn't wait for a service that is slow. */
+    const seatIsFree = () => until("the seat is free", async () => (await control.listSeats()).length === 0);
     /** Fails unless both rest on the same frame, this one or at most `tolerance` beside it. */
     async function restOn(wanted: number, tolerance = 0): Promise<number> {
       let [one, other] = await Promise.all([restingFrame(admin, wanted), restingFrame(viewer, wanted)]);
@@ -194,6 +196,7 @@ export default scenario(
     await bar.play();
     await untilPlaying(both, (frame) => frame > 10);
     await panel.stop();
+    await seatIsFree();
 
     harness.step("a file that no browser plays says so, and so does one that was moved after it was added");
     await panel.addFiles(pathOf("master.mov"));
@@ -217,7 +220,7 @@ export default scenario(
     await untilPlaying(both, (frame) => frame > 10);
     await presenter.getByText("Stream stopped").waitFor();
     await panel.isIdle();
-    assert.equal((await control.listSeats()).length, 0);
+    await seatIsFree();
   },
   { limitMs: 900_000 },
 );

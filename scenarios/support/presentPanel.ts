@@ -53,6 +53,8 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
         async () => (await readStage(page, "video[aria-label=Preview]"))?.frame === frame,
       ),
     async stepPreview(count: number) {
+      // Until the film's frame rate has been read, a step goes by a guess.
+      await panel.locator("video[data-frame-rate]").waitFor();
       for (let step = 0; step < count; step++) await button("Step forward one frame").click();
     },
     addScreen: () => button(/Present your screen|Add screenshare/).click(),
