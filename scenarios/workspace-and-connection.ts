@@ -33,6 +33,10 @@ async function choose(page: Page, name: string): Promise<void> {
   await page.getByRole("menu").waitFor({ state: "detached" });
 }
 
+/** The console opens anew. */
+const chooseInConsole = (page: Page, name: string) =>
+  Promise.all([page.waitForEvent("load"), choose(page, name)]);
+
 /** The organisation that the page's latest request for the person's preferences named. */
 async function organizationSent(harness: Harness): Promise<string> {
   const request = await until("the console asks for its preferences", async () =>
@@ -54,11 +58,11 @@ async function switchWorkspace(harness: Harness, page: Page): Promise<void> {
   await page.goto(CONSOLE);
   assert.equal(await organizationSent(harness), "org_northlight");
   await harness.control.forget();
-  await choose(page, "Iris");
+  await chooseInConsole(page, "Iris");
   assert.equal(await organizationSent(harness), "none");
 
   harness.step("an upload that ends with a switch is cancelled in the workspace that is left");
-  await choose(page, "Northlight Films");
+  await chooseInConsole(page, "Northlight Films");
   const film = await writeTestFilm(join(await harness.temporaryFolder(), "film.mp4"), { seconds: 12 });
   await harness.control.failBucket({ key: "segment_[1-9]", action: "hold", times: "always" });
   const [chooser] = await Promise.all([
@@ -70,7 +74,10 @@ async function switchWorkspace(harness: Harness, page: Page): Promise<void> {
   await until("the upload has begun", async () => (await sent("hls/plan")).length > 0);
   await page.getByRole("button", { name: /^Workspace/ }).click();
   await page.getByRole("menuitemradio", { name: "Iris" }).click();
-  await page.getByRole("button", { name: "Switch", exact: true }).click();
+  await Promise.all([
+    page.waitForEvent("load"),
+    page.getByRole("button", { name: "Switch", exact: true }).click(),
+  ]);
   const [cancel] = await until("it is cancelled", async () => {
     const requests = await sent("upload/cancel");
     return requests.length > 0 && requests;
@@ -82,7 +89,7 @@ async function switchWorkspace(harness: Harness, page: Page): Promise<void> {
     "an organisation that refuses her gives way to her personal workspace, which nobody has chosen",
   );
   await harness.control.fail({ path: "/api/v1/workspaces/northlight", times: 50, status: 403 });
-  await choose(page, "Northlight Films");
+  await chooseInConsole(page, "Northlight Films");
   await page.getByRole("button", { name: "Workspace", exact: true }).waitFor();
   await harness.control.stopFailing();
 }
@@ -198,17 +205,17 @@ async function signOutOffline(harness: Harness, iris: BrowserContext, page: Page
   harness.step("without a network she signs out as well, and the service hears of it later");
   await page.goto("/home");
   await page.getByRole("button", { name: "Sign out" }).waitFor();
-  await pause(500);
+  await page.waitForLoadState("networkidle");
   await iris.setOffline(true);
   await signOut(page);
+  // That page would send it as soon as it can.
+  await page.goto("about:blank");
   await iris.setOffline(false);
   await harness.control.forget();
   await page.goto(CONSOLE);
   await page.waitForURL("**/login?**");
   const paths = (await harness.control.listRequests("/api/*")).map(({ path }) => path);
-  // The page that she leaves may have sent it, too, without waiting for the response.
-  const start = paths[1] === paths[0] ? 1 : 0;
-  assert.deepEqual(paths.slice(start, start + 2), ["/api/v1/auth/logout", "/api/v1/users/me"]);
+  assert.deepEqual(paths.slice(0, 2), ["/api/v1/auth/logout", "/api/v1/users/me"]);
 }
 
 async function moveToNewBuild(harness: Harness, iris: BrowserContext): Promise<void> {

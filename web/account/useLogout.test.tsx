@@ -6,6 +6,7 @@ import { authApi } from "../api/authApi";
 import { meetingApi } from "../api/meetingApi";
 import { rememberOrganizations } from "../stores/renamedWorkspaces";
 import { providePresentationEnd } from "../stores/signOutCleaners";
+import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { useLogout } from "./useLogout";
 
 let logout: () => Promise<void>;
@@ -44,4 +45,14 @@ it("ends a room at the service only if this page has just freed its seat", async
   providePresentationEnd(async () => "5");
   await signOut();
   expect(disconnect).toHaveBeenCalledWith("5", expect.anything());
+});
+
+it("remembers the sign-out while the service is still busy with the room", async () => {
+  const isRemembered: boolean[] = [];
+  vi.spyOn(meetingApi, "disconnect").mockImplementation(async () => {
+    isRemembered.push(isSignOutUnsent());
+  });
+  providePresentationEnd(async () => "5");
+  await signOut();
+  expect([...isRemembered, isSignOutUnsent()], "the page can be closed meanwhile").toEqual([true, false]);
 });

@@ -17,6 +17,7 @@ import { queryClient } from "../stores/queryClient";
 import { SEAT_RELEASE_WAIT_MS } from "../stores/serviceDelays";
 import { sharedStore } from "../stores/sharedStore";
 import { endPresentationForSignOut, runSignOutCleaners } from "../stores/signOutCleaners";
+import { rememberUnsentSignOut } from "../stores/unsentSignOut";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
@@ -81,6 +82,8 @@ async function signOut(
   const credentials = sessionBearerHeaders();
 
   forgetStoredContext();
+  // Whoever sees the sign-in page may close it at once, and must not be signed in when it is opened again.
+  rememberUnsentSignOut();
   if (hostCapabilities().signsInByItself) tabStorage.write(ZOOM_LOGGED_OUT_KEY, "true");
   showSignInPage(path + search);
   emptyStores();
