@@ -43,6 +43,7 @@ export default scenario("buffer-file", async (harness) => {
   await viewer.evaluate(() => Object.assign(window, { wasNotReloaded: true }));
   await playbackBar(viewer).play();
   await untilPlaying({ viewer });
+  await uploads.untilConfirmed(copiedId, 4);
   assert.deepEqual(await uploads.confirmed(copiedId), [0, 1, 2, 3]);
   await uploads.row(basename(added[1])).getByText("Queued").waitFor();
   await harness.screenshot(uploads.page, "queue");
@@ -72,12 +73,11 @@ export default scenario("buffer-file", async (harness) => {
   await uploads.expectWholeFilm(shortId, 4 * FPS);
   await expectThumbnails(uploads, copiedId, 9);
   await expectThumbnails(uploads, reencodedId, 4);
-  await until(
-    "the last file's events have arrived",
-    async () => (await eventsOf(harness, shortId)).length > 1,
-  );
-  const ids = [copiedId, reencodedId, shortId];
-  assert.deepEqual(await Promise.all(ids.map((id) => eventsOf(harness, id))), [
+  const events = () =>
+    Promise.all([copiedId, reencodedId, shortId].map((assetId) => eventsOf(harness, assetId)));
+  // Each is sent by itself, and may overtake another.
+  await until("all events have arrived", async () => (await events()).flat().length >= 8);
+  assert.deepEqual(await events(), [
     ["fileUploadPlayable", "fileUploadReady", "fileUploadStart"],
     ["fileUploadPlayable", "fileUploadReady", "fileUploadStart"],
     ["fileUploadReady", "fileUploadStart"],
