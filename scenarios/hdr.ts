@@ -57,10 +57,10 @@ export default scenario("hdr", async (harness) => {
   );
   await pickUpPen(phone);
   await drawLine(phone, [0.2, 0.45], [0.6, 0.5]);
-  const line = await until("the line", async () =>
-    (await shootStage(phone)).boundsOf(isMagenta, [0.4, 0.55]),
-  );
-  assert.ok(Math.abs((line.left ?? 0) - 0.2) < 0.01 && Math.abs((line.bottom ?? 0) - 0.5) < 0.01);
+  await until("the line lies where it was drawn", async () => {
+    const { left = 0, bottom = 0 } = (await shootStage(phone)).boundsOf(isMagenta, [0.4, 0.55]) ?? {};
+    return Math.abs(left - 0.2) < 0.01 && Math.abs(bottom - 0.5) < 0.01;
+  });
   await harness.screenshot(phone, "hlg");
   await phone.getByRole("button", { name: "Stop drawing" }).click();
 
