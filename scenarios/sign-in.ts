@@ -57,6 +57,7 @@ async function signInWithCode(harness: Harness): Promise<void> {
   await mara.setOffline(false);
   await page.keyboard.press("Enter");
   await page.getByText("Enter the 6-digit code sent to").waitFor();
+  await page.locator("[aria-label='Digit 1']:focus").waitFor();
 
   harness.step("a wrong code is refused, the one from the mail box signs her in");
   const code = await harness.control.readCode(email);

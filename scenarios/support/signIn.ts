@@ -26,7 +26,8 @@ export async function signIn(harness: Harness, person: BrowserContext, email: st
 export async function requestCode(page: Page, email: string): Promise<void> {
   await page.getByLabel("Email address").fill(email);
   await page.getByRole("button", { name: "Continue", exact: true }).click();
-  await page.getByText("Enter the 6-digit code sent to").waitFor();
+  // Keys that come before the focus are lost.
+  await page.locator("[aria-label='Digit 1']:focus").waitFor();
 }
 
 /** Plays the sign-in page, up to the code's last digit. */
