@@ -3,6 +3,7 @@ import { LIVE_PRESENTERS } from "../local/service/presenters/livePresenters";
 import { FILE_PRESENTER } from "../local/service/presenters/presenters";
 import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
+import { nextFrames } from "./support/nextFrames";
 import { scenario } from "./support/scenario";
 import { chooseTile, drawLine, isMagenta, pickUpPen, pictureBox, shootStage } from "./support/stagePixels";
 
@@ -50,9 +51,6 @@ export default scenario("drawing", async (harness) => {
   harness.step("the marks keep their spot when the window is resized, and go when their time is over");
   await line();
   await viewer.setViewportSize({ width: 900, height: 420 });
-  await viewer.waitForFunction(
-    () => document.querySelector<HTMLCanvasElement>('[data-testid="drawing-overlay"]')?.width === innerWidth,
-  );
   await expectLine();
   await viewer.setViewportSize(TALL);
   await until("the marks are gone", async () => !(await marksOf(viewer, [0.3, 0.7])), { everyMs: 1000 });
@@ -112,6 +110,7 @@ export default scenario("drawing", async (harness) => {
   await until("the line shows", () => marksOf(viewer, [0.05, 0.25]));
   await control.setPermissions(MEETING, VIEWER, { canDraw: false });
   await viewer.getByRole("button", { name: "Stop drawing" }).waitFor({ state: "detached" });
+  await nextFrames(viewer);
   assert.equal(await marksOf(viewer, [0.05, 0.25]), undefined);
   await viewer.mouse.up();
   assert.equal(await overlayOf(viewer).evaluate((canvas) => getComputedStyle(canvas).pointerEvents), "none");
@@ -122,10 +121,10 @@ const overlayOf = (page: Page) => page.getByTestId("drawing-overlay");
 const marksOf = async (page: Page, heights: [number, number]) =>
   (await shootStage(page)).boundsOf(isMagenta, heights);
 
-async function expectBounds(page: Page, heights: [number, number], expected: Record<string, number>) {
-  const found: Record<string, number | undefined> = await until("a mark shows", () => marksOf(page, heights));
-  for (const [edge, place] of Object.entries(expected)) {
-    const distance = Math.abs((found[edge] ?? Number.NaN) - place);
-    assert.ok(distance <= TOLERANCE, `the mark's ${edge} edge is at ${found[edge]}, not at ${place}`);
-  }
-}
+const expectBounds = (page: Page, heights: [number, number], expected: Record<string, number>) =>
+  until(`a mark lies at ${JSON.stringify(expected)}`, async () => {
+    const found: Record<string, number | undefined> = { ...(await marksOf(page, heights)) };
+    return Object.entries(expected).every(
+      ([edge, place]) => Math.abs((found[edge] ?? Number.NaN) - place) <= TOLERANCE,
+    );
+  });

@@ -3,6 +3,7 @@ import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { keepNotices } from "./support/keepNotices";
+import { nextFrames } from "./support/nextFrames";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 
@@ -15,22 +16,12 @@ async function reported(page: Page, text: string): Promise<void> {
   await until(`the page reports "${text}"`, async () => (await reportOf(page).textContent()) === text);
 }
 
-/** An opening menu takes the focus within the next frames, which come late on a busy machine. */
-const nextPictures = (page: Page) =>
-  page.evaluate(
-    () =>
-      new Promise<void>((done) => {
-        let left = 4;
-        const next = () => void (left-- > 0 ? requestAnimationFrame(next) : setTimeout(done));
-        next();
-      }),
-  );
-
 async function pressed(target: Locator, ...keys: string[]): Promise<void> {
   await target.focus();
   for (const key of keys) {
     await target.page().keyboard.press(key);
-    await nextPictures(target.page());
+    // An opening menu takes the focus within these.
+    await nextFrames(target.page());
   }
 }
 
