@@ -1,6 +1,7 @@
 import type { PublisherSeat } from "../web/api/meetingApi";
 import { openCompanyNetwork } from "./support/companyNetwork/openCompanyNetwork";
 import { assert } from "./support/expect";
+import { keepNotices } from "./support/keepNotices";
 import { attendMeeting, openMeeting, SMALL } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
@@ -25,6 +26,7 @@ export default scenario("company-network", async (harness) => {
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   await attendMeeting(harness, PRESENTER, MEETING);
   const presenter = await openConsole(harness, await desktop.page(), PRESENTER);
+  await keepNotices(presenter.page);
   await presenter.page.route("**/lock-publisher-seat", async (route) => {
     const response = await route.fetch();
     const seat: PublisherSeat = await response.json();
@@ -70,7 +72,8 @@ export default scenario("company-network", async (harness) => {
   for (const [what, lose, keepsMedia = false] of losses) {
     harness.step(what);
     const [former] = await publishers();
-    await reconnects().waitFor({ state: "hidden" });
+    await reconnects().click();
+    await reconnects().waitFor({ state: "detached" });
     lose();
     await reconnects().waitFor();
     const [now, another] = await publishers();
