@@ -89,7 +89,7 @@ export default scenario("channel-files", async (harness) => {
     ),
   );
   await bar.play();
-  await untilPlaying(viewers);
+  await untilPlaying(viewers, (frame) => frame > 3);
   await bar.pause();
   const roomId = (await control.listSeats())[0]?.roomId ?? "";
   const { anchorPos } = await until("the room is paused", async () => {
@@ -180,15 +180,15 @@ export default scenario("channel-files", async (harness) => {
   await console.setBuffering("Buffer without caching");
   await remove(second);
   await remove(fourth);
-  await control.setChannelFaults(PRESENTER, { armingMs: 5000 });
+  await control.setChannelFaults(PRESENTER, { armingMs: "never" });
   await page.getByRole("switch", { name: "DRM" }).click();
   await button("Turn on").click();
   await row(reel).filter({ hasText: "Turn off DRM to use this" }).waitFor();
   await console.addFiles(short);
   await hears("Can't upload short.mp4");
-  // Its channel arms from when it is claimed.
   await console.addFiles(third);
   await row(third).filter({ hasText: "Warming DRM..." }).waitFor();
+  await control.setChannelFaults(PRESENTER, {});
   await isReady(third);
   await fileRow(third).click();
   await hears("Preview is not available for DRM-protected files");
