@@ -48,12 +48,16 @@ export default scenario(
 
     harness.step("a code is denied, another one allowed");
     const browser = await (await harness.person()).newPage();
+    const usedCodes = new Set<string>();
     const decide = async (decision: "Allow" | "Deny") => {
-      const code = page.getByTestId("miris-user-code");
-      await until("there is a code", async () => /^[A-Z-]{9}$/.test((await code.textContent()) ?? ""));
+      const code = await until("there is a new code", async () => {
+        const shown = (await page.getByTestId("miris-user-code").textContent()) ?? "";
+        return /^[A-Z-]{9}$/.test(shown) && !usedCodes.has(shown) && shown;
+      });
+      usedCodes.add(code);
       await button("Connect Miris account").click();
       await browser.goto(SCENE_ACCOUNT_PATH);
-      await browser.getByLabel("Code").fill((await code.textContent()) ?? "");
+      await browser.getByLabel("Code").fill(code);
       await browser.getByRole("button", { name: "Continue" }).click();
       await browser.getByRole("button", { name: decision }).click();
     };
@@ -96,7 +100,7 @@ export default scenario(
       return url && (await facesOfJpeg(admin, url)) === FRAMED_VIEW;
     });
     const guest = await openMeetingAsGuest(harness, "Kim", MEETING, SMALL);
-    await guest.keyboard.press("Escape");
+    await guest.getByRole("button", { name: "OK" }).click();
     await untilCube(guest, FRAMED_VIEW, "the guest's stage");
     await guest.context().close();
 
@@ -120,7 +124,7 @@ export default scenario(
     await unlucky.getByText("3D preview failed to load").waitFor();
     await watching("1 out of 3 active viewers");
     await harness.screenshot(old, "unsupported");
-    await unlucky.keyboard.press("Escape");
+    await unlucky.getByRole("button", { name: "OK" }).click();
     // The file is on its way for a while.
     let arrive = () => {};
     const hasArrived = new Promise<void>((resolve) => {
@@ -151,7 +155,7 @@ export default scenario(
     const workers = admin.workers().length;
     for (let round = 2; round <= 5; round++) await pauseAndShow();
     assert.equal(await admin.locator("canvas").count(), 1);
-    assert.ok(admin.workers().length <= workers, `${admin.workers().length} workers, after ${workers}`);
+    await until(`no more than ${workers} workers are left`, () => admin.workers().length <= workers);
 
     harness.step("the viewer key is refused to a stranger, and the scene after Stop");
     const stranger = await openMeeting(harness, "tess@harbour.example", "elsewhere", SMALL);
