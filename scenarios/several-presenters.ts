@@ -27,7 +27,10 @@ export default roughScenario("several-presenters", async (harness) => {
     if (email) await signIn(harness, person, email);
     const page = await person.newPage();
     if (email) await page.goto(`/web/meeting/${MEETING}`);
-    else await joinMeetingAsGuest(page, "Kim", MEETING).then(() => page.keyboard.press("Escape"));
+    else {
+      await joinMeetingAsGuest(page, "Kim", MEETING);
+      await page.getByRole("button", { name: "OK" }).click();
+    }
     await page.getByRole("button", { name: "Account" }).waitFor();
     return page;
   };
@@ -169,7 +172,9 @@ function visibleMark() {
 }
 
 /** Runs in the page. */
-async function readCorner(image: HTMLImageElement): Promise<Rgb> {
+async function readCorner({ src }: HTMLImageElement): Promise<Rgb> {
+  // The tile's own image may get its next picture meanwhile.
+  const image = Object.assign(new Image(), { src });
   await image.decode();
   const context = new OffscreenCanvas(1, 1).getContext("2d");
   context?.drawImage(image, -205, -112);
