@@ -8,6 +8,7 @@ import { openPortal, type PortalUser } from "./support/portalUser";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
+import { clickOverlayControl } from "./support/stagePixels";
 
 const API = "/api/v1/workspaces/northlight";
 const ALL_TABS = ["Overview", "Members", "Usage", "Features", "Authentication", "Settings"];
@@ -257,8 +258,9 @@ async function reachSupport(harness: Harness) {
 
   harness.step("the meeting waits for the script, and comes back when that fails");
   const contactSupport = async () => {
-    await meeting.mouse.move(200, 200, { steps: 2 });
-    await meeting.getByRole("button", { name: "Account" }).click();
+    await clickOverlayControl(meeting, (options) =>
+      meeting.getByRole("button", { name: "Account" }).click(options),
+    );
     await meeting.getByRole("menuitem", { name: "Contact support" }).click();
     // While the menu fades out, it would take the next press on its button for one outside, and close.
     await meeting.locator("[role=menu]").waitFor({ state: "detached" });
