@@ -1,11 +1,12 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { writeTestFilm } from "../local/media/testFilm";
 import { openCountingTab } from "./support/countingTab";
 import { FRAMED_VIEW, untilCube } from "./support/cubeFaces";
-import { assert, pause, until } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { openMeetingInFirefox } from "./support/firefox";
 import { openMeeting, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
@@ -218,8 +219,7 @@ export default scenario(
     harness.step("nothing is left on the air, nor in a viewer's page that was never reloaded");
     await until("every seat is free", async () => (await control.listSeats()).length === 0);
     await chromium.getByText("No active presentations").waitFor();
-    await pause(1000);
-    assertNoMore(await resourcesOf(chromium), before, chromium);
+    await until(`no more is open than ${JSON.stringify(before)}`, () => holdsNoMore(chromium, before));
     for (const viewer of Object.values(viewers)) {
       assert.ok(await viewer.evaluate(() => "wasNotReloaded" in window, undefined));
     }
@@ -249,11 +249,9 @@ function labelAsHighProfile(): void {
 }
 
 /** Some workers stay for the page's life: those of the 3D scene's decoder. */
-function assertNoMore(after: OpenResources, before: OpenResources, page: Page): void {
-  const { workers: _workers, ...rest } = after;
-  const { workers: _earlier, ...earlier } = before;
-  assert.deepEqual(rest, earlier);
-  const urls = page.workers().map((worker) => worker.url());
-  const lasting = urls.filter((url) => !url.startsWith("blob:"));
-  assert.ok(lasting.length <= before.workers, `workers: ${urls.join(", ")}`);
+async function holdsNoMore(page: Page, before: OpenResources): Promise<boolean> {
+  const { workers: _workers, ...rest } = await resourcesOf(page);
+  const { workers, ...earlier } = before;
+  const lasting = page.workers().filter((worker) => !worker.url().startsWith("blob:"));
+  return isDeepStrictEqual(rest, earlier) && lasting.length <= workers;
 }
