@@ -9,6 +9,7 @@ import { joinMeetingAsGuest, openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, frameOfRecord, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
+import { shownPictures } from "./support/shownFrames";
 
 const MEETING = "review";
 const ADMIN = "noel@example.com";
@@ -161,18 +162,16 @@ export default scenario("playback-trouble", async (harness) => {
   await control.setPlaybackFault(VIEWER, {});
 
   harness.step(
-    "the admin's media are held for a second over their own jump: the room comes back to them, once",
+    "the admin's media come a second late after their own jump: the room comes back to them, once",
   );
-  await control.setPlaybackFault(ADMIN, { holdMedia: true });
+  // The room waits for 3 s at most, so the service counts the second.
+  await control.setPlaybackFault(ADMIN, { mediaDelayMs: 1_000 });
   await playFrom(6);
   const { added, last: reanchored } = await recordsAfter(
-    async () => {
-      await bar.seek(40);
-      await untilPlaying({ viewer }, (shown) => shown > 41 * video.fps);
-      await control.setPlaybackFault(ADMIN, {});
-    },
+    () => bar.seek(40),
     ({ anchorAuto }) => anchorAuto === true,
   );
+  await control.setPlaybackFault(ADMIN, {});
   assert.ok(reanchored.anchorPos > 40 && reanchored.anchorPos < 42, `back to ${reanchored.anchorPos} s`);
   await untilInStep(viewer, admin, video.fps / 2);
   await expectPauseOnOneFrame();
@@ -202,15 +201,15 @@ export default scenario("playback-trouble", async (harness) => {
   await admin.getByText(/^1 out of/).waitFor({ state: "attached" });
   await bar.play();
   for (const seconds of [40, 10, 50, 20, 30]) {
-    const { last } = await recordsAfter(
-      () => bar.seek(seconds),
-      ({ anchorAuto }) => anchorAuto === true,
-    );
-    assert.ok(
-      Math.abs(last.anchorPos - seconds) < 1,
-      `${seconds} s: the room goes on from ${last.anchorPos} s`,
-    );
-    await untilPlaying({ admin }, (shown) => Math.abs(shown / video.fps - seconds) < 2);
+    await bar.seek(seconds);
+    // The page collects them while it still waits for the first: two seconds later the player stands again.
+    const shown = [...(await shownPictures(admin, 10)).keys()].map((frame) => frame / video.fps);
+    const isThere = (position: number) => Math.abs(position - seconds) < 2;
+    assert.ok(shown.filter(isThere).length > 1, `${seconds} s: the film is seen at ${shown} s`);
+    await until(`the room goes on from ${seconds} s`, async () => {
+      const last = (await records()).at(-1);
+      return last?.anchorAuto && Math.abs(last.anchorPos - seconds) < 1;
+    });
   }
 
   harness.step("the service has one summary for each playback");
