@@ -79,7 +79,7 @@ export default scenario("present-window", async (harness) => {
 
   harness.step("stop: the seat is free and nobody sends");
   await console.stop();
-  assert.deepEqual(await harness.control.listSeats(), []);
+  await seatIsFree(harness);
 
   harness.step("the connection to the service breaks while she starts: viewers are told when it is back");
   await harness.control.dropConnections(PRESENTER);
@@ -89,12 +89,14 @@ export default scenario("present-window", async (harness) => {
 
   harness.step("the gateway goes away: the key that started stops, and nothing goes live again by itself");
   const gateway = await harness.service.gateway();
-  const back = gateway.restart({ downMs: 4_000 });
-  await console.hears("Connection to streaming server lost");
-  assert.equal(await console.page.getByText("Live", { exact: true }).count(), 0);
-  await console.page.keyboard.press("Enter");
-  await console.button("Start presenting").waitFor();
-  await back;
+  await gateway.restart({
+    whileDown: async () => {
+      await console.hears("Connection to streaming server lost");
+      await console.page.getByText("Live", { exact: true }).waitFor({ state: "detached" });
+      await console.page.keyboard.press("Enter");
+      await console.button("Start presenting").waitFor();
+    },
+  });
 
   harness.step("the service refuses to free the seat: the video stops all the same");
   await console.start();
@@ -141,7 +143,7 @@ export default scenario("present-window", async (harness) => {
   await console.button("Connecting...").waitFor();
   await isSilent(harness, cut);
   await console.page.context().setOffline(false);
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await seatIsFree(harness);
 
   harness.step("the network drops for longer and comes back");
   await console.start();
@@ -151,7 +153,7 @@ export default scenario("present-window", async (harness) => {
   await console.button("Connecting...").waitFor();
   await isSilent(harness, dropped);
   await console.page.context().setOffline(false);
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await seatIsFree(harness);
   await console.start();
   const left = await liveSeat(harness);
 
@@ -161,7 +163,7 @@ export default scenario("present-window", async (harness) => {
   assert.equal((await harness.control.listSeats()).length, 1);
   desktop = await open();
   console = await openConsole(harness, await desktop.page(), PRESENTER);
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await seatIsFree(harness);
   await isSilent(harness, left);
   // One that names the room alone could free the seat of her other device.
   const releases = await harness.control.listRequests("/api/v1/meeting/release-publisher-seat");
@@ -184,7 +186,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.reload().catch(() => {});
   await console.hears("Unable to load application");
   await isSilent(harness, forsaken);
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await seatIsFree(harness);
   await console.page.unroute("**/desktop");
   console = await openConsole(harness, console.page, PRESENTER);
 
@@ -196,7 +198,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.goto("chrome://crash").catch(() => {});
   await crashed;
   await isSilent(harness, orphaned);
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await seatIsFree(harness);
   await desktop.stop();
   desktop = await open();
   console = await openConsole(harness, await desktop.page(), PRESENTER);
@@ -218,7 +220,7 @@ export default scenario("present-window", async (harness) => {
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
   await console.hears("Everybody had left");
   await console.isOffAir();
-  assert.deepEqual(await harness.control.listSeats(), []);
+  await seatIsFree(harness);
   const nextClient = await openMeetingAsGuest(harness, "Kim", "review-7", SMALL);
   await nextClient.getByText("No active presentations").waitFor();
   await nextClient.close();
@@ -228,7 +230,7 @@ export default scenario("present-window", async (harness) => {
   await console.start();
   await liveSeat(harness);
   await desktop.stop();
-  assert.deepEqual(await harness.control.listSeats(), []);
+  await seatIsFree(harness);
 });
 
 const previewColor = (page: Page) =>
@@ -242,8 +244,8 @@ const previewColor = (page: Page) =>
 const hurryChecks = (page: Page) =>
   page.evaluate((hurriedMs) => {
     const every = window.setInterval;
-    const hurried = (run: () => void, ms?: number) => every(run, ms === hurriedMs ? ms / 100 : ms);
-    window.setInterval = hurried as typeof window.setInterval;
+    window.setInterval = ((run: () => void, ms?: number) =>
+      every(run, ms === hurriedMs ? ms / 100 : ms)) as typeof window.setInterval;
   }, 30_000);
 
 async function passFiveMinutes(page: Page): Promise<void> {
@@ -274,6 +276,10 @@ function liveSeat(harness: Harness): Promise<Seat> {
     return seat?.isLive && seat;
   });
 }
+
+/** A stop doesn't wait long for the service. */
+const seatIsFree = (harness: Harness) =>
+  until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
 
 async function sees(harness: Harness, { roomId, pin }: Seat): Promise<void> {
   const viewer = await watchRoom(await harness.service.gateway(), Number(roomId), pin);

@@ -55,8 +55,11 @@ export interface Gateway {
   /** Stops answering, with every connection left open. */
   freeze(): void;
   thaw(): void;
-  /** Drops every connection and comes back at the same URL, with the same rooms unless told to forget them. */
-  restart(options?: { downMs?: number; forgetRooms?: boolean }): Promise<void>;
+  /**
+   * Drops every connection and comes back at the same URL, with the same rooms unless told to forget them. `whileDown` must
+   * not wait for the gateway.
+   */
+  restart(options?: { whileDown?: () => Promise<void>; forgetRooms?: boolean }): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -197,12 +200,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     signToken,
     freeze: () => void child.kill("SIGSTOP"),
     thaw: () => void child.kill("SIGCONT"),
-    async restart({ downMs = 0, forgetRooms = false } = {}) {
+    async restart({ whileDown, forgetRooms = false } = {}) {
       if (forgetRooms) rooms.clear();
-      const restarting = respawning
-        .then(end)
-        .then(() => sleep(downMs))
-        .then(relaunch);
+      const restarting = respawning.then(end).then(whileDown).then(relaunch);
       // The caller hears of a failure; later requests only wait for the outcome.
       respawning = restarting.catch(() => {});
       await restarting;
