@@ -59,12 +59,12 @@ export default scenario("true-picture", async (harness) => {
   await everybody((viewer) =>
     until("the video arrives in 1080p", async () => (await readStage(viewer)).size === "1920x1080"),
   );
-  const told = await until("the meeting is told the size", async () => {
+  await until("the meeting is told the size", async () => {
     const sent = (await harness.control.listEvents()).filter(({ direction }) => direction === "sent");
     const infos = sent.map(({ data }) => (data as { mediaInfo?: PublisherMediaInfo } | undefined)?.mediaInfo);
-    return infos.findLast(Boolean)?.sending?.video;
+    const { width, height } = infos.findLast(Boolean)?.sending?.video ?? {};
+    return width === SIZE.width && height === SIZE.height;
   });
-  assert.deepEqual({ width: told.width, height: told.height }, SIZE);
 
   harness.step("Firefox leaves it uncovered for 20 s");
   let coveredAt = Date.now();
@@ -76,9 +76,7 @@ export default scenario("true-picture", async (harness) => {
     },
     { everyMs: 250 },
   );
-  harness.step(
-    `Chromium: ${await assertTrueColours(chromium)}; Firefox: ${await assertTrueColours(firefox)}`,
-  );
+  harness.step(`Chromium: ${await seesTrueColours(chromium)}; Firefox: ${await seesTrueColours(firefox)}`);
   await Promise.all([harness.screenshot(chromium, "chromium"), harness.screenshot(firefox, "firefox")]);
 
   harness.step("the gateway freezes: both cover the frozen frame");
@@ -115,7 +113,7 @@ export default scenario("true-picture", async (harness) => {
   await console.button("Turn on").click();
   await console.start();
   await seesBars(chromium, BARS);
-  harness.step(`under the mark: ${await assertTrueColours(chromium)}`);
+  harness.step(`under the mark: ${await seesTrueColours(chromium)}`);
   await harness.screenshot(chromium, "marked");
 
   harness.step("Firefox cannot mark: it says so, and shows no frame");
@@ -181,12 +179,18 @@ async function photograph(viewer: Viewer) {
   };
 }
 
-/** Returns the measured errors as text. */
-async function assertTrueColours(viewer: Viewer): Promise<string> {
-  const errorOf = await photograph(viewer);
-  const [colour, grey] = [errorOf(BARS, 0.35), errorOf(GREYS, 0.7)];
-  const text = `colours off by ${colour.toFixed(1)}, greys by ${grey.toFixed(1)}`;
-  assert.ok(colour <= TOLERANCE.colour && grey <= TOLERANCE.grey, text);
+/** Waits, because a stream's first frames are coarse, and a late one is covered. Returns the measured errors as text. */
+async function seesTrueColours(viewer: Viewer): Promise<string> {
+  let text = "";
+  const areTrue = async () => {
+    const errorOf = await photograph(viewer);
+    const [colour, grey] = [errorOf(BARS, 0.35), errorOf(GREYS, 0.7)];
+    text = `colours off by ${colour.toFixed(1)}, greys by ${grey.toFixed(1)}`;
+    return colour <= TOLERANCE.colour && grey <= TOLERANCE.grey;
+  };
+  await until("true colours", areTrue, { everyMs: 250 }).catch((cause: unknown) => {
+    throw new Error(text, { cause });
+  });
   return text;
 }
 
