@@ -68,14 +68,13 @@ export async function pickUpPen(page: Page): Promise<void> {
   await page.getByLabel("Custom").fill("#ff00ff");
 }
 
-/** Clicks a control that hides while the pointer rests. `app` is where the application begins, if that is in a frame. */
+/** Clicks a control that hides while the pointer rests. */
 export async function clickOverlayControl(
   page: Page,
   click: (options: { timeout: number }) => Promise<void>,
-  app = { x: 0, y: 0 },
 ) {
   for (let attempt = 1; ; attempt++) {
-    await page.mouse.move(app.x + 5 + attempt, app.y + 300);
+    await page.mouse.move(5 + attempt, 300);
     try {
       return await click({ timeout: 5000 });
     } catch (error) {
