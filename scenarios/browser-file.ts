@@ -165,8 +165,11 @@ export default scenario(
     await panel.addFiles(pathOf("open-gops.mp4"));
     // While the mouse is on the list, no row unfolds under it.
     await presenter.mouse.move(100, 300);
-    await panel.button("Buffer it").click();
-    await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
+    await Promise.all([
+      // A fast machine stores this film within a second, so each painted frame is looked at.
+      presenter.waitForFunction(() => document.querySelector("button[title='File buffer'] svg circle")),
+      panel.button("Buffer it").click(),
+    ]);
     const [realTimeSeat] = await control.listSeats();
     await panel.show("open-gops.mp4", (row) =>
       row.filter({ hasText: /Ready/ }).click({ timeout: SLOW_UPLOAD_MS }),

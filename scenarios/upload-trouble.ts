@@ -154,6 +154,11 @@ export default scenario("upload-trouble", async (harness) => {
   assert.ok(
     !(await control.listBucketRequests()).some(({ key }) => key.includes(`${protectedId}/hls/thumb`)),
   );
+  // The page learns a little later than the service that the upload is whole, and asks before it cancels one.
+  await until(
+    "the page has finished its uploads",
+    async () => (await page.getByText(/Buffering: |Waits at /).count()) === 0,
+  );
   await uploads.switchDrm(false);
 
   harness.step("once nothing may be stored any more, no film that waits is sent");
