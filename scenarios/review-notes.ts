@@ -123,10 +123,10 @@ export default scenario("review-notes", async (harness) => {
   const frame = FIRST_FRAME + 8 * FPS;
   await expectRestingFrame({ drawer }, frame);
   await pickUpPen(drawer);
-  await drawLine(drawer, [0.3, 0.3], [0.5, 0.5]);
-  await clickOverlayControl(drawer, (options) =>
-    drawer.getByRole("button", { name: "Stop drawing" }).hover(options),
-  );
+  const tools = await drawer.getByRole("button", { name: "Stop drawing" }).boundingBox();
+  assert.ok(tools);
+  // While the mouse rests on the tools, the line waits for more.
+  await drawLine(drawer, [0.3, 0.3], [0.5, 0.5], [tools.x + tools.width / 2, tools.y + tools.height / 2]);
   await drawer.getByRole("menuitemradio", { name: "Text" }).click();
   await drawer.mouse.click(...pictureBox(drawer).pixelOf([0.3, 0.6]));
   await drawer.getByLabel("Annotation text").fill("Too dark");
