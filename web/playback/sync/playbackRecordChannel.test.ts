@@ -114,6 +114,13 @@ test.each<[string, PlaybackRecordReply | "lost", number | null]>([
   expect(socket.bodies("sync")).toHaveLength(afterMs === null ? 0 : 1);
 });
 
+test("a reply that the service words differently is reported", async () => {
+  const { channel, reply } = setUp();
+  void channel.control("r1", { action: "pause" });
+  await reply(0, { accepted: true } as unknown as PlaybackRecordReply);
+  expect(console.warn).toHaveBeenCalledWith(expect.stringContaining("broken reply to a playback command"));
+});
+
 test("only watched rooms are resynced after a reconnect", async () => {
   const { socket, channel } = setUp();
   const unwatch = channel.watch("r1");

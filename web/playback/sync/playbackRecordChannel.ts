@@ -1,4 +1,6 @@
+import * as z from "zod/mini";
 import { combineEnds } from "../../lib/combineEnds";
+import { noteMismatch } from "../../lib/mismatches";
 import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import {
   type PlaybackRecord,
@@ -230,7 +232,9 @@ export class PlaybackRecordChannel {
     return new Promise((resolve) => {
       const finish = (reply?: unknown) => {
         clearTimeout(timeout);
-        resolve(PlaybackRecordReply.safeParse(reply).data ?? null);
+        const { data = null, error } = PlaybackRecordReply.safeParse(reply);
+        if (error && reply !== undefined) noteMismatch("reply to a playback command", z.prettifyError(error));
+        resolve(data);
       };
       const timeout = setTimeout(() => {
         withdraw(socket, command);
