@@ -13,6 +13,7 @@ import { type SelectedSource, selectedSourceAtom } from "../../../stores/selecte
 import { sharedStore } from "../../../stores/sharedStore";
 import {
   mediaPackageQueueAtom,
+  type ResumeState,
   type UploadQueueItem,
   uploadOutageAtom,
   uploadQueueAtom,
@@ -164,6 +165,15 @@ it("refuses a film when it is added, and in the desktop app names the other way"
   expect([find(unreadable).waitsFor, starts]).toEqual(["file", ["a@0"]]);
   expect(track.mock.calls).toMatchObject([[MixpanelEvent.FileUploadFailure, { stage: "analysis" }]]);
   vi.unstubAllGlobals();
+});
+
+it("reads no film from before a reload until its turn, as its drive may not answer", async () => {
+  const file = new File(["x"], "a.mp4");
+  const resume = { segments: [] } as unknown as ResumeState;
+  uploadQueue.addToQueue({ source: "local", fileName: file.name, file, resume });
+  expect(engine.check).not.toHaveBeenCalled();
+  await add("b.mp4");
+  expect(engine.check).toHaveBeenCalledOnce();
 });
 
 it.each<[event: string, happen: (id: string) => void]>([

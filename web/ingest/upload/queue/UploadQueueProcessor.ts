@@ -133,8 +133,11 @@ export class UploadQueueProcessor {
   };
 
   /** A film that can't be uploaded is refused when it is added, and not in its turn, when perhaps nobody is there. */
-  private async check({ id, file }: UploadQueueItem): Promise<void> {
-    const error = file && (await this.engine?.check(file).catch((reason: unknown) => reason));
+  private async check({ id, file, resume }: UploadQueueItem): Promise<void> {
+    // One from before a reload was checked then. On a drive that doesn't answer, several reads at once would keep the
+    // desktop process from reading any file.
+    if (!file || resume) return;
+    const error = await this.engine?.check(file).catch((reason: unknown) => reason);
     if (!error) return;
     const why = await whyStopped(error, file);
     const item = uploadQueue.getItemById(id);
