@@ -6,8 +6,10 @@ import { damApi } from "../../api/damApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { refreshLocalFiles } from "../files/storedLocalFiles";
+import { cutText } from "../rows/cuts";
 import type { ReadyList } from "../rows/readyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 
@@ -50,6 +52,16 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
     expect(queue.map(({ id, status }) => [status, id === failed])).toEqual([["queued", false]]);
   });
   expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).not.toBe(failed);
+});
+
+it("says which cut a stored film is, whose file the page can't look at after a reload", async () => {
+  const stored = { s3Key: "dated", name: "stored.mp4", uploadedAt: 1, isPrepared: true };
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([stored]);
+  await refreshLocalFiles();
+  sharedStore.set(uploadQueueAtom, []);
+  noteUploadedVersion("dated", { modifiedAt: 1_000 });
+  readList();
+  expect(list?.items.map(({ cut }) => cut)).toEqual([cutText({ modifiedAt: 1_000 })]);
 });
 
 it("selects a film with its length, by which a loop is carried over to it", async () => {

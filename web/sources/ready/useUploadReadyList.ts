@@ -10,6 +10,7 @@ import { watchExports } from "../files/newerExport";
 import { storedFileItem } from "../files/storedFileItem";
 import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
 import { retryUpload } from "../files/useLocalFileSelect";
+import { cutText } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import type { ReadyList } from "../rows/readyList";
 import { uploadRow } from "../rows/uploadRow";
@@ -20,7 +21,11 @@ const rowsAtom = atom((get) => {
   const uploads = get(uploadQueueAtom).filter(
     (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
   );
-  const films = get(readyLocalFilesAtom).map((file) => storedFileItem(get, file));
+  const films = get(readyLocalFilesAtom).map((file) => {
+    const film = storedFileItem(get, file);
+    // After a reload, the page can't tell whether its file was exported again. When it was uploaded, the row says anyway.
+    return { ...film, cut: film.modifiedAt ? cutText(film) : undefined };
+  });
   return [...uploads.map((item) => uploadRow(get, item)), ...films];
 });
 const findUpload = ({ id }: ReadyItem) =>

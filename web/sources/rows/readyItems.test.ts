@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import { NO_PROGRESS } from "../../stores/mediaPackageProgress";
 import type { MediaPackageItem } from "../../stores/uploadQueueState";
+import { cutText } from "./cuts";
 import type { ReadyItem } from "./readyItem";
 import { type MediaPackageRowContext, mediaPackageToReadyItem } from "./readyItems";
 
@@ -75,6 +76,12 @@ test.each<
     { status: "ready", directPlaybackUrl: undefined },
     {},
     { selectable: false },
+  ],
+  [
+    "is told by its date once the page can't look at it any more",
+    { status: "ready", modifiedAt: 1_000 },
+    {},
+    { cut: cutText({ modifiedAt: 1_000 }) },
   ],
   [
     "is known by its channel, which knows its protection",

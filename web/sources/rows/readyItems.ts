@@ -18,6 +18,7 @@ import {
 } from "../../stores/uploadQueueState";
 import { uploadTexts } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
+import { cutText } from "./cuts";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
 
 export function readyItemLabels({
@@ -135,6 +136,8 @@ export function mediaPackageToReadyItem(
     modifiedAt: item.modifiedAt,
     folder: folderOf(item.path),
     newerExport: status === "ready" && item.isUnreadable ? "likely" : undefined,
+    // After a reload, the page can't tell whether its file was exported again.
+    cut: status === "ready" && !item.file ? cutText({ modifiedAt: item.modifiedAt }) : undefined,
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,
   };
