@@ -211,7 +211,8 @@ async function loseTheSession(harness: Harness, noel: PortalUser) {
   await signIn(harness, noel.page.context(), "priya@example.com");
   const welcome = noel.page.getByText("Welcome, Priya!");
   // A request that was still under way may have been refused already, and then the tabs are gone.
-  await noel.page.getByRole("link", { name: "Members" }).or(welcome).click();
+  // This tab's are the first of their kind: what the page has read before, it would show without asking.
+  await noel.page.getByRole("link", { name: "Authentication" }).or(welcome).click();
   await welcome.waitFor();
 }
 
