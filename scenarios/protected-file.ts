@@ -6,7 +6,7 @@ import { KEY_SYSTEM_COOKIE, type KeySystemChoice } from "../local/service/drm/ke
 import { FILE_PRESENTER, sampleAssetId } from "../local/service/presenters/presenters";
 import { SAMPLE_VIDEOS } from "../local/service/presenters/sampleVideos";
 import { connectScriptedPresenter } from "../local/service/presenters/scriptedPresenter";
-import { assert, pause, until } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { openFirefox, openMeetingInFirefox } from "./support/firefox";
 import { openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
@@ -75,10 +75,9 @@ export default scenario("protected-file", async (harness) => {
   const second = await uploads.untilPlayable(added[1]);
   await uploads.untilCompleted(second);
   await uploads.page.close();
-  await presenter.command({ action: "play", position: 2 });
+  await presenter.command({ action: "play", position: 20 });
   // A press right after somebody else's doesn't undo that.
-  await bar.button("Pause").waitFor();
-  await pause(800);
+  await untilPast(21 * FPS);
   await bar.pause();
   const { anchorPos } = await until("the room is paused", async () => {
     const record = await lastRecord(roomId);
