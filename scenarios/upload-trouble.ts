@@ -115,13 +115,14 @@ export default scenario("upload-trouble", async (harness) => {
   assert.ok(ffmpegWorkers(uploads) > 1);
   await uploads.button(`Remove ${basename(removedPath)}`).click();
   await page.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
-  await until("the workers have ended", () => ffmpegWorkers(uploads) === 0);
+  // The page keeps one for a minute, for the next file.
+  await until("the file's workers have ended", () => ffmpegWorkers(uploads) <= 1);
   const sent = await uploads.sentSegments(removed);
   await control.stopFailingBucket();
   await pause(1_000);
   assert.deepEqual(await uploads.sentSegments(removed), sent);
   await until("the service has forgotten it", async () => !(await uploads.upload(removed)));
-  assert.equal(ffmpegWorkers(uploads), 0);
+  assert.ok(ffmpegWorkers(uploads) <= 1);
 
   harness.step(
     "with DRM: a refused key fails the file, and a playable one has its protected copies, also after an interruption",
