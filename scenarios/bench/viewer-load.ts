@@ -1,10 +1,11 @@
 import { brotliCompressSync } from "node:zlib";
 import type { Page } from "playwright-core";
-import { watchBarely } from "../support/bareViewer";
+import { type RoomAddress, watchBarely } from "../support/bareViewer";
 import type { Bench, Figure } from "../support/bench";
+import { pause } from "../support/expect";
 import { Harness } from "../support/harness";
 import { median } from "../support/median";
-import { openRemotePresenter } from "../support/remotePresenter";
+import { KEY_FRAME_PAUSE_MS, openRemotePresenter } from "../support/remotePresenter";
 import { signIn } from "../support/signIn";
 
 const MEETING = "bench";
@@ -13,13 +14,30 @@ const ROUNDS = 7;
 /** Runs in the page. Milliseconds from the start of the navigation to the first frame. */
 const firstFrame = (): Promise<number> =>
   new Promise((resolve) => {
+    let watched: HTMLVideoElement | null = null;
     const look = () => {
       const video = document.querySelector("video");
-      if (video) video.requestVideoFrameCallback((now) => resolve(now));
-      else requestAnimationFrame(look);
+      if (!video || video === watched) return;
+      watched = video;
+      video.requestVideoFrameCallback((now) => {
+        observer.disconnect();
+        resolve(now);
+      });
     };
+    // Looking with each animation frame would make the page draw all of them.
+    const observer = new MutationObserver(look);
+    observer.observe(document, { childList: true, subtree: true });
     look();
   });
+
+/** The script of a page that connects by itself as soon as it can. `picture` is when it has its first frame. */
+const barePage = (room: RoomAddress) => `
+  globalThis.picture = new Promise((resolve, reject) =>
+    addEventListener("DOMContentLoaded", () => {
+      const startedAt = performance.now();
+      (${watchBarely})(${JSON.stringify(room)}).then((ms) => resolve(startedAt + ms), reject);
+    }),
+  );`;
 
 /** Kilobytes of script that the page had loaded by then, if the server sent it with Brotli. */
 async function scriptSize(page: Page, untilMs = Number.MAX_VALUE): Promise<number> {
@@ -50,6 +68,7 @@ async function measure(): Promise<Figure[]> {
       const viewer = await harness.person();
       await signIn(harness, viewer, "noel@example.com");
       const page = await viewer.newPage();
+      await pause(KEY_FRAME_PAUSE_MS);
       await page.goto(`/web/meeting/${MEETING}`, { waitUntil: "commit" });
       const pictureMs = await page.evaluate(firstFrame);
       ours.push(pictureMs);
@@ -61,9 +80,10 @@ async function measure(): Promise<Figure[]> {
 
       const plain = await harness.person();
       const plainPage = await plain.newPage();
+      await plainPage.addInitScript(barePage(room));
+      await pause(KEY_FRAME_PAUSE_MS);
       await plainPage.goto("/version.json");
-      const navigationMs = await plainPage.evaluate(() => performance.now());
-      bare.push(navigationMs + (await plainPage.evaluate(watchBarely, room)));
+      bare.push(await plainPage.evaluate<number>("picture"));
       await plain.close();
     }
     presenter.leave();

@@ -5,7 +5,7 @@ import { pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { median } from "../support/median";
 import { openMeeting } from "../support/meetingPeople";
-import { openRemotePresenter } from "../support/remotePresenter";
+import { KEY_FRAME_PAUSE_MS, openRemotePresenter } from "../support/remotePresenter";
 import { shownPictures } from "../support/shownFrames";
 
 const MEETING = "bench";
@@ -14,8 +14,6 @@ const PRESENTER = "iris@example.com";
 const VIEWER = "noel@example.com";
 /** A single start depends on when the next key frame comes, so only the median of many is steady. */
 const ROUNDS = 61;
-/** A presenter's encoder sends no second key frame for 300 ms, which would count against whoever comes next. */
-const KEY_FRAME_PAUSE_MS = 500;
 /** Rounds start all over the time between two frames, or some runs would find every frame just gone. */
 const FRAME_MS = 1000 / 30;
 const RECEIVER_BUFFER_MS = 500;

@@ -2,6 +2,12 @@ import { numberedFrames, publishBarely } from "../../local/engine/barePublisher"
 import { connectScriptedPresenter } from "../../local/service/presenters/scriptedPresenter";
 import type { Harness } from "./harness";
 
+/**
+ * For benches, between two viewers: the encoder sends no second key frame for 300 ms, which would count against whoever
+ * comes next.
+ */
+export const KEY_FRAME_PAUSE_MS = 500;
+
 export interface RemotePresenter {
   /** Takes a seat, sends numbered frames and tells the meeting. Returns the room. */
   start(lock?: {
