@@ -248,7 +248,6 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private openConnection(record: StreamRecord, feedId: number): ReceivingConnection {
     const { roomId, session } = this;
     const subscription: ReceivingConnection = new ReceivingConnection(feedId, session, roomId, {
-      onReceiver: (receiver) => this.prepareReceiver(receiver),
       onTrack: (event) => this.handleTrack(subscription, record, event),
       onLost: () => session.triggerReconnect(),
       onConnected: () => this.probe.noteConnected(),
@@ -277,13 +276,16 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private handleTrack(
     subscription: ReceivingConnection,
     record: StreamRecord,
-    { streams: [mediaStream] }: RTCTrackEvent,
+    { receiver, streams: [mediaStream] }: RTCTrackEvent,
   ): void {
+    this.prepareReceiver(receiver);
     if (!mediaStream) {
       console.warn("[JanusSubscriber] ⚠️ No streams in track event!");
       this.trackMediaError("no_streams");
       return;
     }
+    // Each track has its event, and the first one brings the whole stream.
+    if (this.stream?.mediaStream === mediaStream) return;
     this.updateStream({
       ...record,
       mediaStream,

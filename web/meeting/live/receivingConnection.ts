@@ -15,9 +15,9 @@ import { whenDescribed } from "../../webrtc/whenDescribed";
 import { type PeerConnectionWatch, watchPeerConnection } from "./watchPeerConnection";
 
 interface ReceivingConnectionOwner extends PeerConnectionWatch {
-  /** Comes before any frame, so that none is missed. */
-  onReceiver(receiver: RTCRtpReceiver): void;
-  /** Comes once the answer is sent: drawing the track first would delay it. */
+  /**
+   * Comes before the answer is sent: a first frame that nobody shows yet is lost, and the next ones wait in the buffer.
+   */
   onTrack(event: RTCTrackEvent): void;
 }
 
@@ -48,13 +48,12 @@ export class ReceivingConnection {
   /** The gateway says that media flows. */
   isMediaUp = false;
   private readonly end = new AbortController();
-  private readonly tracks: RTCTrackEvent[] = [];
 
   constructor(
     readonly feedId: number,
     session: JanusSession,
     private readonly roomId: string,
-    private readonly owner: ReceivingConnectionOwner,
+    owner: ReceivingConnectionOwner,
   ) {
     const { signal } = this;
     const iceServers = session.getIceServers();
@@ -71,14 +70,7 @@ export class ReceivingConnection {
       iceServers,
     });
     watchPeerConnection(this.connection, owner, signal);
-    this.connection.addEventListener(
-      "track",
-      (event) => {
-        owner.onReceiver(event.receiver);
-        this.tracks.push(event);
-      },
-      { signal },
-    );
+    this.connection.addEventListener("track", (event) => owner.onTrack(event), { signal });
     this.connection.addEventListener(
       "icecandidate",
       ({ candidate }) =>
@@ -120,11 +112,12 @@ export class ReceivingConnection {
       void telemetry.fail(classifyJanusError(error));
       throw error;
     }
-    if (signal.aborted) return;
-    for (const event of this.tracks) this.owner.onTrack(event);
   }
 
-  private offerForThisBrowser(offer: string): string {
+  private offerForThisBrowser(given: string): string {
+    // The gateway is to begin the DTLS handshake: it drops a message that comes before its own ICE check has succeeded,
+    // and the browser would repeat its first one only after two round trips, or 50 ms.
+    const offer = given.replaceAll("a=setup:actpass", "a=setup:active");
     const reachable = this.iceFilter ? filterGaSdpCandidates(offer, this.iceFilter).sdp : offer;
     const sdp = rewriteH264Profiles(reachable, h264ReceiverFmtps());
     if (sdp !== reachable) console.info("[JanusSubscriber] Relabelled the H.264 profile for this browser");
