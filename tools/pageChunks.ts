@@ -5,6 +5,7 @@ const web = join(import.meta.dirname, "../web");
 
 /** What people open first. Modules that several of them need are kept together, in one file for each set of pages. */
 const PAGES = {
+  entry: "shell/entry.ts",
   start: "shell/bootstrap.tsx",
   join: "meeting/meetingVisit.ts",
   room: "meeting/MeetingRoomPage.tsx",
@@ -27,7 +28,7 @@ const idOf = (page: Page) => join(web, PAGES[page]);
 
 function chunkName(pages: Set<Page>): string | undefined {
   // Every page loads these.
-  if (pages.has("start")) return pages.has("join") ? "base" : "start";
+  if (pages.has("start")) return pages.has("entry") || pages.has("join") ? "base" : "start";
   if (pages.size === 1) return undefined;
   // The room comes with its visit, and its controls with the room.
   if (pages.has("join")) pages.delete("room");

@@ -1,7 +1,5 @@
 import { useEffect, useState } from "react";
-import { identifyVisitor } from "../account/identifyVisitor";
 import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
-import { mixpanelService } from "../analytics/service";
 import { meetingApi } from "../api/meetingApi";
 import { combineEnds } from "../lib/combineEnds";
 import { detectPlatform } from "../platform/platform";
@@ -9,7 +7,7 @@ import { connectToMeeting } from "../realtime/meetingConnection";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { openBufferedRooms } from "./bufferedRooms";
-import { openLiveView } from "./live/liveView";
+import { liveRoomAtom, openLiveView } from "./live/liveView";
 import { showPictureAhead } from "./stage/live/pictureAhead";
 import { meetingAhead, takeAhead } from "./state/meetingAhead";
 import { followPin } from "./streams/followPin";
@@ -35,12 +33,10 @@ export function openMeetingVisit(meetingId: string) {
 export type MeetingVisit = ReturnType<typeof openMeetingVisit>;
 
 /**
- * For a meeting link: identifies the visitor, connects to the meeting and shows its live stream, all before the
+ * For a meeting link: connects the identified visitor to the meeting and shows its live stream, all before the
  * application runs. Settles with the first frame, or when there is none to wait for.
  */
-export async function joinAhead(meetingId: string): Promise<void> {
-  mixpanelService.setMeetingId(meetingId);
-  const visitor = identifyVisitor(new AbortController().signal);
+export async function joinAhead(meetingId: string, visitor: Promise<unknown>): Promise<void> {
   meetingAhead.visitor = visitor.catch(() => undefined);
   if ((await visitor) === "user") trackMeetingRoomLogin(detectPlatform());
   if (!sharedStore.get(currentIdentityAtom)) return;
@@ -54,6 +50,8 @@ export async function joinAhead(meetingId: string): Promise<void> {
   }
   await showPictureAhead();
 }
+
+export const isGatewayKnown = (): boolean => sharedStore.get(liveRoomAtom) !== null;
 
 export const closeVisitAhead = (): void => takeAhead("visit")?.close();
 

@@ -1,4 +1,6 @@
 import "../platform/olderSafari";
+import { identifyVisitor } from "../account/identifyVisitor";
+import { mixpanelService } from "../analytics/service";
 import { delay } from "../lib/delay";
 import { loadWithRetries } from "../lib/loadWithRetries";
 import { detectPlatform, Platform } from "../platform/platform";
@@ -6,9 +8,10 @@ import "../ui/theme.css";
 
 /**
  * Starting the application blocks the main thread for about as long as connecting to a stream takes, so it waits for
- * the first frame. Not longer than this, though: on a slow network the main thread is mostly idle.
+ * the first frame. Not longer than this, though: on a slow network the main thread is mostly idle. When the gateway is
+ * known by then, the frame is near, and gets as long again.
  */
-const LONGEST_HEAD_START_MS = 500;
+const HEAD_START_MS = 500;
 
 /**
  * The meeting that the URL links to, if the page can join it right away. Inside a meeting client, the client's library
@@ -27,8 +30,13 @@ function linkedMeeting(): string | undefined {
 }
 
 async function joinLinkedMeeting(meetingId: string): Promise<void> {
-  const { joinAhead } = await import("../meeting/meetingVisit");
-  await Promise.race([joinAhead(meetingId), delay(LONGEST_HEAD_START_MS)]);
+  mixpanelService.setMeetingId(meetingId);
+  // The service responds while the scripts that connect are compiled.
+  const visitor = identifyVisitor(new AbortController().signal);
+  const { joinAhead, isGatewayKnown } = await import("../meeting/meetingVisit");
+  const picture = joinAhead(meetingId, visitor);
+  await Promise.race([picture, delay(HEAD_START_MS)]);
+  if (isGatewayKnown()) await Promise.race([picture, delay(HEAD_START_MS)]);
 }
 
 async function start(): Promise<void> {

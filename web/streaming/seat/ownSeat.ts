@@ -37,8 +37,8 @@ const seatStorage = () => (desktopBridge() ? browserStorage : tabStorage);
 
 function readStoredSeat(): StoredSeat | null {
   try {
-    const seat = JSON.parse(seatStorage().read(SEAT_KEY) ?? browserStorage.read(REJOIN_KEY) ?? "");
-    return typeof seat.roomId === "string" && Array.isArray(seat.connections) ? seat : null;
+    const seat = JSON.parse(seatStorage().read(SEAT_KEY) ?? browserStorage.read(REJOIN_KEY) ?? "null");
+    return typeof seat?.roomId === "string" && Array.isArray(seat.connections) ? seat : null;
   } catch {
     return null;
   }
