@@ -39,6 +39,8 @@ export async function playDesktopPresentation(
   forgotten.leave();
   await Promise.all([allHear("stopped streaming"), console.stop()]);
   await allSee("No active presentations", "visible");
+  // Whoever leaves a meeting is missed only a moment later. The next presentation would go on there.
+  await console.hears("Connected to Web");
 
   await console.start();
   await allSee("No active presentations", "detached");
