@@ -29,7 +29,8 @@ export function drawTestPicture(size: Size, number: number): Picture {
   const box = (x: number, y: number, w: number, h: number, luma: number) => {
     const left = Math.round(x);
     const right = Math.min(width, Math.round(x + w));
-    for (let row = Math.round(y); row < Math.min(height, Math.round(y + h)); row++) {
+    const bottom = Math.min(height, Math.round(y + h));
+    for (let row = Math.round(y); row < bottom; row++) {
       data.fill(luma, row * width + left, row * width + right);
     }
   };
