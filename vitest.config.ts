@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
@@ -24,6 +25,10 @@ export default defineConfig({
     ],
     environment: "node",
     execArgv: withoutOwnStorage,
+    // A single worker would run all files of `web/` in one context.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
+    // Node frees a finished file's context late. A worker that grows to gigabytes also starts programs slowly.
+    vmMemoryLimit: "500MB",
     // Under Node the package exports a stub; this runs the real core instead.
     alias: { "@ffmpeg/ffmpeg": join(import.meta.dirname, "local/media/nodeFfmpeg.ts") },
     restoreMocks: true,
