@@ -1,5 +1,4 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { buildEngine } from "../local/build/buildEngine";
 import { buildForHost } from "../local/build/buildForHost";
@@ -56,10 +55,7 @@ async function buildAll(): Promise<Player | undefined> {
 }
 
 async function runUnits(): Promise<boolean> {
-  // They leave room for the scenarios beside them. With twice as many workers they take nearly as long.
-  const workers = Math.max(2, Math.floor(availableParallelism() / 4));
-  const options = [`--maxWorkers=${workers}`, "--silent=passed-only", "--reporter=dot"];
-  const vitest = ["node_modules/vitest/vitest.mjs", "run", ...options];
+  const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only", "--reporter=dot"];
   const outcome = await runApart(vitest, { limitMs: UNITS_LIMIT_MS });
   tell("unit tests", outcome);
   if (outcome.passed)
