@@ -60,6 +60,8 @@ async function play(harness: Harness): Promise<void> {
   harness.step("the computer sleeps again and again while a film is encoded");
   const { path, original } = await writeRealFilm(folder, "4:2:2 with open GOPs");
   const sleeper = await openCutter(context, { processors: 3 });
+  // Else the naps would come while it is compiled, and use up the time limit for that.
+  await sleeper.call("keepCore");
   await sleeper.page.clock.install();
   await sleeper.pick(path);
   await Promise.all([sleeper.call("cutForChannel"), takeNaps(sleeper.page)]);
