@@ -9,7 +9,6 @@ import { joinMeetingAsGuest, openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, frameOfRecord, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { shownPictures } from "./support/shownFrames";
 
 const MEETING = "review";
 const ADMIN = "noel@example.com";
@@ -201,15 +200,15 @@ export default scenario("playback-trouble", async (harness) => {
   await admin.getByText(/^1 out of/).waitFor({ state: "attached" });
   await bar.play();
   for (const seconds of [40, 10, 50, 20, 30]) {
-    await bar.seek(seconds);
-    // The page collects them while it still waits for the first: two seconds later the player stands again.
-    const shown = [...(await shownPictures(admin, 10)).keys()].map((frame) => frame / video.fps);
-    const isThere = (position: number) => Math.abs(position - seconds) < 2;
-    assert.ok(shown.filter(isThere).length > 1, `${seconds} s: the film is seen at ${shown} s`);
-    await until(`the room goes on from ${seconds} s`, async () => {
-      const last = (await records()).at(-1);
-      return last?.anchorAuto && Math.abs(last.anchorPos - seconds) < 1;
-    });
+    const { last } = await recordsAfter(
+      () => bar.seek(seconds),
+      ({ anchorAuto }) => anchorAuto === true,
+    );
+    assert.ok(
+      Math.abs(last.anchorPos - seconds) < 1,
+      `${seconds} s: the room goes on from ${last.anchorPos} s`,
+    );
+    await untilPlaying({ admin }, (shown) => Math.abs(shown / video.fps - seconds) < 2);
   }
 
   harness.step("the service has one summary for each playback");
