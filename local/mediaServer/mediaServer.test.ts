@@ -147,3 +147,23 @@ test("a viewer's marked copy goes on after a frame that lasted for seconds", asy
   });
   share.end();
 });
+
+test("a sound whose page stood still for three seconds is heard again", async () => {
+  const frames = await encodeFrames(9);
+  const sound = Buffer.from("a packet of sound");
+  const parts: Part[] = [];
+  const tracks = new ShareTracks(
+    { setInit() {}, add() {} },
+    { setInit() {}, add: (part) => void parts.push(part) },
+  );
+  vi.useFakeTimers();
+  for (let packet = 0; packet < 450; packet++) {
+    if (packet % 2 === 0) for (const piece of frames[packet / 2] ?? []) tracks.addVideo(piece);
+    const isStill = packet >= 150 && packet < 300;
+    const timestamp = (packet < 150 ? packet : packet - 150) * 960;
+    if (!isStill) tracks.addAudio(Buffer.concat([uint16s(0x8060, packet), uint32s(timestamp, 1), sound]));
+    vi.advanceTimersByTime(20);
+  }
+  vi.useRealTimers();
+  expect(parts.slice(-5).every(({ bytes }) => bytes.includes(sound))).toBe(true);
+});

@@ -7,6 +7,9 @@ export interface RtpPacket {
   payload: Buffer;
 }
 
+/** After a standstill of the sender, all packets are later than this, and for longer. After one on the way, only the first. */
+const STANDSTILL_MS = 500;
+
 /** Reads one track's RTP packets (RFC 3550), and puts them on a timeline that starts at 0. */
 export class RtpTimeline {
   /**
@@ -14,6 +17,7 @@ export class RtpTimeline {
    * with the shortest way here tells it.
    */
   startedAt = Number.POSITIVE_INFINITY;
+  private lateSince: number | undefined;
   private lastTimestamp: number | undefined;
   private ticks = 0;
 
@@ -31,12 +35,23 @@ export class RtpTimeline {
     // The difference as a signed 32-bit number, because the timestamp wraps around.
     this.ticks += (timestamp - (this.lastTimestamp ?? timestamp)) | 0;
     this.lastTimestamp = timestamp;
-    this.startedAt = Math.min(this.startedAt, now - (this.ticks / this.clockRate) * 1000);
+    this.noteArrival(now, now - (this.ticks / this.clockRate) * 1000);
     return {
       time: this.ticks,
       sequence: packet.readUInt16BE(2),
       hasMarker: (packet.readUInt8(1) & 0x80) !== 0,
       payload: packet.subarray(start, packet.length - padding),
     };
+  }
+
+  private noteArrival(now: number, startedAt: number): void {
+    if (startedAt < this.startedAt + STANDSTILL_MS) {
+      this.startedAt = Math.min(this.startedAt, startedAt);
+      this.lateSince = undefined;
+      return;
+    }
+    // The clock of a sound stops with its page, and goes on where it stood.
+    this.lateSince ??= now;
+    if (now - this.lateSince > STANDSTILL_MS) this.startedAt = startedAt;
   }
 }
