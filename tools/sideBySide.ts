@@ -1,7 +1,7 @@
 import { availableParallelism, cpus } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 
-const MEASURED_MS = 2_000;
+const MEASURED_MS = 3_000;
 /** Of all cores. A scenario that starts its browsers takes more than it does later. */
 const IDLE_SHARE_TO_START = 0.2;
 

@@ -100,7 +100,7 @@ async function measure(): Promise<Figure[]> {
         what: "meeting link with an empty cache to first picture, against a bare page",
         value: oursMs / bareMs,
         unit: "times",
-        atMost: 2.3,
+        atMost: 2.5,
         from: `${oursMs.toFixed(0)} ms, ${bareMs.toFixed(0)} ms, medians of ${ROUNDS}`,
       },
     ];

@@ -48,6 +48,7 @@ function createSocket(query?: ChannelQuery): ServiceSocket {
   }) as ServiceSocket;
   socket.onAny(deliver);
   socket.on("disconnect", forgetUnheard);
+  socket.on("error", (error: unknown) => console.error("[useParticipantsMessages] Socket error:", error));
   return socket;
 }
 

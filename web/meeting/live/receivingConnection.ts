@@ -114,10 +114,7 @@ export class ReceivingConnection {
     }
   }
 
-  private offerForThisBrowser(given: string): string {
-    // The gateway is to begin the DTLS handshake: it drops a message that comes before its own ICE check has succeeded,
-    // and the browser would repeat its first one only after two round trips, or 50 ms.
-    const offer = given.replaceAll("a=setup:actpass", "a=setup:active");
+  private offerForThisBrowser(offer: string): string {
     const reachable = this.iceFilter ? filterGaSdpCandidates(offer, this.iceFilter).sdp : offer;
     const sdp = rewriteH264Profiles(reachable, h264ReceiverFmtps());
     if (sdp !== reachable) console.info("[JanusSubscriber] Relabelled the H.264 profile for this browser");
