@@ -3,6 +3,7 @@ import { runFfmpeg, words } from "../media/runFfmpeg";
 import { uint16s, uint32s } from "../media/writeBoxes";
 import { opusInitSegment, type Part, PartCutter } from "./fragments";
 import { LiveRendition } from "./liveRendition";
+import { RtpTimeline } from "./rtpTimeline";
 import { Share } from "./share";
 import { ShareTracks } from "./shareTracks";
 
@@ -166,4 +167,10 @@ test("a sound whose page stood still for three seconds is heard again", async ()
   }
   vi.useRealTimers();
   expect(parts.slice(-5).every(({ bytes }) => bytes.includes(sound))).toBe(true);
+});
+
+test("a frame that takes two seconds to arrive is no standstill of its sender", () => {
+  const timeline = new RtpTimeline(90_000);
+  for (const now of [0, 700, 2000]) timeline.read(Buffer.alloc(12), now);
+  expect(timeline.startedAt).toBe(0);
 });

@@ -32,10 +32,13 @@ export class RtpTimeline {
     if (start > packet.length - padding) return undefined;
 
     const timestamp = packet.readUInt32BE(4);
-    // The difference as a signed 32-bit number, because the timestamp wraps around.
-    this.ticks += (timestamp - (this.lastTimestamp ?? timestamp)) | 0;
-    this.lastTimestamp = timestamp;
-    this.noteArrival(now, now - (this.ticks / this.clockRate) * 1000);
+    // A key frame may take seconds to arrive: only a frame's first packet tells the delay.
+    if (timestamp !== this.lastTimestamp) {
+      // The difference as a signed 32-bit number, because the timestamp wraps around.
+      this.ticks += (timestamp - (this.lastTimestamp ?? timestamp)) | 0;
+      this.lastTimestamp = timestamp;
+      this.noteArrival(now, now - (this.ticks / this.clockRate) * 1000);
+    }
     return {
       time: this.ticks,
       sequence: packet.readUInt16BE(2),
