@@ -308,20 +308,22 @@ describe("this page's controls", () => {
   });
 
   test.each([
-    ["sees the place they wanted when nobody else watches", true, 43],
-    ["goes to where the others are", false, 49],
-  ])("whoever steers on a slow line %s", async (_rule, isOnlyViewer, position) => {
+    ["misses nothing when nobody else watches", true, [43, 46]],
+    ["goes to where the others are", false, [49, 58]],
+  ])("whoever steers on a slow line %s", async (_rule, isOnlyViewer, positions) => {
     const { socket, room, video, controller } = await joinRoom({ ...playing, isOnlyViewer });
-    video.ranges = [[0, 20]];
     controller.seek(40);
     await room.accept();
-    await wait(6000);
-    video.ranges = [[0, 60]];
-    await wait(300);
-    if (socket.sent.length > 0) await room.accept();
-    await wait(2700);
-    expect(video.currentTime).toBeCloseTo(position, 0);
-    expect(room.position()).toBeCloseTo(position, 0);
+    for (const position of positions) {
+      video.ranges = [[0, 20]];
+      await wait(6000);
+      video.ranges = [[0, 60]];
+      await wait(300);
+      if (socket.sent.length > 0) await room.accept();
+      await wait(2700);
+      expect(video.currentTime).toBeCloseTo(position, 0);
+      expect(room.position()).toBeCloseTo(position, 0);
+    }
   });
 
   test("once the player is gone, play and pause go straight to the room", async () => {

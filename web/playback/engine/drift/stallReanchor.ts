@@ -127,13 +127,14 @@ function isWaitedFor({
   isOnlyViewer,
   lastReanchor,
 }: StallFacts): boolean {
+  // Nobody else would see anything twice.
+  if (isOnlyViewer && isOwnCommand(record, ownAnchor)) return true;
   const command = commandOf(record, ownAnchor);
   const followsCommand =
     command.anchorServerMs >= stall.startedServerMs - ANCHOR_LOOKBACK_MS && !command.anchorAuto;
   if (followsCommand) {
-    const waitedMs = resumedAt - Math.max(stall.startedAt, missingUntil);
-    const mayTakeBack = isOnlyViewer || waitedMs <= LONGEST_WAIT_MS;
-    return isSameAnchor(command, ownAnchor) && mayTakeBack && !isSameAnchor(record, lastReanchor?.anchor);
+    const isShort = resumedAt - Math.max(stall.startedAt, missingUntil) <= LONGEST_WAIT_MS;
+    return isSameAnchor(command, ownAnchor) && isShort && !isSameAnchor(record, lastReanchor?.anchor);
   }
   // A seek past the end of a channel has waited in the engine before it stalls.
   if (stall.atEdge && isSameAnchor(record, ownAnchor)) return true;
