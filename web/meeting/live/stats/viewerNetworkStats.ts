@@ -1,20 +1,14 @@
-import { counter, lastOf, type StatsSource, statsEntries } from "../../../analytics/statsReport";
+import { counter, type StatsSource } from "../../../analytics/statsReport";
 import type { ViewerStats } from "../../../stores/meetingRoomState";
-import { codecTableFromStats } from "./codecTable";
-import { lossRatio, roundTripMs } from "./webrtcStatsProps";
+import { readReception } from "./webrtcStatsProps";
 
-export interface ViewerNetworkStats {
-  /** Milliseconds. */
-  rtt: number;
-  /** 0 to 1, since the connection began. */
-  packetLoss: number;
+type Quality = ReturnType<typeof readReception>["quality"];
+
+export interface ViewerNetworkStats extends Quality {
   /** 0 to 1, since the sample before. */
   recentPacketLoss?: number;
   /** Bits per second. */
   bitrate: number;
-  fps: number;
-  /** Milliseconds. */
-  jitter: number;
   frameWidth?: number;
   frameHeight?: number;
   videoCodec?: string;
@@ -44,12 +38,7 @@ export function extractWebrtcStats(
   report: StatsSource,
   previous?: WebrtcStatsSnapshot,
 ): { stats: ViewerNetworkStats; snapshot: WebrtcStatsSnapshot } | null {
-  const entries = statsEntries(report);
-  const codecs = codecTableFromStats(report);
-  const video = lastOf(entries, "inbound-rtp", "video") ?? {};
-  const audio = lastOf(entries, "inbound-rtp", "audio") ?? {};
-  const videoCodec = codecs.get(String(video.codecId));
-  const audioCodec = codecs.get(String(audio.codecId));
+  const { video, audio, videoCodec, audioCodec, quality } = readReception(report);
   const snapshot: WebrtcStatsSnapshot = {
     bytesReceived: counter(video.bytesReceived),
     timestamp: counter(video.timestamp),
@@ -58,20 +47,16 @@ export function extractWebrtcStats(
     audioBytesReceived: counter(audio.bytesReceived),
     audioTimestamp: counter(audio.timestamp),
   };
-  const rtt = roundTripMs(entries);
-  const fps = counter(video.framesPerSecond);
-  if (!(rtt > 0 || fps > 0 || snapshot.bytesReceived > 0)) return null;
+  if (quality.rtt === 0 && quality.fps === 0 && snapshot.bytesReceived === 0) return null;
 
   const stats: ViewerNetworkStats = {
-    rtt: Math.round(rtt),
-    packetLoss: toRatio(lossRatio(video)),
+    ...quality,
+    packetLoss: toRatio(quality.packetLoss),
     bitrate: 0,
-    fps: Math.round(fps),
-    jitter: Math.round(counter(video.jitter) * 1000),
     frameWidth: counter(video.frameWidth) || undefined,
     frameHeight: counter(video.frameHeight) || undefined,
     videoCodec: videoCodec?.mimeType,
-    videoFmtp: videoCodec?.fmtp,
+    videoFmtp: videoCodec?.sdpFmtpLine,
     audioCodec: audioCodec?.mimeType,
     audioChannels: audioCodec?.channels,
     audioSampleRate: audioCodec?.clockRate,
