@@ -9,7 +9,6 @@ export interface DamSeatOptions {
   assetId: string;
   metadataDuration?: number;
   playbackState?: { action: string; videoTime: number };
-  [field: string]: unknown;
 }
 
 export interface MirisSeatOptions {

@@ -13,8 +13,8 @@ const FLOWPT_SITE_PATH = "/flowpt";
 const FLOWPT_SCRIPTS_PATH = `${FLOWPT_SITE_PATH}/scripts`;
 
 const Field = z.string().trim().min(1);
-const IconikInput = z.object({ appId: Field, authToken: Field });
-const FlowPtInput = z.object({ siteUrl: Field, scriptName: Field, scriptKey: Field });
+const IconikInput = z.strictObject({ appId: Field, authToken: Field });
+const FlowPtInput = z.strictObject({ siteUrl: Field, scriptName: Field, scriptKey: Field });
 const HelpInput = z.object({ dest: z.enum(["flowpt", "iconik_tokens"]) });
 
 /** The administration pages of the providers that are connected with pasted credentials. */

@@ -16,11 +16,26 @@ const TOOLS = Object.keys(ANNOTATION_PROVIDER_NAMES) as AnnotationProvider[];
 const FILE_KEYS = { flowpt: "versionId", frameio: "fileId", iconik: "assetId" } as const;
 const MAX_IMAGE_BYTES = 20_000_000;
 
-const NoteInput = z.looseObject({
+const FileId = z.string().optional();
+const Stroke = z.strictObject({ color: z.string(), width: z.number(), points: z.array(z.array(z.number())) });
+const Text = z.strictObject({
+  text: z.string(),
+  color: z.string(),
+  x: z.number(),
+  y: z.number(),
+  size: z.number(),
+});
+const NoteInput = z.strictObject({
+  versionId: FileId,
+  fileId: FileId,
+  assetId: FileId,
   mediaTimeSec: z.number().nonnegative(),
   strokeCount: z.number(),
-  author: z.looseObject({ name: z.string(), email: z.string().nullish(), isGuest: z.boolean().nullish() }),
-  texts: z.array(z.looseObject({ text: z.string() })).nullish(),
+  author: z.strictObject({ name: z.string(), email: z.string().nullish(), isGuest: z.boolean().nullish() }),
+  strokes: z.array(Stroke),
+  texts: z.array(Text).nullish(),
+  /** Whatever the tool may want to know. */
+  context: z.record(z.string(), z.unknown()).optional(),
 });
 const CommentInput = z.object({
   author: z.string().trim().min(1),

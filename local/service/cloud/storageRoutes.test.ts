@@ -35,10 +35,12 @@ it("connects with the credentials that the provider's page gave out, and with no
   const flowpt = { siteUrl: `${iris.origin}/flowpt/`, scriptName: appId, scriptKey: authToken };
   expect(await connect("flowpt", flowpt), "the key is another provider's").toMatchObject({ status: 400 });
 
-  const { sessionId } = (await connect("iconik", { appId, authToken })).body;
-  expect(await mara.ask("POST", "/auth/dam/exchange", { sessionId })).toMatchObject({ status: 403 });
-  const again = (await connect("iconik", { appId, authToken })).body;
-  expect((await iris.ask("POST", "/auth/dam/exchange", again)).body).toMatchObject({ damType: "iconik" });
+  const exchange = async (who: typeof iris) => {
+    const { sessionId } = (await connect("iconik", { appId, authToken })).body;
+    return who.ask("POST", "/auth/dam/exchange", { sessionId });
+  };
+  expect(await exchange(mara)).toMatchObject({ status: 403 });
+  expect((await exchange(iris)).body).toMatchObject({ damType: "iconik" });
 });
 
 it("lists nothing after the provider's token has ended, until it is refreshed or connected anew", async () => {

@@ -8,7 +8,7 @@ import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
 import { type Provider, ProviderInput } from "./providers";
 
-const StartInput = z.object({
+const StartInput = z.strictObject({
   ticket: z.string().optional(),
   from: z.string().default("web"),
   nonce: z.string().optional(),
@@ -94,7 +94,7 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
 
   app.post("/api/v1/auth/dam/exchange", async (request) => {
     const { person } = requireUser(sessions, request);
-    const { sessionId } = readInput(z.object({ sessionId: z.string() }), request.body);
+    const { sessionId } = readInput(z.strictObject({ sessionId: z.string() }), request.body);
     const { damType, expiresAt } = storage.exchange(sessionId, person);
     return { success: true, damType, expiresAt };
   });

@@ -13,7 +13,7 @@ import { protectionRefusal } from "./protectionRules";
 const LockInput = z.strictObject({
   streamType: z.enum(Object.values(StreamMode)).nullish(),
   damOptions: z
-    .object({
+    .strictObject({
       damType: z.enum(DamType),
       assetId: z.string(),
       metadataDuration: z.number().nonnegative().optional().catch(undefined),
