@@ -195,11 +195,14 @@ export async function openMeetingInFirefox(
 ): Promise<FirefoxPage> {
   const page = tab ?? (await openFirefox(harness));
   await page.goto("/noscript.html");
-  const isSignedIn = await page.evaluate(
-    async (code) => (await fetch(`/api/v1/auth/exchange?code=${code}`, { method: "POST" })).ok,
-    await harness.control.makeSignInCode(email),
+  const code = await harness.control.makeSignInCode(email);
+  await until(`${email} is signed in`, () =>
+    page.evaluate(async (code) => {
+      // As after any sign-in: without it, one node's refusal counts for the end of the session.
+      localStorage.setItem("tessavon-signed-in", "true");
+      return (await fetch(`/api/v1/auth/exchange?code=${code}`, { method: "POST" })).ok;
+    }, code),
   );
-  if (!isSignedIn) throw new Error(`${email} could not sign in`);
   await page.goto(`/web/meeting/${meetingId}`);
   await until("Firefox is in the meeting", () =>
     page.evaluate(() => document.querySelector('[aria-label="Account"]') !== null),
