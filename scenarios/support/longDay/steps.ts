@@ -127,11 +127,19 @@ async function pinAnother(day: Day): Promise<void> {
   await control.presentLive(MEETING, "green");
   try {
     const tile = chromium.getByRole("group", { name: LIVE_PRESENTERS.green.name });
-    await clickOverlayControl(chromium, (options) =>
-      tile.getByTitle("Pin stream for all participants").click(options),
-    );
-    const question = chromium.getByRole("button", { name: "OK" });
-    if (await question.isVisible()) await question.click();
+    await control.forget();
+    const pin = async () => {
+      const events = await control.listEvents("pin-room");
+      if (events.some(({ direction }) => direction === "received")) return true;
+      await clickOverlayControl(chromium, (options) =>
+        tile.getByTitle("Pin stream for all participants").click(options),
+      );
+      const question = chromium.getByRole("button", { name: "OK" });
+      if (await question.isVisible()) await question.click();
+      return false;
+    };
+    // While the page reconnects, it refuses a press.
+    await until("the service hears of the pin", pin, { everyMs: 2_000 });
     await everybodySees(
       viewers,
       "the pinned presentation",
