@@ -45,11 +45,7 @@ export const needsCollaborateMode = () => sharedStore.get(hasCollaborateModeAtom
 
 export function setZoomUserContext(context: ZoomUserContext): void {
   sharedStore.set(userContextCell, context);
-  sharedStore.set(hostMeetingUserAtom, {
-    id: context.participantUUID,
-    name: context.screenName,
-    role: context.role,
-  });
+  sharedStore.set(hostMeetingUserAtom, { id: context.participantUUID, name: context.screenName });
 }
 
 provideSignOutCleaner("pluginState", () => sharedStore.set(isZoomCollaborateModeAtom, false));
