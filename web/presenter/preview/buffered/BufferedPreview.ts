@@ -34,7 +34,7 @@ export interface PreviewContext {
 
 export interface BufferedPreviewDeps {
   video: HTMLVideoElement;
-  player: Pick<HlsPreviewPlayer, "adapter" | "replaceUrl">;
+  player: Pick<HlsPreviewPlayer, "replaceUrl">;
   context(): PreviewContext;
   /** Seconds. */
   frameInterval(): number;
@@ -59,20 +59,13 @@ export class BufferedPreview {
   private readonly stops: (() => void)[];
 
   constructor(private readonly deps: BufferedPreviewDeps) {
-    const { video, player, onFlags } = deps;
+    const { video, onFlags } = deps;
     this.video = video;
     // The next time update corrects the state of a window that is in the background.
     const notePlaying = () => {
       if (!document.hidden && document.hasFocus() && !this.deferred) this.write({ isPlaying: !video.paused });
     };
     this.stops = [
-      player.adapter.subscribe(
-        (event) => {
-          if (event.type === "vod" && event.servedDuration > 0)
-            onFlags({ vodDuration: event.servedDuration });
-        },
-        ["vod"],
-      ),
       listen(video, {
         timeupdate: () => {
           this.writePosition();
@@ -127,7 +120,7 @@ export class BufferedPreview {
   /** During a seek, this says what is to follow it. */
   setPlaying(playing: boolean): void {
     if (this.deferred) this.deferred.playing = playing;
-    else if (playing) void this.deps.player.adapter.play();
+    else if (playing) void this.video.play().catch(() => {});
     else this.video.pause();
   }
 

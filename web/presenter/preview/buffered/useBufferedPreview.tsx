@@ -144,13 +144,19 @@ function useHlsPreviewPlayer(
     async function open(video: HTMLVideoElement, stream: PreviewStream): Promise<void> {
       const { HlsPreviewPlayer } = await import("./HlsPreviewPlayer");
       if (signal.aborted) return;
-      const player = new HlsPreviewPlayer(video, () => setFailed(true), stream.hasMediaOffset);
+      const onFlags = (change: Partial<PreviewFlags>) => setFlags((former) => ({ ...former, ...change }));
+      const player = new HlsPreviewPlayer(
+        video,
+        () => setFailed(true),
+        (vodDuration) => onFlags({ vodDuration }),
+        stream.hasMediaOffset,
+      );
       const preview = new BufferedPreview({
         video,
         player,
         context: () => getContext(),
         frameInterval: getFrameIntervalSeconds,
-        onFlags: (change) => setFlags((former) => ({ ...former, ...change })),
+        onFlags,
       });
       signal.addEventListener("abort", () => {
         preview.dispose();
