@@ -41,8 +41,7 @@ export interface DAMStreamData {
 }
 
 interface DAMClientEvents {
-  streamUpdated: { fullUpdate: boolean; reason?: string };
-  hasAudioChanged: boolean;
+  streamUpdated: undefined;
   disconnected: undefined;
 }
 
@@ -105,17 +104,17 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   setIsProcessing(isProcessing: boolean): void {
     if (this.isProcessing === isProcessing) return;
     this.isProcessing = isProcessing;
-    this.emit("streamUpdated", { fullUpdate: false, reason: "processing" });
+    this.emit("streamUpdated");
   }
 
   setHasAudio(hasAudio: boolean): void {
     if (!this.stream || this.stream.hasAudio === hasAudio) return;
     this.stream = { ...this.stream, hasAudio };
-    this.emit("hasAudioChanged", hasAudio);
+    this.emit("streamUpdated");
   }
 
   /** Merges `update` into the stream data. Another asset starts over, paused at 0. */
-  updateStream(update: DAMStreamData, fullUpdate = false, reason?: string): void {
+  updateStream(update: DAMStreamData): void {
     const { manifestUrls, assetId } = update;
     const previous = this.damStreamData;
     const isAssetSwitch = Boolean(manifestUrls && assetId && assetId !== previous.assetId);
@@ -132,7 +131,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     };
     if (isAssetSwitch) this.setHasAudio(true);
     this.deriveMpSealFromManifest();
-    this.emit("streamUpdated", { fullUpdate, reason });
+    this.emit("streamUpdated");
   }
 
   get isComplete(): boolean {
@@ -143,7 +142,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   noteComplete(): void {
     if (this.isComplete) return;
     this.damStreamData = { ...this.damStreamData, isComplete: true };
-    this.emit("streamUpdated", { fullUpdate: false, reason: "complete" });
+    this.emit("streamUpdated");
   }
 
   disconnect(): void {
