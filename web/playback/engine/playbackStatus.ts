@@ -43,7 +43,6 @@ export class PlaybackStatusPublisher {
       isSeeking: view.seeking,
       areFramesStalled: status.areFramesStalled,
       playerAssetId: status.playerAssetId,
-      recordState: record?.state,
       record: record ?? undefined,
     };
 

@@ -1,9 +1,5 @@
 import { useCallback, useEffect, useRef } from "react";
-import {
-  type ControlBody,
-  type ControlResult,
-  getPlaybackRecordChannel,
-} from "../sync/playbackRecordChannel";
+import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { type PublisherPlayer, runPublisherPlaybackSync } from "./publisherPlaybackSync";
 
 interface PublisherPlaybackSyncOptions {
@@ -12,8 +8,11 @@ interface PublisherPlaybackSyncOptions {
   player: PublisherPlayer | null;
 }
 
-/** Ties a publisher's player to its room for as long as there is a room and a player. */
-export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSyncOptions) {
+/**
+ * Ties a publisher's player to its room for as long as there is a room and a player. Returns the function that tells the
+ * room where the player is.
+ */
+export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSyncOptions): () => void {
   const running = useRef<{ ackNow(): void } | null>(null);
 
   useEffect(() => {
@@ -23,11 +22,5 @@ export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSy
     return () => watch.abort();
   }, [roomId, player]);
 
-  const control = useCallback(
-    async (command: ControlBody): Promise<ControlResult> =>
-      roomId ? getPlaybackRecordChannel().control(roomId, command) : { sent: false },
-    [roomId],
-  );
-  const ackNow = useCallback(() => running.current?.ackNow(), []);
-  return { control, ackNow };
+  return useCallback(() => running.current?.ackNow(), []);
 }

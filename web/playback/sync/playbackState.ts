@@ -50,7 +50,6 @@ interface FilePlaybackState {
   controlsDisabled: boolean;
   isLooping: boolean;
   /** Only while the room's record belongs to this kind of player. */
-  recordState?: PlaybackRecord["state"];
   record?: PlaybackRecord;
 }
 

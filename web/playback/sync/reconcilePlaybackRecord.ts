@@ -37,7 +37,6 @@ export interface Echo {
   now?: number;
   reason?: "visibility";
   pauseFrame?: PauseFrameFacts;
-  fullUpdate: true;
 }
 
 export interface LocalView {
@@ -99,7 +98,6 @@ export function reconcilePlaybackRecord(
     ...(synced && { now }),
     reason,
     ...(frame && record.state === "paused" && { pauseFrame: { ...frame } }),
-    fullUpdate: true,
   };
 }
 

@@ -12,6 +12,5 @@ export function usePlaybackRecord(roomId: string | null) {
     [store],
   );
   const record = useSyncExternalStore(subscribe, () => store?.get() ?? null);
-  const positionAt = useCallback((serverMs = serverNow()) => store?.positionAt(serverMs) ?? null, [store]);
-  return { active: store !== null, record, positionAt, channel };
+  return { record, readPosition: () => store?.positionAt(serverNow()) ?? null, channel };
 }
