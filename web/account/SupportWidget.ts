@@ -24,7 +24,7 @@ const CHAT_OWNER_KEY = "support-chat-of";
 const NOBODY = "nobody";
 const ownId = () => sharedStore.get(userAtom)?.id ?? null;
 
-export function trackSupportClosed(): void {
+function trackSupportClosed(): void {
   const isDesktop = detectPlatform() === Platform.DESKTOP;
   mixpanelService.track(
     isDesktop ? MixpanelEvent.DesktopCloseChatSupport : MixpanelEvent.MeetingRoomCloseChatSupport,

@@ -117,14 +117,7 @@ export function useDataTransferUsage(slug: Slug, cycle = "current") {
     enabled: isPersonal,
   });
   const member = useMemberUsage(slug, cycle, !isPersonal);
-  const { data: usage, isError, refetch } = isPersonal ? personal : member;
-  return {
-    usage,
-    isError,
-    refetch: () => {
-      if (slug) void refetch();
-    },
-  };
+  return (isPersonal ? personal : member).data;
 }
 
 export function useInvitationPreview(token: string | null | undefined) {

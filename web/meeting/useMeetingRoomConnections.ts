@@ -34,7 +34,6 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
     watermarks,
     isLoading,
     activeClient,
-    activeRoomId,
     activeStream,
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,
     error: useAtomValue(liveErrorAtom),

@@ -4,12 +4,7 @@ import { mayPass, retryWithDelays } from "../lib/retry";
 import { currentUserIdAtom } from "../stores/identityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
-import {
-  FILE_BUFFER_MODES,
-  FileBufferMode,
-  fileBufferModeToServer,
-  type ScreenshareBufferMode,
-} from "./bufferModes";
+import { FileBufferMode, fileBufferModeToServer, type ScreenshareBufferMode } from "./bufferModes";
 import {
   BUFFER_PREFERENCES_QUERY_KEY,
   fileBufferModeAtom,
@@ -88,7 +83,6 @@ export function useFileBufferMode() {
     nextMode: useAtomValue(nextFileBufferModeAtom),
     setMode: setFileBufferMode,
     bufferFiles,
-    modes: FILE_BUFFER_MODES,
   };
 }
 

@@ -18,8 +18,8 @@ export function enabledDamTypes(defaults: FeatureDefaults | undefined): Readonly
 export const hasAnyCloudProvider = (enabled: ReadonlySet<DamType>): boolean =>
   STORAGE_PROVIDERS.some((provider) => enabled.has(provider));
 
-export function useEnabledDamTypes(loadsDefaults = true): ReadonlySet<DamType> {
+export function useEnabledDamTypes(): ReadonlySet<DamType> {
   const slug = useAtomValue(currentWorkspaceSlugAtom);
-  const { data } = useEffectiveFeatureDefaults(loadsDefaults ? slug : null);
+  const { data } = useEffectiveFeatureDefaults(slug);
   return useMemo(() => enabledDamTypes(data), [data]);
 }

@@ -72,7 +72,6 @@ export function useDrmMode() {
     isDrmDefaultOn: useAtomValue(drmDefaultOnAtom),
     isDrmHardware: useAtomValue(hardwareDrmActiveAtom),
     isProtectionSynced: useAtomValue(protectionSyncedAtom),
-    setDrmEnabled,
     setDrmHardware: persistHardwareDrmChoice,
   };
 }
@@ -83,7 +82,6 @@ export function useProtectionToggles() {
     drm: useAtomValue(drmActiveAtom),
     forensicEnforced: useAtomValue(forensicEnforcedAtom),
     forensicDefaultOn: useAtomValue(forensicDefaultOnAtom),
-    synced: useAtomValue(protectionSyncedAtom),
     ...protectionToggles,
   };
 }

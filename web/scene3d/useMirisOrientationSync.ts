@@ -82,7 +82,6 @@ export function useMirisOrientationSync(
 
   return {
     hostShared,
-    sharedEnabled: hostShared,
     followShared: sync.followShared,
     setFollowShared(follows: boolean) {
       sync.setFollowShared(follows);

@@ -1,25 +1,19 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect } from "react";
 import { launchScheme } from "../platform/launchScheme";
 import { settings } from "../platform/settings";
 
-export function useOpenDesktopApp(path: string, launchOnMount = true) {
-  const [isAppInstalled, setIsAppInstalled] = useState(true);
-
-  const open = useCallback(
-    async (signal?: AbortSignal) => {
-      const isTaken = await launchScheme(`${settings.desktopScheme}:/${path}`, signal);
-      if (!signal?.aborted) setIsAppInstalled(isTaken);
-    },
-    [path],
-  );
+/** Opens the app now, and returns the function that does so again. */
+export function useOpenDesktopApp(path: string): () => void {
+  const open = useCallback(() => launchScheme(`${settings.desktopScheme}:/${path}`), [path]);
 
   useEffect(() => {
-    if (!launchOnMount) return;
-    const shown = new AbortController();
+    let isShown = true;
     // Not at once: a launch can't be taken back, and React may only be repeating the effect.
-    queueMicrotask(() => shown.signal.aborted || void open(shown.signal));
-    return () => shown.abort();
-  }, [launchOnMount, open]);
+    queueMicrotask(() => isShown && open());
+    return () => {
+      isShown = false;
+    };
+  }, [open]);
 
-  return { isAppInstalled, handleOpenDesktopApp: () => void open() };
+  return open;
 }

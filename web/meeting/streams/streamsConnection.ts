@@ -115,7 +115,6 @@ export function openStreamsConnection() {
 
   return {
     watchStream: watch.watchStream,
-    getVideoRoom,
     removeStream: streams.removeStream,
     reportNoPublisher: (roomId: string) => void getSocket()?.emit("report-no-publisher", { roomId }),
     close() {

@@ -4,7 +4,6 @@ import {
   captureHasAudioAtom,
   captureLabelAtom,
   isScreensharePublishingAtom,
-  isScreenshareStoppingAtom,
   isScreensharingAtom,
   screensharePreviewStreamAtom,
 } from "./screenshareState";
@@ -15,7 +14,6 @@ export function useWhipScreenshare() {
   return {
     isStreaming: useAtomValue(isScreensharingAtom),
     isPublishing: useAtomValue(isScreensharePublishingAtom),
-    isStopping: useAtomValue(isScreenshareStoppingAtom),
     previewStream: useAtomValue(screensharePreviewStreamAtom),
     captureLabel: useAtomValue(captureLabelAtom),
     hasAudio: useAtomValue(captureHasAudioAtom),

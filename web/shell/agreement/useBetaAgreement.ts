@@ -41,12 +41,12 @@ export function useBetaAgreementMigration(): void {
   }, [userId]);
 }
 
-export function useBetaAgreement() {
+/** Returns the function that accepts the agreement. */
+export function useBetaAgreement(): () => void {
   useBetaAgreementMigration();
   const key = betaAgreementKey(useAtomValue(userAtom)?.id);
-  const isAccepted = useAtomValue(betaAgreementAcceptedAtom);
 
-  function acceptAgreement(): void {
+  return () => {
     const record: BetaAgreementRecord = {
       accepted: true,
       timestamp: new Date().toISOString(),
@@ -54,12 +54,5 @@ export function useBetaAgreement() {
     };
     window.localStorage.setItem(key, JSON.stringify(record));
     reread();
-  }
-
-  function resetAgreement(): void {
-    window.localStorage.removeItem(key);
-    reread();
-  }
-
-  return { acceptAgreement, resetAgreement, isAccepted };
+  };
 }

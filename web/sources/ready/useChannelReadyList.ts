@@ -9,18 +9,13 @@ import {
   retryChannelFile,
   selectChannelFile,
 } from "../channels/channelFiles";
-import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
+import { useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
 import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 
 /** The protected channel that is being filled. */
-export interface InFlightDrm {
-  inFlightDrmChannelId: string | undefined;
-  inFlightDrmProbe: CloudProbeState;
-}
-
 const inFlightDrmItemAtom = atom((get) => {
   const filled = get(mediaPackageQueueAtom).filter(
     ({ status, channelId }) => status === "ingesting" && channelId && isDrmMediaPackageAsset(channelId),
@@ -29,15 +24,15 @@ const inFlightDrmItemAtom = atom((get) => {
 });
 
 /** Files that are buffered into MediaPackage channels. */
-export function useChannelReadyList(): ReadyList & InFlightDrm {
+export function useChannelReadyList(): ReadyList {
   useMediaPackageChannelRefresh(true);
   useSelectedChannelProbe();
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
-  const { channelId: inFlightDrmChannelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
-  const inFlightDrmProbe = useCloudPlaybackProbe(inFlightDrmChannelId, isPlayableWhileIngesting(progress));
+  const { channelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
+  const probe = useCloudPlaybackProbe(channelId, isPlayableWhileIngesting(progress));
   // What was pushed into a protected channel is served later than into another.
-  const unservedId = inFlightDrmProbe === "pending" ? inFlightDrmChannelId : undefined;
+  const unservedId = probe === "pending" ? channelId : undefined;
   return useMemo(() => {
     const rowContext = { ...context, unservedId };
     return {
@@ -46,8 +41,6 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
       select: selectChannelFile,
       remove: removeChannelFile,
       retry: (row) => void retryChannelFile(row),
-      inFlightDrmChannelId,
-      inFlightDrmProbe,
     };
-  }, [queue, context, unservedId, inFlightDrmChannelId, inFlightDrmProbe]);
+  }, [queue, context, unservedId]);
 }

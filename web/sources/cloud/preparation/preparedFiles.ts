@@ -44,10 +44,8 @@ export function usePreparedFiles(damType: StorageProvider) {
   return useQuery(preparedFilesQuery(damType, { mode, organizationId }));
 }
 
-const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
-  files: queries.flatMap(({ data }) => data ?? []),
-  isLoading: queries.some(({ isLoading }) => isLoading),
-});
+const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) =>
+  queries.flatMap(({ data }) => data ?? []);
 
 /** Rejects when the service can't be reached, also while the browser reports no network. */
 export const fetchPreparedFiles = (damType: StorageProvider, mode = sharedStore.get(preparationModeAtom)) =>

@@ -82,17 +82,16 @@ export function removeCloudFile({ id, name, assetId, source, mediaPackageChannel
 }
 
 export function useCloudReadyList(): ReadyList {
-  const { files, isLoading } = useAllPreparedFiles();
+  const files = useAllPreparedFiles();
   const queue = useAtomValue(uploadQueueAtom);
   return useMemo(
     () => ({
       sources: STORAGE_PROVIDERS,
       items: cloudReadyItems(files, queue),
-      isLoading,
       select: selectCloudFile,
       remove: removeCloudFile,
       retry: ({ id }) => void retryPreparation(id),
     }),
-    [files, queue, isLoading],
+    [files, queue],
   );
 }
