@@ -70,7 +70,6 @@ export function useThumbnailPlaylist(url: string | undefined) {
   });
   return {
     ...data,
-    hasThumbnails: data.entries.length > 0,
     getEntryForTime: (seconds: number) => entryForTime(data.entries, seconds),
   };
 }
