@@ -9,8 +9,6 @@ export interface AppConfig extends AppFacts {
   appName?: string;
   sentryDsn?: string;
   deepLinkScheme?: string;
-  /** The configuration file as read. */
-  raw: Record<string, unknown>;
 }
 
 const MIRRORED = ["DESKTOP_START_URL", "DESKTOP_APP_NAME", "DESKTOP_SENTRY_DSN"] as const;
@@ -40,6 +38,5 @@ export function buildConfig(
     sentryDsn: env.DESKTOP_SENTRY_DSN || undefined,
     ...facts,
     deepLinkScheme: schemeOf(appName),
-    raw,
   };
 }
