@@ -27,20 +27,14 @@ test.each<
   ["DRM closes what is not buffered", { drm: true }, [...realTime, "miris"], "disabled"],
   ["enforced DRM hides it", { drm: true, drmEnforced: true }, [...realTime, "miris"], "hidden"],
   [
-    "DRM closes buffering that is not offered",
-    { drm: true, entitlements: { mediaPackage: false, drmBufferedScreenshare: false } },
-    [...realTime, "miris", "file-mediapackage", "cloud-storage-mediapackage", "buffered-screenshare"],
-    "disabled",
-  ],
-  [
-    "the watermark closes what is not in real time",
+    "the watermark closes what is not in real time, except a screenshare",
     { forensic: true },
-    [...buffered, "miris", "buffered-screenshare"],
+    [...buffered, "miris"],
     "disabled",
   ],
   [
-    "except a screenshare that can carry it",
-    { forensic: true, forensicEnforced: true, entitlements: { forensicScreenshare: true } },
+    "an enforced watermark hides it",
+    { forensic: true, forensicEnforced: true },
     [...buffered, "miris"],
     "hidden",
   ],
@@ -66,7 +60,7 @@ test("takes the preferred way while it is available, else another one, else show
 
 test("starts a presentation with one protection at most, and only with one that it supports", () => {
   const flags = (option: DeliveryOption, drm: boolean, forensic: boolean) =>
-    securityFlagsForOption(option, { drm, forensic, entitlements: { forensicScreenshare: true } });
+    securityFlagsForOption(option, { drm, forensic });
   expect(flags("buffered-screenshare", true, true)).toEqual({
     drmEnabled: true,
     forensicWatermarkEnabled: false,

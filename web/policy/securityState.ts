@@ -2,23 +2,21 @@ import type { FeatureDefaults } from "../api/workspacesApi";
 import { type Atom, atom, sharedStore } from "../stores/sharedStore";
 import { type ChoiceStore, workspaceChoiceStorage } from "./choiceStore";
 import {
-  type AppliedSecurityDefaults,
   isHardwareDrmDefault,
   isHardwareDrmEnforcedDefault,
-  protectionAvailability,
-  resolveEntitledSecurityChoice,
+  resolveSecurityChoice,
+  type SecurityDefaults,
   securityDefaultsFromFeatureDefaults,
 } from "./securityChoice";
 
 const NO_RULES = {
   drmEnforced: false,
   drmDefaultOn: false,
-  drmEntitled: false,
   hardwareDrmDefaultOn: false,
   drmHardwareEnforced: false,
   forensicEnforced: false,
   forensicDefaultOn: false,
-  forensicEntitled: false,
+  isApplied: false,
   isSynced: false,
 };
 
@@ -34,12 +32,12 @@ const ruleAtom = (name: keyof typeof NO_RULES) =>
 // What the current workspace allows and asks for. All false until its settings are applied.
 export const drmEnforcedAtom = ruleAtom("drmEnforced");
 export const drmDefaultOnAtom = ruleAtom("drmDefaultOn");
-export const drmEntitledAtom = ruleAtom("drmEntitled");
 export const hardwareDrmDefaultOnAtom = ruleAtom("hardwareDrmDefaultOn");
 export const drmHardwareEnforcedAtom = ruleAtom("drmHardwareEnforced");
 export const forensicEnforcedAtom = ruleAtom("forensicEnforced");
 export const forensicDefaultOnAtom = ruleAtom("forensicDefaultOn");
-export const forensicEntitledAtom = ruleAtom("forensicEntitled");
+/** They have been applied once, or this window follows the choices of another. */
+export const areRulesAppliedAtom = ruleAtom("isApplied");
 
 /** The settings of the current workspace are applied, or cannot be had. */
 export const protectionSyncedAtom = ruleAtom("isSynced");
@@ -75,20 +73,17 @@ export const persistHardwareDrmChoice = persistIn(hardwareDrmChoiceStore, hardwa
 export const persistForensicChoice = persistIn(forensicChoiceStore, forensicDefaultOnAtom);
 
 export const securityInputsAtom = atom((get) => ({
+  isApplied: get(areRulesAppliedAtom),
   drmEnforced: get(drmEnforcedAtom),
   drmDefaultOn: get(drmDefaultOnAtom),
-  drmEntitled: get(drmEntitledAtom),
   drmChoice: get(drmChoiceAtom),
   forensicEnforced: get(forensicEnforcedAtom),
   forensicDefaultOn: get(forensicDefaultOnAtom),
-  forensicEntitled: get(forensicEntitledAtom),
   forensicChoice: get(forensicChoiceAtom),
 }));
 
 /** For the next presentation; one that runs keeps what it started with. */
-export const resolvedSecurityChoiceAtom = atom((get) =>
-  resolveEntitledSecurityChoice(get(securityInputsAtom)),
-);
+export const resolvedSecurityChoiceAtom = atom((get) => resolveSecurityChoice(get(securityInputsAtom)));
 
 export const drmActiveAtom = atom((get) => get(resolvedSecurityChoiceAtom).drm);
 
@@ -105,7 +100,7 @@ export const hardwareDrmActiveAtom = atom((get) => {
 });
 
 export function applySecurityDefaults(
-  defaults: AppliedSecurityDefaults,
+  defaults: SecurityDefaults,
   isSynced: boolean,
   hardwareDefault = false,
   hardwareEnforced = false,
@@ -113,12 +108,11 @@ export function applySecurityDefaults(
   sharedStore.set(rulesAtom, {
     drmEnforced: defaults.drmEnforced,
     drmDefaultOn: defaults.drmDefaultOn,
-    drmEntitled: defaults.drmCapable,
     hardwareDrmDefaultOn: hardwareDefault,
     drmHardwareEnforced: hardwareEnforced,
     forensicEnforced: defaults.forensicEnforced,
     forensicDefaultOn: defaults.forensicDefaultOn,
-    forensicEntitled: defaults.forensicEntitled,
+    isApplied: true,
     isSynced,
   });
   if (!isSynced) return;
@@ -128,10 +122,10 @@ export function applySecurityDefaults(
   }
 }
 
-/** Every workspace offers every protection. Without its settings the presenter's own choices decide. */
+/** Without the workspace's settings the presenter's own choices decide. */
 export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): void {
   applySecurityDefaults(
-    securityDefaultsFromFeatureDefaults(defaults, protectionAvailability(true)),
+    securityDefaultsFromFeatureDefaults(defaults),
     true,
     isHardwareDrmDefault(defaults),
     isHardwareDrmEnforcedDefault(defaults),

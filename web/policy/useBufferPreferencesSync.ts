@@ -15,12 +15,10 @@ import {
 import {
   areBufferModesKnownAtom,
   BUFFER_PREFERENCES_QUERY_KEY,
-  bufferEntitlementsAtom,
-  forensicScreenshareCapableAtom,
+  isBufferingOfferedAtom,
   orgBufferChoiceAtom,
   pageFileBufferModeAtom,
   readStoredFileBufferMode,
-  screenshareDrmCapableAtom,
   userFileBufferModeAtom,
   userScreenshareBufferModeAtom,
   workspaceFileBufferDefaultAtom,
@@ -71,9 +69,7 @@ export function useBufferPreferencesSync(): void {
   }, [isOrg, slug]);
 
   useEffect(() => {
-    sharedStore.set(bufferEntitlementsAtom, isLoaded ? { s3Dam: true, mediaPackage: true } : null);
-    sharedStore.set(screenshareDrmCapableAtom, isLoaded);
-    sharedStore.set(forensicScreenshareCapableAtom, isLoaded);
+    sharedStore.set(isBufferingOfferedAtom, isLoaded);
     const known = isLoaded ? defaults : undefined;
     sharedStore.set(workspaceFileBufferDefaultAtom, fileBufferModeFromServer(known?.fileBufferDefault));
     sharedStore.set(

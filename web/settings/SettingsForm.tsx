@@ -36,9 +36,6 @@ export interface SettingsFormProps {
   bufferOptions?: readonly FileBufferMode[];
   defaultBufferMode?: FileBufferMode;
   appWindowBufferOptions?: readonly ScreenshareBufferMode[];
-  /** The buffered screenshare can carry the protection. */
-  drmBufferedScreenshare?: boolean;
-  forensicScreenshare?: boolean;
   hideBufferSettings?: boolean;
   showUpdates?: boolean;
   showGaRoute?: boolean;
@@ -96,8 +93,6 @@ export function SettingsForm({
   bufferOptions = ["s3", "mediapackage"],
   defaultBufferMode,
   appWindowBufferOptions = ["buffer", "never"],
-  drmBufferedScreenshare = false,
-  forensicScreenshare = false,
   hideBufferSettings = false,
   showUpdates = true,
   showGaRoute = false,
@@ -134,12 +129,6 @@ export function SettingsForm({
     forensic,
     drmEnforced: isDrmEnforced,
     forensicEnforced,
-    entitlements: {
-      mediaPackage: bufferOptions.includes("mediapackage"),
-      bufferedScreenshare: appWindowBufferOptions.includes("buffer"),
-      drmBufferedScreenshare,
-      forensicScreenshare,
-    },
   };
   const fileOptions = hideBufferSettings ? [] : fileBufferOptions(bufferOptions, context, defaultBufferMode);
   const screenshareOptions = hideBufferSettings

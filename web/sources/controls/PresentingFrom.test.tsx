@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { apiClient } from "../../api/client";
 import type { WorkspaceListEntry } from "../../api/workspacesApi";
-import { drmEnforcedAtom, drmEntitledAtom } from "../../policy/securityState";
+import { areRulesAppliedAtom, drmEnforcedAtom } from "../../policy/securityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
@@ -62,6 +62,6 @@ it.each([
 it("names the watermark of a protected presentation, which has no preview", () => {
   sharedStore.set(watermarkTextAtom, "For Northlight");
   expect(shownText([me], null)).toBe("");
-  for (const rule of [drmEntitledAtom, drmEnforcedAtom]) sharedStore.set(rule, true);
+  for (const rule of [areRulesAppliedAtom, drmEnforcedAtom]) sharedStore.set(rule, true);
   expect(shownText([me], null)).toBe("Text watermark: “For Northlight”");
 });

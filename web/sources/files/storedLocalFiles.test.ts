@@ -9,7 +9,7 @@ import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
-import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../policy/securityState";
+import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../policy/securityState";
 import { workAtom } from "../../stores/activityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -184,7 +184,7 @@ it("lists a film again that can't be removed", async () => {
 });
 
 it("lists a film without DRM, while that is on, unless the same cut is there with it", async () => {
-  const rules = [drmEntitledAtom, drmEnforcedAtom, protectionSyncedAtom];
+  const rules = [areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   onTestFinished(() => {
     for (const rule of rules) sharedStore.set(rule, false);

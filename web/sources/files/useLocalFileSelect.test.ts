@@ -4,7 +4,7 @@ import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom, userFileBufferModeAtom } from "../../policy/bufferState";
-import { drmEnforcedAtom, drmEntitledAtom } from "../../policy/securityState";
+import { areRulesAppliedAtom, drmEnforcedAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -108,7 +108,7 @@ it("adds another cut beside a film", async () => {
 /** DRM is turned on after the first film was stored without it. */
 function loseProtection(): void {
   for (const { id } of queue()) uploadQueue.updateItem(id, { useDrm: false });
-  const rules = [drmEntitledAtom, drmEnforcedAtom];
+  const rules = [areRulesAppliedAtom, drmEnforcedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   onTestFinished(() => {
     for (const rule of rules) sharedStore.set(rule, false);

@@ -2,7 +2,7 @@ import {
   DRM_BUFFERING_NOTE,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   DRM_TURNS_ON_BUFFERING_TEXT,
-  forensicNote,
+  FORENSIC_NOTE,
 } from "../../policy/securityTexts";
 
 export type SecurityVariant = "desktop" | "meeting";
@@ -21,7 +21,7 @@ export const SECURITY_VARIANTS: Record<SecurityVariant, VariantLook> = {
     turnOnDrmBody: DRM_TURNS_ON_BUFFERING_TEXT,
   },
   meeting: {
-    forensicNote: forensicNote(true),
+    forensicNote: FORENSIC_NOTE,
     drmNote: DRM_BUFFERING_NOTE,
     turnOnDrmBody: DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   },
