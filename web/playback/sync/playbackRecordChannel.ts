@@ -127,7 +127,7 @@ export class PlaybackRecordChannel {
   adopt(roomId: string, record: PlaybackRecord): void {
     const room = this.room(roomId);
     const epochChanged = record.epoch !== room.store.get()?.epoch;
-    if (room.store.adopt(record) === "newer" && epochChanged) room.epochStart = record;
+    if (room.store.adopt(record) && epochChanged) room.epochStart = record;
     this.carryIntent(roomId);
   }
 

@@ -10,7 +10,6 @@ export interface RecordChange {
 /** Holds the newest record of one room, in whatever order pushes and replies arrive. */
 export class PlaybackRecordStore {
   private held: PlaybackRecord | null = null;
-  private prev: PlaybackRecord | null = null;
   private removedEpoch = Number.NEGATIVE_INFINITY;
   private readonly listeners = new Set<(change: RecordChange) => void>();
   private readonly removalListeners = new Set<() => void>();
@@ -21,25 +20,21 @@ export class PlaybackRecordStore {
     return this.held;
   }
 
-  previous(): PlaybackRecord | null {
-    return this.prev;
-  }
-
   positionAt(serverMs: number): number | null {
     return this.held && recordPositionAt(this.held, serverMs);
   }
 
-  adopt(record: PlaybackRecord | null | undefined): "ignored" | "stale" | "newer" | "same" {
-    if (record?.v !== PLAYBACK_PROTOCOL_VERSION || record.roomId !== this.roomId) return "ignored";
-    if (record.epoch <= this.removedEpoch) return "stale";
+  /** Returns whether the record is newer than the held one. */
+  adopt(record: PlaybackRecord): boolean {
+    if (record.v !== PLAYBACK_PROTOCOL_VERSION || record.roomId !== this.roomId) return false;
+    if (record.epoch <= this.removedEpoch) return false;
     const { held } = this;
-    if (held && isNewerRecord(held, record)) return "stale";
+    if (held && isNewerRecord(held, record)) return false;
     this.held = record;
-    if (!isNewerRecord(record, held)) return "same";
+    if (!isNewerRecord(record, held)) return false;
     const previous = held?.epoch === record.epoch ? held : null;
-    this.prev = previous;
     for (const listener of [...this.listeners]) listener({ record, previous });
-    return "newer";
+    return true;
   }
 
   /** Ends this epoch and all earlier ones. Returns whether the held record was dropped. */
@@ -47,7 +42,7 @@ export class PlaybackRecordStore {
     if (!Number.isFinite(epoch)) return false;
     this.removedEpoch = Math.max(this.removedEpoch, epoch);
     if (!this.held || this.held.epoch > epoch) return false;
-    this.reset();
+    this.held = null;
     for (const listener of [...this.removalListeners]) listener();
     return true;
   }
@@ -60,10 +55,5 @@ export class PlaybackRecordStore {
       this.listeners.delete(listener);
       if (removalListener) this.removalListeners.delete(removalListener);
     };
-  }
-
-  reset(): void {
-    this.held = null;
-    this.prev = null;
   }
 }
