@@ -10,8 +10,6 @@ interface SearchInputProps extends Omit<ComponentProps<"input">, "value" | "onCh
   /** Without it, clearing reports an empty text to onChange. */
   onClear?: () => void;
   inputClassName?: string;
-  iconClassName?: string;
-  clearButtonClassName?: string;
 }
 
 export function SearchInput({
@@ -20,8 +18,6 @@ export function SearchInput({
   onClear,
   className,
   inputClassName,
-  iconClassName,
-  clearButtonClassName,
   ...rest
 }: SearchInputProps) {
   const input = useRef<HTMLInputElement>(null);
@@ -37,10 +33,7 @@ export function SearchInput({
       <Search
         size={16}
         aria-hidden
-        className={mergeClassNames(
-          "pointer-events-none absolute inset-y-0 left-3 my-auto text-ink-muted",
-          iconClassName,
-        )}
+        className="pointer-events-none absolute inset-y-0 left-3 my-auto text-ink-muted"
       />
       <Input
         ref={input}
@@ -56,10 +49,7 @@ export function SearchInput({
           size="xs"
           aria-label="Clear search"
           onClick={clear}
-          className={mergeClassNames(
-            "absolute inset-y-0 right-2 my-auto size-6 p-0 text-ink-muted hover:text-ink",
-            clearButtonClassName,
-          )}
+          className="absolute inset-y-0 right-2 my-auto size-6 p-0 text-ink-muted hover:text-ink"
         >
           <X size={16} />
         </Button>

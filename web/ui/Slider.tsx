@@ -1,5 +1,5 @@
 import { Slider as SliderPrimitive } from "radix-ui";
-import { type ComponentProps, type CSSProperties, useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { CONTRAST_THEME } from "./contrastTheme";
 import { mergeClassNames } from "./mergeClassNames";
 
@@ -19,10 +19,6 @@ export interface SliderProps extends Omit<ComponentProps<typeof SliderPrimitive.
   thumbCount?: number;
   /** How far the media is loaded, on the same scale as max. */
   bufferValue?: number;
-  trackColor?: string;
-  rangeColor?: string;
-  thumbColor?: string;
-  bufferColor?: string;
 }
 
 export function Slider({
@@ -38,10 +34,6 @@ export function Slider({
   max = 100,
   thumbCount,
   bufferValue,
-  trackColor,
-  rangeColor,
-  thumbColor,
-  bufferColor,
   className,
   "aria-label": ariaLabel,
   "aria-labelledby": ariaLabelledBy,
@@ -82,7 +74,7 @@ export function Slider({
           CONTRAST_THEME.track,
           vertical ? "h-full" : "w-full",
         )}
-        style={{ [vertical ? "width" : "height"]: trackPx, flexGrow: 0, backgroundColor: trackColor }}
+        style={{ [vertical ? "width" : "height"]: trackPx, flexGrow: 0 }}
       >
         {buffered !== null && (
           <i
@@ -91,12 +83,11 @@ export function Slider({
               "absolute bg-ink-muted opacity-60 forced-colors:hidden",
               vertical ? "bottom-0 w-full" : "left-0 h-full",
             )}
-            style={{ [vertical ? "height" : "width"]: `${buffered * 100}%`, backgroundColor: bufferColor }}
+            style={{ [vertical ? "height" : "width"]: `${buffered * 100}%` }}
           />
         )}
         <SliderPrimitive.Range
           className={mergeClassNames("absolute bg-ink", CONTRAST_THEME.fill, vertical ? "w-full" : "h-full")}
-          style={{ backgroundColor: rangeColor }}
         />
       </SliderPrimitive.Track>
       {(!disabled || readOnly) &&
@@ -111,7 +102,7 @@ export function Slider({
               "block rounded-full bg-ink transition-[width,height] duration-100",
               CONTRAST_THEME.thumb,
             )}
-            style={{ width: thumbPx, height: thumbPx, backgroundColor: thumbColor } as CSSProperties}
+            style={{ width: thumbPx, height: thumbPx }}
           />
         ))}
     </SliderPrimitive.Root>
