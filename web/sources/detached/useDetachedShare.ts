@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { checkSession } from "../../account/checkSession";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { combineEnds } from "../../lib/combineEnds";
@@ -6,7 +6,13 @@ import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isAbort, isRefusedPick } from "../../publishing/screenPicker";
-import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import {
+  captureHasAudioAtom,
+  captureLabelAtom,
+  isScreensharingAtom,
+  screensharePreviewStreamAtom,
+} from "../../publishing/whip/screenshareState";
 import {
   connectedSocket,
   getSocket,
@@ -15,7 +21,7 @@ import {
   renewWebSocket,
 } from "../../realtime/socket";
 import { isLossAcceptedAtom } from "../../stores/loss";
-import { sharedStore } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import {
   announceCaptureReady,
   announceCaptureReleased,
@@ -43,19 +49,30 @@ export function onSignedOut(listener: () => void): () => void {
   });
 }
 
+const { prepare, publish, stop } = screensharePublisher;
+const isLive = () => sharedStore.get(isScreensharingAtom);
+const hasCapture = () => sharedStore.get(screensharePreviewStreamAtom) !== null;
+
+function announce(meetingId: string | undefined, restore?: true): void {
+  if (!hasCapture()) return;
+  const capture = {
+    label: sharedStore.get(captureLabelAtom),
+    hasAudio: sharedStore.get(captureHasAudioAtom),
+  };
+  announceCaptureReady({ ...capture, ...(restore && { restore }) }, meetingId);
+}
+
 /** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
 export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   const { meetingId } = params;
-  const share = useWhipScreenshare();
-  const { isStreaming, previewStream, captureLabel, hasAudio, prepare, publish, stop } = share;
+  const isStreaming = useAtomValue(isScreensharingAtom);
+  const previewStream = useAtomValue(screensharePreviewStreamAtom);
   const security = useWorkspaceSecuritySync(isSignedIn);
-  const latest = useRef({ isStreaming, hasCapture: previewStream !== null });
-  latest.current = { isStreaming, hasCapture: previewStream !== null };
 
   const gate = useMemo(
     () =>
       createPublishGate({
-        hasCapture: () => latest.current.hasCapture,
+        hasCapture,
         publish,
         onFailure(error) {
           reportScreenshareError(error);
@@ -64,17 +81,11 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
         },
         refuse: () => announceCaptureReleased(meetingId, PROTECTION_UNAVAILABLE_REASON),
       }),
-    [meetingId, publish, stop],
+    [meetingId],
   );
   useEffect(() => gate.setSecurity(security), [gate, security]);
 
-  const announce = useEffectEvent((restore?: true) => {
-    if (latest.current.hasCapture) {
-      announceCaptureReady({ label: captureLabel, hasAudio, ...(restore && { restore }) }, meetingId);
-    }
-  });
-
-  const closeWindow = useClosing(params, stop);
+  const closeWindow = useClosing(params);
   const [isOutdated, setOutdated] = useState(false);
   useEffect(() => {
     // What is live goes on; the next share needs a window with the new protection.
@@ -86,7 +97,6 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       clearTimeout(closing);
       closing = undefined;
     };
-    const isLive = () => latest.current.isStreaming;
     return combineEnds(
       subscribeHandoff(meetingId, {
         "publish-requested": gate.request,
@@ -101,7 +111,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
         "meeting-alive": () => {
           cancelClosing();
           // After a reload, the meeting knows of no capture.
-          announce(true);
+          announce(meetingId, true);
         },
       }),
       answerPings(params, { isLive, isClosing: () => closing !== undefined, close: closeWindow }),
@@ -110,22 +120,22 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       onSignedOut(closeWindow),
       cancelClosing,
     );
-  }, [params, meetingId, gate, stop, closeWindow]);
+  }, [params, meetingId, gate, closeWindow]);
 
-  useEffect(() => onEachConnection(() => announce(true)), []);
+  useEffect(() => onEachConnection(() => announce(meetingId, true)), [meetingId]);
   const hadCapture = useRef(false);
   useEffect(() => {
-    if (previewStream) announce();
+    if (previewStream) announce(meetingId);
     else if (hadCapture.current && !isStreaming) announceCaptureReleased(meetingId);
     hadCapture.current = previewStream !== null;
   }, [previewStream, isStreaming, meetingId]);
   useEffect(() => postToWindows({ type: isStreaming ? "started" : "stopped" }), [isStreaming]);
   useEffect(() => {
     const leave = ({ type }: Event) => {
-      if (latest.current.isStreaming) {
+      if (isLive()) {
         // Before that, the person may still choose to stay.
         if (type === "pagehide") postToWindows({ type: "stopped" });
-      } else if (latest.current.hasCapture) {
+      } else if (hasCapture()) {
         announceCaptureReleased(meetingId);
         // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
         renewWebSocket();
@@ -140,7 +150,8 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   }, [meetingId]);
 
   return {
-    ...share,
+    isStreaming,
+    previewStream,
     isProtectionUnknown: security === "failed",
     pick() {
       gate.cancel();
@@ -150,7 +161,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
 }
 
 /** Returns the function that ends the share and closes the window, once. */
-function useClosing({ platform }: PopupParams, stop: () => Promise<unknown>): () => void {
+function useClosing({ platform }: PopupParams): () => void {
   const [closeWindow] = useState(() => {
     let isClosed = false;
     return async () => {
