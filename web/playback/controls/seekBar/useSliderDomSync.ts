@@ -27,10 +27,11 @@ export function useSliderDomSync(options: SliderDomSyncOptions): () => void {
     const update = () => {
       request = requestAnimationFrame(update);
       const time = getCurrentTime();
-      // A tenth of a pixel on a wide stage: an unchanged value costs no layout.
-      const percent = clamp((time / duration) * 100, 0, 100).toFixed(2);
+      // Whole pixels of the screen: an unchanged value costs no layout.
+      const pixels = Math.max(1, root.clientWidth * devicePixelRatio);
+      const percent = (Math.round(clamp(time / duration, 0, 1) * pixels) / pixels) * 100;
       thumb?.parentElement?.style.setProperty("left", `${percent}%`, "important");
-      range?.style.setProperty("right", `${100 - Number(percent)}%`, "important");
+      range?.style.setProperty("right", `${100 - percent}%`, "important");
       const seconds = String(Math.round(time));
       // A screen reader speaks each new value of the focused slider: it would count the seconds aloud over the film.
       const isSilent = isPlaying && !isAnnounced.current && thumb === document.activeElement;
