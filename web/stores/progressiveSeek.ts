@@ -15,20 +15,17 @@ export class SeekSupersededError extends Error {
   }
 }
 
-/** Without a handler, the upload is given up. */
-type Registration = { assetId: string; handler: ProgressiveSeek | null };
-
-/** By stream name, the latest upload last. Those that wait for their turn can be seeked, too. */
+/** By stream name. Those that wait for their turn can be seeked, too. */
 const handlersAtom = atom<ReadonlyMap<string, ProgressiveSeek>>(new Map());
 
-/** The handler of the page's latest upload, whichever file that is. */
+/** Without a handler, the upload is given up. */
 export const progressiveSeekHandlerAtom = atom(
-  (get) => [...get(handlersAtom).values()].at(-1) ?? null,
-  (get, set, { assetId, handler }: Registration) => {
+  null,
+  (get, set, { assetId, handler }: { assetId: string; handler: ProgressiveSeek | null }) => {
     const handlers = new Map(get(handlersAtom));
     const name = streamNameFromFile(assetId);
-    handlers.delete(name);
     if (handler) handlers.set(name, handler);
+    else handlers.delete(name);
     set(handlersAtom, handlers);
   },
 );
@@ -36,6 +33,3 @@ export const progressiveSeekHandlerAtom = atom(
 /** Null unless this page uploads that very file: another file's segmenter would answer with its own positions. */
 export const progressiveSeekOf = (get: Getter, assetId: string | null | undefined): ProgressiveSeek | null =>
   (assetId && get(handlersAtom).get(streamNameFromFile(assetId))) || null;
-
-/** @public */
-export const hasProgressiveSeekHandlerAtom = atom((get) => get(progressiveSeekHandlerAtom) !== null);

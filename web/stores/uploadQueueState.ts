@@ -174,8 +174,6 @@ export const findReplacement = (
 
 /** By item id or channel id. */
 export const spriteUrlsAtom = atom<ReadonlyMap<string, SpriteUrls>>(new Map());
-/** Cancels the running upload; registered by the queue processor. */
-export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({ callback: null });
 
 /**
  * Has the service forget all unfinished uploads and removed films, once `after` has settled; registered by the queue. What

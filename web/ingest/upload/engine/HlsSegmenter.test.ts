@@ -12,8 +12,6 @@ import { viewerLossOfAtom } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
 import { readBufferedUploadResume } from "../resume/resumeRecord";
 import { HlsSegmenter } from "./HlsSegmenter";
-import { createLocalSegmentLoader } from "./localSegmentLoader";
-import { currentProgressiveSessionAtom } from "./progressiveSession";
 import { Upload } from "./Upload";
 
 // Not jsdom: FFmpeg's core needs Node's own typed arrays and Blobs.
@@ -85,7 +83,7 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  segmenter.stopSegmentation();
+  segmenter.discard("a");
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -95,8 +93,8 @@ it("is playable only when three segments are stored and the service knows it", a
   respond = (name) => (refused.delete(name) ? 404 : 200);
   vi.mocked(damApi.completeHLSUpload).mockRejectedValueOnce(new Error("down"));
   const first = start({ ...film, lastModified: 7 });
-  expect(await start()).toBeNull();
-  expect(await first).toMatchObject({ totalSegments: 10 });
+  expect(await start()).toBe(false);
+  expect(await first).toBe(true);
   expect(confirmed()).toEqual([0, 2, 3, 4, 5, 6, 7, 8, 9, 1]);
   expect(log.indexOf("playable")).toBeGreaterThan(3);
   expect(sharedStore.get(uploadedVersionOfAtom)("a").modifiedAt).toBe(7);
@@ -119,7 +117,8 @@ it("sends on while the service confirms, with at most eight segments unconfirmed
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(sent()).toHaveLength(8);
   release();
-  expect(await done).toMatchObject({ totalSegments: 10 });
+  expect(await done).toBe(true);
+  expect(sent()).toHaveLength(10);
 });
 
 it("continues with the same segment after an outage, and leaves no gap behind", async () => {
@@ -147,7 +146,7 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   // These had been encoded before the seek.
   await vi.waitFor(() => expect(confirmed().slice(-2)).toEqual([0, 1]));
   vi.advanceTimersByTime(190_000);
-  expect(await stalled).toBeNull();
+  expect(await stalled).toBe(false);
 
   slice.mockRestore();
   await start();
@@ -174,7 +173,7 @@ it("notices a read that hangs, also when a seek has made the next segment wait f
   }
   await new Promise((resolve) => setTimeout(resolve, 50));
   vi.advanceTimersByTime(190_000);
-  expect([await stalled, log.at(-1)]).toEqual([null, "UploadStalledError"]);
+  expect([await stalled, log.at(-1)]).toEqual([false, "UploadStalledError"]);
   slice.mockRestore();
 });
 
@@ -183,28 +182,19 @@ it("gives up a film whose first read hangs", async () => {
   const hanging = { ...film, slice: () => ({ arrayBuffer: () => new Promise<never>(() => {}) }) };
   const done = start(hanging);
   await vi.advanceTimersByTimeAsync(70_000);
-  expect([await done, log]).toEqual([null, ["NotReadableError"]]);
+  expect([await done, log]).toEqual([false, ["NotReadableError"]]);
 });
 
-it("the later of two quick seeks wins; players read from memory what is still uploading, and it is freed afterwards", async () => {
+it("the later of two quick seeks wins", async () => {
   const { held, release } = hold({ rejected: [] });
   vi.mocked(damApi.confirmHLSSegments).mockReturnValue(held);
-  const session = () => sharedStore.get(currentProgressiveSessionAtom);
   const done = start();
   await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
   const seeks = Promise.allSettled([9, 13].map((time) => segmenter.handleSeek("a", time)));
-  await vi.waitFor(() => expect(session()?.segments[6]?.localBlob).toBeDefined());
-
-  const Loader = createLocalSegmentLoader(session);
-  const onSuccess = vi.fn();
-  const context = { url: "segment_6.m4s", frag: {}, responseType: "arraybuffer" } as never;
-  new Loader().load(context, {} as never, { onSuccess } as never);
-  await vi.waitFor(() => expect(onSuccess.mock.calls[0]?.[0]).toMatchObject({ url: "blob:local" }));
-
+  await vi.waitFor(() => expect(sent()).toContain("clear/segment_6.m4s"));
   release();
   expect(await seeks).toMatchObject([{ reason: { name: "SeekSupersededError" } }, { status: "fulfilled" }]);
   await done;
-  expect(session()?.segments.filter(({ localBlob }) => localBlob)).toEqual([]);
 });
 
 it("doesn't count the time that others take on the shared FFmpeg as a stall", async () => {
@@ -221,7 +211,8 @@ it("doesn't count the time that others take on the shared FFmpeg as a stall", as
   vi.advanceTimersByTime(190_000);
   release?.();
   await others;
-  expect(await done).toMatchObject({ totalSegments: 10 });
+  expect(await done).toBe(true);
+  expect(confirmed()).toHaveLength(10);
 });
 
 it("keeps a seek that comes after a restart failed because the service was down", async () => {
@@ -273,7 +264,7 @@ it("ends the run of a file that has become unreadable, also after a seek, withou
     throw new DOMException("moved", "NotFoundError");
   });
   await segmenter.handleSeek("a", 21);
-  expect([await done, log]).toEqual([null, ["NotFoundError"]]);
+  expect([await done, log]).toEqual([false, ["NotFoundError"]]);
   expect(slice.mock.calls.length).toBeLessThan(15);
 });
 
@@ -290,7 +281,7 @@ it("keeps nothing in memory of a complete upload, such as the copy of a recordin
   const recording = asRangeFile(
     await testFilmFile("recording.mp4", { seconds: 8, fps: 5, audio: false, container }),
   );
-  expect(await start(recording)).not.toBeNull();
+  expect(await start(recording)).toBe(true);
   expect(Upload.find("a")).toBeUndefined();
 });
 
@@ -308,7 +299,7 @@ it("asks again for the key when a node doesn't know the session yet", async () =
   vi.spyOn(damApi, "mintDrmKey")
     .mockRejectedValueOnce(unknownSession)
     .mockResolvedValue({ eligible: true, hlsSignaling: { widevine: { media: btoa("#EXT-X-KEY") } } });
-  expect(await start(film, true)).not.toBeNull();
+  expect(await start(film, true)).toBe(true);
 });
 
 it("shows a file as clear that the service doesn't protect, and restarts it with the same plan", async () => {
@@ -377,5 +368,6 @@ it("transcodes ahead of a stuck upload only up to the memory bound", async () =>
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(made).toHaveLength(2 + 8);
   release();
-  expect(await done).toMatchObject({ totalSegments: 15 });
+  expect(await done).toBe(true);
+  expect(sent()).toHaveLength(15);
 });

@@ -2,17 +2,17 @@ import { rememberSourceMedia } from "../../../analytics/damPublishProps";
 import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
-import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource";
+import { analyzeSource, checkSource, type SourceAnalysis } from "../../../media/analyzeSource";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
+import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
 import { noteUploadedVersion } from "../../../stores/uploadedVersions";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
 import { ReadGrant } from "../resume/ReadGrant";
-import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
 import { Upload } from "./Upload";
 import { UploadRun } from "./UploadRun";
 import {
@@ -35,28 +35,28 @@ export interface HlsSegmenterEvents {
 
 /** Turns one local file at a time into HLS in storage, and keeps its queue item in step. */
 export class HlsSegmenter {
-  private runAbort: AbortController | undefined;
-  private upload: Upload | undefined;
+  private running: { assetId: string; ending: AbortController } | undefined;
 
   constructor(private readonly events: HlsSegmenterEvents) {}
 
-  get isRunning(): boolean {
-    return this.runAbort !== undefined;
+  /** Rejects for a file that a run would refuse, if that can be told at once. */
+  check(file: UploadFile): Promise<void> {
+    return checkSource(file);
   }
 
-  /** Resolves with the session once the upload is complete; with null if it failed, was stopped or refused. */
+  /** Resolves with whether the upload is complete: it can also have failed, been stopped or refused. */
   async startSegmentation(
     file: UploadFile,
     assetId: string,
     resume?: ResumeState,
     options: { drmEnabled?: boolean } = {},
-  ): Promise<ProgressiveUploadSession | null> {
-    if (this.isRunning) return null;
-    this.runAbort = new AbortController();
-    const { signal } = this.runAbort;
+  ): Promise<boolean> {
+    if (this.running) return false;
+    const ending = new AbortController();
+    const { signal } = ending;
+    this.running = { assetId, ending };
     const upload = Upload.of(assetId, options.drmEnabled ?? false);
     const { drmEnabled } = upload;
-    this.upload = upload;
     beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
     // The file may have been picked again.
     const grant = ReadGrant.of(assetId, file, resume?.source);
@@ -91,12 +91,9 @@ export class HlsSegmenter {
         },
       });
       upload.run = run;
-      const segmentPlan = { chunks: analysis.chunks, totalDuration: analysis.duration };
-      const session = sharedStore.set(createProgressiveSessionAtom, {
-        assetId,
-        fileName: file.name,
-        segmentPlan,
-      });
+      // It outlives the run, so that viewers can seek in a film that waits for its turn.
+      const handler = (assetTimeSec: number) => this.handleSeek(assetId, assetTimeSec);
+      sharedStore.set(progressiveSeekHandlerAtom, { assetId, handler });
       await run.done;
       signal.throwIfAborted();
 
@@ -104,41 +101,34 @@ export class HlsSegmenter {
       noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path, addedAt });
       // Its plan, its URLs and a rewrapped copy take much memory, and nobody needs them any more.
       upload.end();
-      this.upload = undefined;
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
-      this.runAbort = undefined;
+      this.running = undefined;
       // Last, because it starts the next file.
       uploadQueue.tell(assetId, { type: "completed" });
-      return session;
+      return true;
     } catch (error) {
       if (signal.aborted) console.info("[HLS] a replaced upload run ended:", errorMessage(error));
       else this.reportFailure(assetId, file, error);
-      return null;
+      return false;
     }
   }
 
-  async handleSeek(sessionId: string, assetTimeSec: number): Promise<void> {
+  async handleSeek(assetId: string, assetTimeSec: number): Promise<void> {
     // Also into a film that waits for its turn: it goes on there.
-    await Upload.find(sessionId)?.run?.handleSeek(assetTimeSec);
+    await Upload.find(assetId)?.run?.handleSeek(assetTimeSec);
   }
 
   /** Ends the run but keeps the read grant and the resume record. */
   abortRun(): void {
-    this.runAbort?.abort();
-    this.runAbort = undefined;
-  }
-
-  /** Ends the running upload for good, with its requests and workers. */
-  stopSegmentation(): void {
-    this.abortRun();
-    this.upload?.end();
-    this.upload = undefined;
+    this.running?.ending.abort();
+    this.running = undefined;
   }
 
   /** Ends an upload for good, whether it runs or waits. */
   discard(assetId: string): void {
-    if (this.upload?.assetId === assetId) this.stopSegmentation();
-    else Upload.find(assetId)?.end();
+    if (this.running?.assetId === assetId) this.abortRun();
+    Upload.find(assetId)?.end();
+    sharedStore.set(progressiveSeekHandlerAtom, { assetId, handler: null });
   }
 
   private reportFailure(assetId: string, file: UploadFile, error: unknown): void {
@@ -148,7 +138,7 @@ export class HlsSegmenter {
       console.error("[HLS] ❌ Failed:", ...detail, error);
       trackUploadFailure(assetId, error, file.name);
     }
-    this.events.onError(error, this.upload?.run?.confirmedCount ?? 0);
+    this.events.onError(error, Upload.find(assetId)?.run?.confirmedCount ?? 0);
   }
 }
 

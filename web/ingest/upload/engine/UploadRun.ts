@@ -1,26 +1,15 @@
 import { untilAborted } from "../../../../src/shared/untilAborted";
 import { damApi } from "../../../api/damApi";
-import { errorMessage } from "../../../lib/errorMessage";
 import type { SourceAnalysis } from "../../../media/analyzeSource";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { SeekSupersededError } from "../../../stores/progressiveSeek";
-import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
 import { resumeSeekTarget, type UploadProgress } from "../resume/resumeRecord";
-import { INIT_NAME, segmentObjectName } from "../transport/objectNames";
 import { retryAsync } from "../transport/retryAsync";
 import { serviceRetries, verifyUploadOnServer } from "../transport/verifyUpload";
 import { waitForEncryptedSegments } from "../transport/waitForEncryptedSegments";
 import { createPaceMeter } from "./paceMeter";
-import {
-  PLAYABLE_SEGMENTS,
-  patchProgressiveSessionAtom,
-  progressiveSessionsAtom,
-  SegmentState,
-  type SegmentUpdate,
-  updateSegmentStateAtom,
-} from "./progressiveSession";
 import { type EncodedSegment, SegmentEncoder } from "./SegmentEncoder";
 import { SegmentThumbnails } from "./SegmentThumbnails";
 import { UploadedRendition } from "./UploadedRendition";
@@ -28,6 +17,8 @@ import { UploadLoop } from "./UploadLoop";
 import { noteUploadedBytes, noteUploadStall } from "./uploadAnalytics";
 import { startUploadWatchdog, type UploadStalledError, uploadWatchdogSettings } from "./uploadWatchdog";
 
+/** A file is playable once this many segments are stored. */
+const PLAYABLE_SEGMENTS = 3;
 const UPLOADS_PER_PUBLISH = 3;
 const PENDING_WARNING_MS = 15_000;
 
@@ -65,7 +56,6 @@ export class UploadRun {
   private encodedAt = performance.now();
   private announcement: Promise<void> | undefined;
   private uploadsSincePublish = 0;
-  private initUrl = "";
   private seekCount = 0;
   private isCopyDropped = false;
   private readonly measurePace = createPaceMeter();
@@ -86,10 +76,7 @@ export class UploadRun {
     });
     this.loop = this.createLoop(earlier?.anchor ?? 0);
     this.prepared = this.prepare();
-    this.done = untilAborted(this.run(), signal).finally(() => {
-      this.encoder.close();
-      this.resetSegments();
-    });
+    this.done = untilAborted(this.run(), signal).finally(() => this.encoder.close());
   }
 
   get confirmedCount(): number {
@@ -166,7 +153,6 @@ export class UploadRun {
     await rendition.urlWindow.requestInitialUploadUrls(rendition.drmSignalled);
     const plan = { assetId, fileName, fileSize, sourceDuration: analysis.duration, chunks, pdtAnchorEpochMs };
     const { confirmed, resume } = await verifyUploadOnServer(plan, earlier, signal);
-    this.initUrl = (await rendition.urlWindow.resolveUploadUrl(INIT_NAME)).fileUrl;
     signal.throwIfAborted();
     rendition.adopt(confirmed);
     if (resume) {
@@ -174,8 +160,6 @@ export class UploadRun {
       thumbnails.thumbRes = resume.thumbRes;
     }
     this.loop.anchor = resume && resumeSeekTarget(resume) !== undefined ? resume.anchor : 0;
-    sharedStore.set(patchProgressiveSessionAtom, assetId, { initUrl: this.initUrl });
-    for (const index of confirmed) this.markUploaded(index);
     this.reportProgress();
     console.info(
       `[chunked-transmux] file=${fileName} size=${(fileSize / 1024 ** 2).toFixed(1)}MB chunks=${chunks.length} targetChunkDuration=${analysis.targetChunkDuration}`,
@@ -236,14 +220,12 @@ export class UploadRun {
       const seconds = Math.round((performance.now() - startedAt) / 1000);
       console.warn(`[HLS] segment ${index} upload still pending after ${seconds} s`);
     }, PENDING_WARNING_MS);
-    this.setSegment(index, { state: SegmentState.Uploading, localBlob: segment.blob });
     // Thumbnails would show a protected file in the clear.
     if (!this.options.drmEnabled) this.thumbnails.add(chunk, segment.blob);
     try {
       await this.rendition.putSegment(index, segment, signal);
     } catch (error) {
-      if (signal.aborted) this.setSegment(index, { state: SegmentState.Pending });
-      else this.reportSegmentFailure(index, error);
+      if (!signal.aborted) this.reportSegmentFailure(index, error);
       throw error;
     } finally {
       clearInterval(reminder);
@@ -259,7 +241,6 @@ export class UploadRun {
       throw error;
     }
     this.encoder.release(index);
-    this.markUploaded(index);
     noteUploadedBytes(this.assetId, segment.blob.size);
     this.reportProgress(this.measurePace(chunk.duration));
     this.announceIfPlayable(PLAYABLE_SEGMENTS);
@@ -332,32 +313,8 @@ export class UploadRun {
     });
   }
 
-  private markUploaded(index: number): void {
-    const s3Url = this.initUrl.replace(INIT_NAME, segmentObjectName(index));
-    this.setSegment(index, { state: SegmentState.Uploaded, s3Url });
-  }
-
   private reportSegmentFailure(index: number, error: unknown): void {
-    if (this.options.signal.aborted) return;
-    console.error(`[HLS] ❌ Upload chunk ${index} failed:`, error);
-    this.setSegment(index, { state: SegmentState.Failed, error: errorMessage(error) });
-  }
-
-  /** The next run of the file has taken over the session once this one was ended. */
-  private setSegment(segmentIndex: number, update: SegmentUpdate): void {
-    if (this.options.signal.aborted) return;
-    sharedStore.set(updateSegmentStateAtom, { sessionId: this.assetId, segmentIndex, ...update });
-  }
-
-  /** What is encoded but not stored will be encoded anew, and must not stay in memory until then. */
-  private resetSegments(): void {
-    const { segments = [] } = sharedStore.get(progressiveSessionsAtom).get(this.assetId) ?? {};
-    for (const { index, state } of segments) {
-      if (state !== SegmentState.Pending && state !== SegmentState.Uploaded) {
-        const reset = { sessionId: this.assetId, segmentIndex: index, state: SegmentState.Pending };
-        sharedStore.set(updateSegmentStateAtom, reset);
-      }
-    }
+    if (!this.options.signal.aborted) console.error(`[HLS] ❌ Upload chunk ${index} failed:`, error);
   }
 
   private reportProgress(pace?: number): void {

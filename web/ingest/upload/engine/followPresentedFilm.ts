@@ -1,8 +1,10 @@
+import { combineEnds } from "../../../lib/combineEnds";
 import { errorMessage } from "../../../lib/errorMessage";
 import { presentedFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
+import { meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { progressiveSeekOf, SeekSupersededError } from "../../../stores/progressiveSeek";
-import { atom, followAtom } from "../../../stores/sharedStore";
+import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
 
 /** A film that this page presents while it uploads it. */
 const growingFilmAtom = atom((get) => {
@@ -11,8 +13,21 @@ const growingFilmAtom = atom((get) => {
   return upload ? { film, upload } : null;
 });
 
-/** Uploads next what the room begins with or has jumped to. Returns the function that ends it. */
-export function followPresentedFilm(): () => void {
+/**
+ * Uploads next what the room begins with or has jumped to, and goes back to the start of a film that is no longer shown.
+ * Returns the function that ends it.
+ */
+export const followPresentedFilm = () => combineEnds(followJumps(), followEnds());
+
+function followEnds(): () => void {
+  let shown: string | null = null;
+  return followAtom(meetingDamAssetIdAtom, (assetId) => {
+    progressiveSeekOf(sharedStore.get, shown)?.(0).catch(() => {});
+    shown = assetId;
+  });
+}
+
+function followJumps(): () => void {
   let followed: string | number | undefined;
   return followAtom(growingFilmAtom, async (growing) => {
     if (!growing) return;

@@ -1,5 +1,4 @@
 import { thumbnailObjectName } from "../transport/objectNames";
-import { isSegmentReady, type ProgressiveUploadSession, SegmentState } from "./progressiveSession";
 
 export interface ImageSize {
   width: number;
@@ -40,30 +39,5 @@ export function buildThumbnailsPlaylist(segments: readonly Timed[], isFinal: boo
       thumbnailObjectName(index),
     ]),
     ...(isFinal ? ["#EXT-X-ENDLIST"] : []),
-  ].join("\n");
-}
-
-export const LOCAL_INIT_NAME = "init.mp4";
-
-/** The playlist for a player on the uploading page: only the segments that exist, in memory or in storage. */
-export function buildLocalPlaylist({ segments }: ProgressiveUploadSession): string {
-  const listed = segments.filter(isSegmentReady);
-  if (listed.length === 0) return "";
-  const isWhole = segments.every(
-    (segment) => isSegmentReady(segment) || segment.state === SegmentState.Skipped,
-  );
-  return [
-    "#EXTM3U",
-    "#EXT-X-VERSION:3",
-    targetDuration(listed),
-    "#EXT-X-MEDIA-SEQUENCE:0",
-    "#EXT-X-PLAYLIST-TYPE:EVENT",
-    `#EXT-X-MAP:URI="${LOCAL_INIT_NAME}"`,
-    ...listed.flatMap(({ index, duration }, position) => [
-      ...(position > 0 && listed[position - 1]?.index !== index - 1 ? ["#EXT-X-DISCONTINUITY"] : []),
-      `#EXTINF:${duration.toFixed(6)},`,
-      `segment_${index}.ts`,
-    ]),
-    ...(isWhole ? ["#EXT-X-ENDLIST"] : []),
   ].join("\n");
 }

@@ -32,17 +32,17 @@ let processor: UploadQueueProcessor;
 let stop: () => void;
 /** Each start as "<file name>@<second>". */
 let starts: string[];
-let endRun: (session: null) => void;
+let endRun: (isComplete: false) => void;
 const engine = {
-  start: vi.fn(({ name }: { name: string }) => {
+  startSegmentation: vi.fn(({ name }: { name: string }) => {
     starts.push(`${name}@${Math.round(Date.now() / 1000)}`);
-    return new Promise<null>((resolve) => {
+    return new Promise<false>((resolve) => {
       endRun = resolve;
     });
   }),
   check: vi.fn(async () => {}),
-  pause: vi.fn(),
-  cleanup: vi.fn(),
+  abortRun: vi.fn(),
+  discard: vi.fn(),
 };
 /** Lets promises settle. */
 const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -57,7 +57,7 @@ const find = (id: string) => uploadQueue.getItemById(id) as UploadQueueItem;
 /** As the engine does it: the run has ended while the processor still asks why. */
 const fail = (error: Error, confirmedSegments: number) => {
   const judged = processor.onError(error, confirmedSegments);
-  endRun(null);
+  endRun(false);
   return judged;
 };
 let checkFileExists: MockInstance<typeof damApi.checkFileExists>;
@@ -91,10 +91,10 @@ it("uploads one video at a time, and skips deferred files", async () => {
   expect(starts).toEqual(["a.mp4@0"]);
   uploadQueue.tell(first, { type: "completed" });
   await settle();
-  expect(engine.cleanup).not.toHaveBeenCalled();
-  uploadQueue.abortCurrentUpload();
+  expect(engine.discard).not.toHaveBeenCalled();
+  uploadQueue.removeFromQueue(second);
   await settle();
-  expect(engine.cleanup.mock.calls).toEqual([[second]]);
+  expect(engine.discard.mock.calls).toEqual([[second]]);
   expect(starts).toEqual(["a.mp4@0", "b.mxf@0", "c.mp4@0"]);
 });
 
@@ -202,7 +202,7 @@ it("uploads what is pressed, and goes on with the other film afterwards", async 
   uploadQueue.tell(clip, { type: "completed" });
   await settle();
   expect(starts).toEqual(["long.mp4@0", "clip.mp4@0", "long.mp4@0"]);
-  expect(engine.cleanup).not.toHaveBeenCalled();
+  expect(engine.discard).not.toHaveBeenCalled();
   expect(find(long).status).toBe("processing");
 });
 
@@ -211,7 +211,7 @@ it("leaves the bandwidth to live video, but for what is pressed or picked meanwh
   const wanted = await add("b.mp4");
   setPublisherRoomId("1", { type: "window" });
   await settle();
-  expect(engine.pause).toHaveBeenCalled();
+  expect(engine.abortRun).toHaveBeenCalled();
   uploadQueue.press(wanted);
   await secondsPass(1);
   uploadQueue.addFilesToQueue([new File(["x"], "c.mp4")]);

@@ -19,6 +19,7 @@ import { offerSource } from "../../../streaming/sources";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
 import { refusalText } from "../../refusalText";
+import { followPresentedFilm } from "../engine/followPresentedFilm";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
 import { beginUploadAnalytics, endStallTracking, trackUploadFailure } from "../engine/uploadAnalytics";
 import { keepUploadRecords } from "../resume/keepUploadRecords";
@@ -32,15 +33,7 @@ import { isUnderWay, uploadQueue } from "./uploadQueue";
 const FIRST_PAUSE_MS = 1_000;
 const MAX_PAUSE_MS = 30_000;
 
-export interface UploadEngine {
-  start: HlsSegmenter["startSegmentation"];
-  /** Rejects for a file that a run would refuse, if that can be told at once. */
-  check(file: UploadFile): Promise<void>;
-  /** Ends the run. The next one of this file continues from what is stored. */
-  pause(): void;
-  /** Drops all that is kept of an upload that has left the queue. */
-  cleanup(assetId: string): void;
-}
+export type UploadEngine = Pick<HlsSegmenter, "check" | "startSegmentation" | "abortRun" | "discard">;
 
 /** Changes with the upload whose turn it is, and with each press on its row. */
 const wantedRunAtom = atom((get) => {
@@ -75,6 +68,7 @@ export class UploadQueueProcessor {
       stayAwakeForUploads(),
       keepUploadRecords(),
       followUnsentRemovals(),
+      followPresentedFilm(),
     ];
     const onOnline = () => {
       noteOutage(null);
@@ -82,22 +76,15 @@ export class UploadQueueProcessor {
     };
     window.addEventListener("online", onOnline, { signal: ending.signal });
     window.addEventListener("offline", () => noteOutage("network"), { signal: ending.signal });
-    uploadQueue.registerAbortCallback(this.cancelCurrentUpload);
     this.followList();
     this.wake();
     return () => {
       for (const end of ends) end();
       ending.abort();
-      uploadQueue.registerAbortCallback(null);
       clearTimeout(this.pause);
       this.endRun();
     };
   }
-
-  readonly cancelCurrentUpload = (): void => {
-    const current = sharedStore.get(currentUploadAtom);
-    if (current) uploadQueue.removeFromQueue(current.id);
-  };
 
   readonly onPlaybackReady = (): void => {
     const item = uploadQueue.getItemById(this.running?.id ?? "");
@@ -177,7 +164,7 @@ export class UploadQueueProcessor {
   };
 
   private endRun(): void {
-    if (this.running) this.engine?.pause();
+    if (this.running) this.engine?.abortRun();
     this.running = undefined;
   }
 
@@ -190,7 +177,7 @@ export class UploadQueueProcessor {
       if (this.running?.id === id) this.endRun();
       this.confirmed.delete(id);
       endStallTracking(id, "failed");
-      this.engine?.cleanup(id);
+      this.engine?.discard(id);
       ReadGrant.find(id)?.releaseReadGrant();
     }
   }
@@ -227,7 +214,7 @@ export class UploadQueueProcessor {
     }
     if (!hasBegun) this.confirmed.set(id, 0);
     uploadQueue.updateItem(id, { useDrm: drmEnabled });
-    await this.engine?.start(file, id, resume, { drmEnabled });
+    await this.engine?.startSegmentation(file, id, resume, { drmEnabled });
     // Neither complete nor failed: the engine was stopped from outside.
     if (this.running === running && !running.hasFailed) {
       this.endRun();

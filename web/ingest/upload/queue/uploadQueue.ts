@@ -19,7 +19,6 @@ import {
   type UploadFacts,
   type UploadFile,
   type UploadQueueItem,
-  uploadAbortCallbackAtom,
   uploadHistoryAtom,
   uploadOutageAtom,
   uploadQueueAtom,
@@ -246,10 +245,6 @@ export const uploadQueue = {
   removeFromQueueByS3Key: (key: string) => removeItems(itemHasKey(key)),
   clearCompleted: () => removeItems(({ status }) => status === "completed"),
   clearQueue: () => removeItems(() => true),
-
-  registerAbortCallback: (callback: (() => void) | null) =>
-    sharedStore.set(uploadAbortCallbackAtom, { callback }),
-  abortCurrentUpload: () => sharedStore.get(uploadAbortCallbackAtom).callback?.(),
 
   setSpriteUrls: (id: string, urls: SpriteUrls) =>
     sharedStore.set(spriteUrlsAtom, (all) => new Map(all).set(id, urls)),

@@ -1,21 +1,17 @@
 import { useEffect, useState } from "react";
-import { checkSource } from "../../../media/analyzeSource";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
-import { useProgressiveHLS } from "../engine/useProgressiveHLS";
+import { HlsSegmenter } from "../engine/HlsSegmenter";
 import { followDeliveryChanges } from "./cleanupOnBufferModeSwitch";
 import { UploadQueueProcessor } from "./UploadQueueProcessor";
-import { uploadQueue } from "./uploadQueue";
 import { useUploadCancelOnUnload } from "./useUploadCancelOnUnload";
 import { useUploadQueueSocketEvents } from "./useUploadQueueSocketEvents";
 
 /** Only the first one runs: two processors over one queue would upload a file twice. */
 const mountedProcessorsAtom = atom<UploadQueueProcessor[]>([]);
 
-/** Runs the upload queue while mounted. It re-renders with every segment, so mount it in a component of its own. */
-export function useUploadQueueProcessor() {
+/** Runs the upload queue while mounted. */
+export function useUploadQueueProcessor(): void {
   const [processor] = useState(() => new UploadQueueProcessor());
-  const progressiveHLS = useProgressiveHLS(processor);
-  const { start, pause, cleanup } = progressiveHLS;
   const isRunning = useAtomValue(mountedProcessorsAtom)[0] === processor;
 
   useEffect(() => {
@@ -23,12 +19,10 @@ export function useUploadQueueProcessor() {
     return () => sharedStore.set(mountedProcessorsAtom, (all) => all.filter((one) => one !== processor));
   }, [processor]);
   useEffect(
-    () => (isRunning ? processor.run({ start, pause, cleanup, check: checkSource }) : undefined),
-    [isRunning, processor, start, pause, cleanup],
+    () => (isRunning ? processor.run(new HlsSegmenter(processor)) : undefined),
+    [isRunning, processor],
   );
   useUploadQueueSocketEvents(isRunning);
   useUploadCancelOnUnload(isRunning);
   useEffect(() => (isRunning ? followDeliveryChanges() : undefined), [isRunning]);
-
-  return { cancelCurrentUpload: uploadQueue.abortCurrentUpload, progressiveHLS };
 }

@@ -18,7 +18,7 @@ const TOPUP_BELOW = 10;
 
 export const SEGMENT_CACHE_HEADERS = { "Cache-Control": "public, max-age=31536000, immutable" };
 const PLAYLIST_CACHE_HEADERS = { "Cache-Control": "public, max-age=1" };
-export const PLAYLIST_TYPE = "application/vnd.apple.mpegurl";
+const PLAYLIST_TYPE = "application/vnd.apple.mpegurl";
 
 /** The presigned URLs of one upload, fetched in batches ahead of it, and the PUTs that use them. */
 export class PresignedUrlWindow {

@@ -8,6 +8,6 @@ export const thumbnailObjectName = (index: number) => `thumbnails/thumb${index}.
 
 /** The segment that a segment's or thumbnail's name belongs to. */
 export function segmentIndexOf(name: string): number | undefined {
-  const digits = /(?:segment_|thumb)(\d+)\.(?:m4s|ts|jpg)$/.exec(name)?.[1];
+  const digits = /(?:segment_|thumb)(\d+)\.(?:m4s|jpg)$/.exec(name)?.[1];
   return digits === undefined ? undefined : Number(digits);
 }

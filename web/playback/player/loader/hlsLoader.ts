@@ -149,7 +149,7 @@ export class HlsLoader implements Loader<LoaderContext> {
   }
 }
 
-export function createLoaderStats(): LoaderStats {
+function createLoaderStats(): LoaderStats {
   return {
     aborted: false,
     loaded: 0,
