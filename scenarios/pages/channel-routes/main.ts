@@ -22,9 +22,8 @@ async function bufferPickedFile({ isDrm = false, sizeThreshold }: RouteOptions) 
   const { mode, firstSegmentEpochMs } = await processFile(
     file,
     sink,
-    { onDegraded },
+    { onDegraded, onPoster() {} },
     {
-      thumbnailMode: "poster",
       sizeThreshold,
       originSegmentSeconds: segmentDurationSeconds,
       padTail: !isDrm,
