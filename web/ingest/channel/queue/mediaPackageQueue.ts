@@ -300,7 +300,7 @@ async function claimFor(item: PickedItem, thumbnailUrl?: string) {
 async function predictSegmentSeconds(file: File): Promise<number | undefined> {
   const duration = await probeMp4Duration(file);
   if (duration <= 0) return undefined;
-  const { predictEndpointSegmentSeconds } = await import("../../mediaProcessingEntry");
+  const { predictEndpointSegmentSeconds } = await import("../pipeline/segmentSizing");
   return predictEndpointSegmentSeconds(duration, file.size);
 }
 
