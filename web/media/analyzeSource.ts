@@ -33,7 +33,6 @@ import {
 } from "./container/sourceAnalysisError";
 import { readRange, type SourceFile } from "./container/sourceFile";
 import { FFmpegPool, pickPoolSize } from "./ffmpeg/FFmpegPool";
-import { FFMPEG_CONFIG } from "./ffmpeg/FfmpegInstance";
 import {
   asMp4File,
   fragmentedTooLarge,
@@ -118,7 +117,7 @@ export function createConversionPool({ source, convertMode }: SourceAnalysis): F
     logCodecCheck(`${fourcc} — mode:remux`);
     return undefined;
   }
-  const pool = new FFmpegPool(pickPoolSize(width, height, "s3"), FFMPEG_CONFIG);
+  const pool = new FFmpegPool(pickPoolSize(width, height, "s3"));
   logCodecCheck(
     `${fourcc} — mode:transcode, pool=${pool.size} (cores=${globalThis.navigator?.hardwareConcurrency})`,
   );

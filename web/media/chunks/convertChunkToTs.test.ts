@@ -9,7 +9,6 @@ import {
   testFilmFile,
 } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
-import { FFMPEG_CONFIG } from "../ffmpeg/FfmpegInstance";
 import { FfmpegManager } from "../ffmpeg/FfmpegManager";
 import { adtsFrameOffsets, sliceAdtsRange } from "./adts";
 import { type ChunkTsOptions, convertChunkToTs } from "./convertChunkToTs";
@@ -20,7 +19,7 @@ vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 let manager: FfmpegManager;
 beforeEach(async () => {
   manager = new FfmpegManager();
-  await manager.load(FFMPEG_CONFIG);
+  await manager.load();
 });
 afterEach(() => {
   ffmpegFaults.exec = undefined;

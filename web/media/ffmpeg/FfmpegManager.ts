@@ -1,6 +1,6 @@
 import type { AudioMix } from "../container/sampleTable";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
-import { coreLoadOptions, type FfmpegConfig, FfmpegInstance } from "./FfmpegInstance";
+import { FfmpegInstance } from "./FfmpegInstance";
 import {
   aacEncodeArgs,
   aacOrCopyArgs,
@@ -54,19 +54,15 @@ export class FfmpegManager {
   logs: string[] = [];
   instance = this.createInstance();
 
-  /** Resolves with the milliseconds the load took. */
-  async load(config: FfmpegConfig): Promise<number> {
-    console.info("[FfmpegManager] Loading with config:", coreLoadOptions(config));
+  async load(): Promise<void> {
     const startedAt = performance.now();
     try {
-      await this.instance.load(config);
+      await this.instance.load();
     } catch (error) {
       console.error("[FfmpegManager] Load failed:", error);
       throw error;
     }
-    const elapsedMs = Math.round(performance.now() - startedAt);
-    console.info("[FfmpegManager] Loaded in", elapsedMs, "ms");
-    return elapsedMs;
+    console.info("[FfmpegManager] Loaded in", Math.round(performance.now() - startedAt), "ms");
   }
 
   terminate(): void {
@@ -74,11 +70,11 @@ export class FfmpegManager {
   }
 
   /** Replaces the instance, which gives its memory back. Subscriptions to the old one end with it. */
-  async recycle(config: FfmpegConfig): Promise<void> {
+  async recycle(): Promise<void> {
     this.terminate();
     this.logs = [];
     this.instance = this.createInstance();
-    await this.load(config);
+    await this.load();
   }
 
   async remuxToTs(
