@@ -106,6 +106,18 @@ test.each([
   expect(fail(failure), "after a press on Retry").toBe(`${cookie}recreate`);
 });
 
+test("a service that is renewed again gets the same time for the license", () => {
+  const { fail } = player();
+  const refused = {
+    ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED),
+    response: { url: "", code: 403 },
+  };
+  for (const _restart of [1, 2]) {
+    fail(network(503, Detail.LEVEL_LOAD_ERROR));
+    expect(fail(refused, 20_000)).toBe("cookie a.m3u8, recreate");
+  }
+});
+
 test("a license server that fails slowly is told to the viewer, too", () => {
   const { fail } = player();
   const failure = keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED);

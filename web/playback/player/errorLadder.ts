@@ -205,6 +205,8 @@ export class ErrorLadder {
     const { details, response } = error;
     const now = performance.now();
     this.cancelRecovery();
+    // The service may have been renewed, and its nodes have to learn of the viewer again.
+    this.licenseSeries.clear();
     if (!this.networkWindow || now - this.networkWindow.lastErrorAt > NETWORK_ERROR_WINDOW_MS) {
       this.networkWindow = { url: this.deps.getCurrentManifestUrl(), startedAt: now, lastErrorAt: now };
     }
