@@ -46,8 +46,8 @@ it("tells somebody who has signed in, and may not present, whom to ask", async (
   };
   connection.isConnected = true;
   expect(await text(() => {}), "a guest").toBeUndefined();
-  expect(await text(() => sharedStore.set(userCell, { id: "u", email: "u@example.com" }))).toContain(
-    "Ask an admin",
+  expect(await text(() => sharedStore.set(userCell, { id: "u", email: "u@example.com" }))).toBe(
+    "You are signed in as u@example.com, and can't present here yet. Ask an admin.",
   );
   const admin = { id: "a", name: "Noel", permissionRole: "admin" };
   expect(await text(() => participantsStore.addViewer(admin))).toContain("Ask Noel.");

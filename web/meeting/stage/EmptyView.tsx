@@ -33,12 +33,15 @@ export function EmptyView() {
 
 /** Somebody who has signed in, perhaps to present, finds no button for it. */
 function MissingRight() {
-  const isUser = useAtomValue(userAtom) !== null;
+  const user = useAtomValue(userAtom);
   const { canPresent } = useAtomValue(meetingPermissionsAtom);
   const admins = useAtomValue(adminNamesAtom);
-  if (!isUser || canPresent) return null;
+  if (!user || canPresent) return null;
   return (
-    <p className="text-ink-muted">You can't present here yet. Ask {admins.join(" or ") || "an admin"}.</p>
+    <p className="text-ink-muted">
+      You are signed in as {user.name || user.email}, and can't present here yet. Ask{" "}
+      {admins.join(" or ") || "an admin"}.
+    </p>
   );
 }
 

@@ -26,7 +26,7 @@ const founded = entry("acme", "owner");
 function shownText(workspaces: WorkspaceListEntry[], chosen: string | null) {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   apiClient.adapter = () => new Promise(() => {});
-  sharedStore.set(userCell, { id: "ada", email: "" });
+  sharedStore.set(userCell, { id: "ada", name: "Ada Hill", email: "" });
   sharedStore.set(storedWorkspaceSlugAtom, chosen);
   sharedStore.set(currentWorkspaceSlugAtom, chosen ?? "me");
   queryClient.setQueryData(["workspaces"], workspaces);
@@ -45,9 +45,10 @@ function shownText(workspaces: WorkspaceListEntry[], chosen: string | null) {
 }
 
 it.each([
-  ["has only a personal workspace", [me], null, ""],
-  ["works in their only organisation", [acme], "acme", ""],
-  ["has a choice", [me, acme], "acme", "Presenting from acme"],
+  ["has only a personal workspace", [me], null, "Presenting as Ada Hill"],
+  ["works in their only organisation", [acme], "acme", "Presenting as Ada Hill from acme"],
+  ["has a choice", [me, acme], "acme", "Presenting as Ada Hill from acme"],
+  ["has chosen their own", [me, acme], "me", "Presenting as Ada Hill"],
   [
     "has joined an organisation since the page opened",
     [me, acme],
@@ -55,13 +56,13 @@ it.each([
     "Choose a workspace before you add films",
   ],
   ["has founded one since", [me, founded], null, "Choose a workspace before you add films"],
-])("tells a presenter who %s for whom films are added", (_who, workspaces, chosen, text) => {
+])("tells a presenter who %s as whom and for whom films are added", (_who, workspaces, chosen, text) => {
   expect(shownText(workspaces, chosen)).toBe(text);
 });
 
 it("names the watermark of a protected presentation, which has no preview", () => {
   sharedStore.set(watermarkTextAtom, "For Northlight");
-  expect(shownText([me], null)).toBe("");
+  expect(shownText([me], null)).toBe("Presenting as Ada Hill");
   for (const rule of [areRulesAppliedAtom, drmEnforcedAtom]) sharedStore.set(rule, true);
-  expect(shownText([me], null)).toBe("Text watermark: “For Northlight”");
+  expect(shownText([me], null)).toBe("Presenting as Ada HillText watermark: “For Northlight”");
 });

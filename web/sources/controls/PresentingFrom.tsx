@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { isChoiceMissing, switcherEntries, workspaceLabel } from "../../account/switcherEntries";
+import { isChoiceMissing, switcherEntries } from "../../account/switcherEntries";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { drmActiveAtom } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
@@ -21,26 +21,24 @@ const roomElsewhereAtom = atom((get) =>
 /** Protected files have no preview, and the last client's name may still be in the text. */
 const unseenWatermarkAtom = atom((get) => get(drmActiveAtom) && get(watermarkTextAtom).trim());
 
-/** Above Start: for whom it presents, with which watermark, and what else it would end. */
+/** Above Start: as whom and for whom it presents, with which watermark, and what else it would end. */
 export function PresentingFrom() {
   const { workspaces } = useCurrentWorkspace();
   const slug = useAtomValue(presentingWorkspaceAtom).workspaceSlug;
-  const userName = useAtomValue(userAtom)?.name;
+  const user = useAtomValue(userAtom);
   const roomElsewhere = useAtomValue(roomElsewhereAtom);
   const watermark = useAtomValue(unseenWatermarkAtom);
   const entries = switcherEntries(workspaces);
-  const workspace = entries.find((entry) => entry.slug === slug);
+  const organization = entries.find((entry) => entry.slug === slug && entry.type === "org");
   return (
     <>
       {roomElsewhere && <PresentingElsewhere key={roomElsewhere} roomId={roomElsewhere} />}
-      {(entries.length > 1 || isChoiceMissing(entries, slug)) && (
-        <p className="mb-2 truncate text-body-sm text-ink-muted">
-          {/* Films that are added before belong to the personal workspace, and aren't listed in the next. */}
-          {workspace
-            ? `Presenting from ${workspaceLabel(workspace, userName)}`
-            : "Choose a workspace before you add films"}
-        </p>
-      )}
+      <p className="mb-2 truncate text-body-sm text-ink-muted">
+        {/* Films that are added before belong to the personal workspace, and aren't listed in the next. */}
+        {isChoiceMissing(entries, slug)
+          ? "Choose a workspace before you add films"
+          : `Presenting as ${user?.name || user?.email}${organization ? ` from ${organization.label}` : ""}`}
+      </p>
       {watermark && <p className="mb-2 truncate text-body-sm">Text watermark: “{watermark}”</p>}
     </>
   );
