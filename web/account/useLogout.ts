@@ -34,6 +34,8 @@ import { authActions, GUEST_INFO_KEY } from "./useAuthActions";
 export interface LogoutOptions {
   /** Tears down the caller's own gateway connections. */
   destroyJanusConnections?: () => unknown;
+  /** That of the sign-in page, which can name the next person's address. */
+  loginHash?: string;
 }
 
 /** A room's first picture comes before the page that follows it. */
@@ -107,7 +109,7 @@ async function signOut(
 export function useLogout(options: LogoutOptions = {}) {
   const navigate = useNavigate();
   const [isLoading, setIsLoading] = useState(false);
-  const { destroyJanusConnections } = options;
+  const { destroyJanusConnections, loginHash = "" } = options;
 
   useEffect(() => {
     const { path } = signOutDestination(detectPlatform(), window.location);
@@ -118,8 +120,9 @@ export function useLogout(options: LogoutOptions = {}) {
   const logout = useCallback(async () => {
     setIsLoading(true);
     const end = beginSignOut();
+    const showSignInPage = (address: string) => void navigate(address + loginHash, { replace: true });
     try {
-      await signOut((address) => void navigate(address, { replace: true }), { destroyJanusConnections });
+      await signOut(showSignInPage, { destroyJanusConnections });
     } catch (error) {
       console.error("[useLogout] Logout error:", error);
       window.location.reload();
@@ -127,7 +130,7 @@ export function useLogout(options: LogoutOptions = {}) {
       end();
       setIsLoading(false);
     }
-  }, [navigate, destroyJanusConnections]);
+  }, [navigate, destroyJanusConnections, loginHash]);
 
   return { isLoading, logout };
 }

@@ -10,18 +10,18 @@ import { stubResizeObserver } from "../ui/testResizeObserver";
 import AcceptInvitation from "./AcceptInvitation";
 
 function Page() {
-  const { pathname } = useLocation();
-  return pathname === "/invitations/accept" ? <AcceptInvitation /> : pathname;
+  const { pathname, hash } = useLocation();
+  return pathname === "/invitations/accept" ? <AcceptInvitation /> : pathname + hash;
 }
 
-it("opens the workspace that somebody joins, and leaves the choice for whom they present as it was", async () => {
+const email = "ada@example.com";
+
+/** Returns where the invitation's page leads after a press of this button. */
+async function press(label: string, invitedEmail: string) {
   stubResizeObserver();
-  const email = "ada@example.com";
   authActions.setUser({ id: "ada", email });
-  localStorage.setItem("lastWorkspace", "acme");
-  const preview = { status: "pending", orgName: "Bolt", invitedEmail: email };
+  const preview = { status: "pending", orgName: "Bolt", invitedEmail };
   vi.spyOn(workspacesApi, "previewInvite").mockResolvedValue(preview);
-  vi.spyOn(workspacesApi, "acceptInvite").mockResolvedValue("bolt");
   const host = document.createElement("div");
   const root = createRoot(host);
   root.render(
@@ -31,11 +31,23 @@ it("opens the workspace that somebody joins, and leaves the choice for whom they
       </MemoryRouter>
     </QueryClientProvider>,
   );
-  const button = () =>
-    [...host.querySelectorAll("button")].find((one) => one.textContent?.includes("Accept"));
+  const button = () => [...host.querySelectorAll("button")].find((one) => one.textContent?.includes(label));
   await vi.waitFor(() => expect(button()).toBeDefined());
   button()?.click();
   await vi.waitFor(() => expect(host.textContent).toMatch(/^\//));
-  expect([host.textContent, localStorage.getItem("lastWorkspace")]).toEqual(["/workspaces/bolt", "acme"]);
+  const shown = host.textContent;
   root.unmount();
+  queryClient.clear();
+  return shown;
+}
+
+it("opens the workspace that somebody joins, and leaves the choice for whom they present as it was", async () => {
+  localStorage.setItem("lastWorkspace", "acme");
+  vi.spyOn(workspacesApi, "acceptInvite").mockResolvedValue("bolt");
+  expect(await press("Accept", email)).toBe("/workspaces/bolt");
+  expect(localStorage.getItem("lastWorkspace")).toBe("acme");
+});
+
+it("names the invited address to the sign-in page once the former person is signed out", async () => {
+  expect(await press("Sign out", "lea@example.com")).toBe("/login#email=lea%40example.com");
 });

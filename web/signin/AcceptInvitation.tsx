@@ -68,7 +68,9 @@ export default function AcceptInvitation() {
   const { mutateAsync: acceptInvitation } = useAcceptInvitation();
   // The mutation's own flag comes a moment later, and a double click would accept twice.
   const [isAccepting, setIsAccepting] = useState(false);
-  const { logout, isLoading: isSigningOut } = useLogout();
+  const invitedEmail = preview?.invitedEmail ?? "";
+  const loginHash = `#${new URLSearchParams({ email: invitedEmail })}`;
+  const { logout, isLoading: isSigningOut } = useLogout({ loginHash });
   const state = deriveInvitationState({
     isLoading: token !== "" && isLoading,
     isUnreachable: token !== "" && (isPending || mayPass(error)),
@@ -78,12 +80,11 @@ export default function AcceptInvitation() {
 
   // Signing out shows the sign-in page by itself; loading another page now would cut off its requests.
   const needsLogin = state === "need-login" && !isSigningOut;
-  const invitedEmail = preview?.invitedEmail ?? "";
   useEffect(() => {
     if (!needsLogin) return;
     const back = `${AppRoute.ACCEPT_INVITATION}?token=${encodeURIComponent(token)}`;
-    window.location.replace(`${loginPathFor(back)}#${new URLSearchParams({ email: invitedEmail })}`);
-  }, [needsLogin, token, invitedEmail]);
+    window.location.replace(loginPathFor(back) + loginHash);
+  }, [needsLogin, token, loginHash]);
 
   const accept = async () => {
     setIsAccepting(true);

@@ -13,6 +13,8 @@ export function InvitationFrame({ children }: { children: ReactNode }) {
   );
 }
 
+const SIGN_OUT_NOTE = "This also stops what you present or upload in other tabs.";
+
 interface InvitationMismatchViewProps {
   orgName: string;
   invitedEmail: string;
@@ -34,7 +36,7 @@ export function InvitationMismatchView(props: InvitationMismatchViewProps) {
         Sign out
       </Button>
       <p className="text-body-sm text-ink-muted">
-        Is this your address, too? Ask an admin to invite {signedInEmail}.
+        {SIGN_OUT_NOTE} Is this your address, too? Ask an admin to invite {signedInEmail}.
       </p>
     </InvitationFrame>
   );
@@ -68,6 +70,7 @@ export function InvitationReadyView(props: InvitationReadyViewProps) {
         >
           Sign in with a different account
         </button>
+        . {SIGN_OUT_NOTE}
       </p>
     </InvitationFrame>
   );
