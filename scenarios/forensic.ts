@@ -29,8 +29,7 @@ export default scenario("forensic", async (harness) => {
   harness.step("the same person presents with marks: each frame carries the viewer's, the first one too");
   const { roomId } = await presenter.start({ forensicWatermarkEnabled: true });
   await until("a marked picture", async () => ((await noel.frames())[1]?.length ?? 0) > 20);
-  // A picture that a busy machine sends small carries it in another size.
-  await until("Noel's name stands in the picture", () => isMarked(noel.page, { own: "Noel", other: "Iris" }));
+  assert.ok(await isMarked(noel.page, { own: "Noel", other: "Iris" }), "Noel's name stands in the picture");
   await harness.screenshot(noel.page, "marked");
 
   harness.step("a browser that can't mark says so");

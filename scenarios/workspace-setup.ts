@@ -73,7 +73,7 @@ export default scenario("workspace-setup", async (harness) => {
   await theo.pick("Storyboard");
   await theo.start();
   await until("Lena's name stands in her copy", async () => {
-    const hasFrame = await meeting.evaluate(() => (document.querySelector("video")?.videoHeight ?? 0) > 0);
+    const hasFrame = await meeting.evaluate(() => (document.querySelector("video")?.readyState ?? 0) > 1);
     return hasFrame && isCopyMarked(meeting, { own: "Lena", other: "Iris" });
   });
   await seesMovingVideo(meeting);

@@ -126,42 +126,51 @@ interface Names {
 
 /** Whether a live picture carries the viewer's name where their own page writes it. */
 export async function isMarked(page: Page, names: Names, selector = "video"): Promise<boolean> {
-  const { height } = await videoSize(page);
-  const { fontSize, margin } = watermarkSizes(height, { fontSize: 12, margin: 20 });
-  return isLegible(page, selector, names, { fontSize, left: margin, baseline: margin });
+  const picture = await takePicture(page, selector);
+  const { fontSize, margin } = watermarkSizes(picture.height, { fontSize: 12, margin: 20 });
+  return isLegible(picture, names, { fontSize, left: margin, baseline: margin });
 }
 
 /** The same for a buffered share: there the media server writes the name, at several places of any content. */
 export async function isCopyMarked(page: Page, names: Names): Promise<boolean> {
-  const { width, height } = await videoSize(page);
+  const picture = await takePicture(page);
+  const { width, height } = picture;
   const fontSize = height * COPY_MARKS.fontSize;
   for (const [x, y] of COPY_MARKS.positions) {
-    const place = { fontSize, left: width * x, top: height * y };
-    if (await isLegible(page, "video", names, place)) return true;
+    if (await isLegible(picture, names, { fontSize, left: width * x, top: height * y })) return true;
   }
   return false;
 }
 
-const videoSize = (page: Page) =>
-  page
-    .locator("video")
-    .evaluate((video: HTMLVideoElement) => ({ width: video.videoWidth, height: video.videoHeight }));
+type Picture = Awaited<ReturnType<typeof takePicture>>;
+
+/** One frame with its own size: the next one of a live video can have another. */
+async function takePicture(page: Page, selector = "video") {
+  const canvas = await page.locator(selector).evaluateHandle((element: HTMLVideoElement) => {
+    const frame = new VideoFrame(element, { timestamp: 0 });
+    const canvas = new OffscreenCanvas(frame.displayWidth, frame.displayHeight);
+    canvas.getContext("2d")?.drawImage(frame, 0, 0);
+    frame.close();
+    return canvas;
+  });
+  return { canvas, ...(await canvas.evaluate(({ width, height }) => ({ width, height }))) };
+}
 
 type Place = { fontSize: number; left: number } & ({ baseline: number } | { top: number });
 
 /** A name that is there is 35 or more brighter than the picture beside it; one that isn't, 15 at most. */
 const LEGIBLE_INK = 25;
 
-async function isLegible(page: Page, selector: string, names: Names, place: Place): Promise<boolean> {
-  const own = await readInk(page, selector, names.own, place);
-  const other = await readInk(page, selector, names.other, place);
+async function isLegible(picture: Picture, names: Names, place: Place): Promise<boolean> {
+  const own = await readInk(picture, names.own, place);
+  const other = await readInk(picture, names.other, place);
   return own > Math.max(LEGIBLE_INK, 1.5 * other);
 }
 
 /** How much brighter the picture is where the letters of this name would stand than beside them. */
-function readInk(page: Page, selector: string, name: string, place: Place): Promise<number> {
-  return page.locator(selector).evaluate(
-    (element: HTMLVideoElement, { name, fontSize, left, ...place }) => {
+function readInk({ canvas }: Picture, name: string, place: Place): Promise<number> {
+  return canvas.evaluate(
+    (picture, { name, fontSize, left, ...place }) => {
       const width = fontSize * name.length;
       const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
         const context = new OffscreenCanvas(width, fontSize).getContext("2d");
@@ -176,10 +185,10 @@ function readInk(page: Page, selector: string, name: string, place: Place): Prom
         context.fillText(name, 0, fontSize);
       });
       const baseline = "top" in place ? place.top + ascent : place.baseline;
-      const picture = draw((context) => context.drawImage(element, -left, fontSize - baseline));
+      const pixels = draw((context) => context.drawImage(picture, -left, fontSize - baseline));
       const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
       for (let i = 0; i < letters.length; i += 4) {
-        const luma = picture[i] ?? 0;
+        const luma = pixels[i] ?? 0;
         if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
         if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
       }
