@@ -122,7 +122,6 @@ export default scenario("upload-trouble", async (harness) => {
   await pause(1_000);
   assert.deepEqual(await uploads.sentSegments(removed), sent);
   await until("the service has forgotten it", async () => !(await uploads.upload(removed)));
-  assert.ok(ffmpegWorkers(uploads) <= 1);
 
   harness.step(
     "with DRM: a refused key fails the file, and a playable one has its protected copies, also after an interruption",
@@ -140,6 +139,8 @@ export default scenario("upload-trouble", async (harness) => {
   await control.fail({ path: `${HLS}drm-encrypt`, status: 503, times: 9 });
   const [interrupted] = await uploads.add(long);
   const protectedId = await uploads.untilPlayable(interrupted);
+  // This film has just used the one that the page keeps, so any other is left from the removed file.
+  assert.ok(ffmpegWorkers(uploads) <= 1, "a worker of the removed file still runs");
   const [wanted] = await uploads.add(film);
   await uploads.fileRow(wanted).click();
   await uploads.untilPlayable(wanted);
