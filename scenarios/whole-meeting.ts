@@ -6,7 +6,7 @@ import { PNG } from "pngjs";
 import { writeTestFilm } from "../local/media/testFilm";
 import { openCountingTab } from "./support/countingTab";
 import { FRAMED_VIEW, untilCube } from "./support/cubeFaces";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import { openMeetingInFirefox } from "./support/firefox";
 import { openMeeting, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
@@ -219,7 +219,10 @@ export default scenario(
     harness.step("nothing is left on the air, nor in a viewer's page that was never reloaded");
     await until("every seat is free", async () => (await control.listSeats()).length === 0);
     await chromium.getByText("No active presentations").waitFor();
-    await until(`no more is open than ${JSON.stringify(before)}`, () => holdsNoMore(chromium, before));
+    const noMore = `no more is open than ${JSON.stringify(before)}`;
+    await until(noMore, () => holdsNoMore(chromium, before));
+    await pause(1_000);
+    assert.ok(await holdsNoMore(chromium, before), `${noMore}, also a second later`);
     for (const viewer of Object.values(viewers)) {
       assert.ok(await viewer.evaluate(() => "wasNotReloaded" in window, undefined));
     }
