@@ -7,8 +7,10 @@ import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { joinMeetingAsGuest, openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
+import { recordAfter } from "./support/recordAfter";
 import { expectRestingFrame, frameOfRecord, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
+import { shownPictures } from "./support/shownFrames";
 
 const MEETING = "review";
 const ADMIN = "noel@example.com";
@@ -39,17 +41,6 @@ export default scenario("playback-trouble", async (harness) => {
   let video = FIRST;
   let audience: Record<string, Page> = { admin, viewer };
 
-  /** Returns the records that an action has led to, once the newest of them `isWanted`. */
-  async function recordsAfter(act: () => Promise<unknown>, isWanted: (record: PlaybackRecord) => boolean) {
-    const before = (await records()).length;
-    await act();
-    return until("the record follows", async () => {
-      const added = (await records()).slice(before);
-      const last = added.at(-1);
-      return last && isWanted(last) && { added, last };
-    });
-  }
-
   async function playFrom(position: number, viewers = audience): Promise<void> {
     await control.controlSample({ action: "play", position });
     // A press right after somebody else's doesn't undo that.
@@ -61,9 +52,9 @@ export default scenario("playback-trouble", async (harness) => {
 
   /** Returns the frame that everybody rests on. */
   async function expectPauseOnOneFrame(): Promise<number> {
-    const { last } = await recordsAfter(bar.pause, ({ state }) => state === "paused");
-    await expectRestingFrame(audience, frameOfRecord(last, video));
-    return frameOfRecord(last, video);
+    const frame = frameOfRecord(await recordAfter(records, bar.pause), video);
+    await expectRestingFrame(audience, frame);
+    return frame;
   }
 
   harness.step("a viewer's media are held over a jump: the room plays on, and they catch up");
@@ -112,8 +103,7 @@ export default scenario("playback-trouble", async (harness) => {
   await control.setPlaybackFault(VIEWER, {});
   await playFrom(28);
   await control.setPlaybackFault(VIEWER, { dropRecords: true });
-  const missed = await recordsAfter(bar.pause, ({ state }) => state === "paused");
-  frame = frameOfRecord(missed.last, video);
+  frame = frameOfRecord(await recordAfter(records, bar.pause), video);
   await untilPlaying({ viewer }, (shown) => shown > frame + video.fps / 2);
   await control.dropConnections(VIEWER);
   await expectRestingFrame(audience, frame);
@@ -166,21 +156,25 @@ export default scenario("playback-trouble", async (harness) => {
   // The room waits for 3 s at most, so the service counts the second.
   await control.setPlaybackFault(ADMIN, { mediaDelayMs: 1_000 });
   await playFrom(6);
-  const { added, last: reanchored } = await recordsAfter(
-    () => bar.seek(40),
-    ({ anchorAuto }) => anchorAuto === true,
-  );
+  const recordsBeforeJump = (await records()).length;
+  const reanchored = await recordAfter(records, () => bar.seek(40), isReanchored);
   await control.setPlaybackFault(ADMIN, {});
   assert.ok(reanchored.anchorPos > 40 && reanchored.anchorPos < 42, `back to ${reanchored.anchorPos} s`);
   await untilInStep(viewer, admin, video.fps / 2);
   await expectPauseOnOneFrame();
-  const sinceJump = (await records()).filter(({ epoch, version }) => {
-    return epoch === reanchored.epoch && version >= (added[0]?.version ?? 0);
-  });
+  const sinceJump = (await records()).slice(recordsBeforeJump);
   assert.deepEqual(
     sinceJump.map(({ state, anchorAuto }) => (anchorAuto ? "re-anchored" : state)),
     ["playing", "re-anchored", "paused"],
   );
+
+  harness.step("  or are held: the others play on without them");
+  await bar.play();
+  await control.setPlaybackFault(ADMIN, { holdMedia: true });
+  await bar.seek(30);
+  await untilPlaying({ viewer }, (shown) => shown > 31 * video.fps && shown < 40 * video.fps);
+  await control.setPlaybackFault(ADMIN, {});
+  await expectPauseOnOneFrame();
 
   harness.step("a command sent on the socket of a viewer or guest changes nothing");
   const recordsBeforeCommands = await records();
@@ -200,15 +194,18 @@ export default scenario("playback-trouble", async (harness) => {
   await admin.getByText(/^1 out of/).waitFor({ state: "attached" });
   await bar.play();
   for (const seconds of [40, 10, 50, 20, 30]) {
-    const { last } = await recordsAfter(
-      () => bar.seek(seconds),
-      ({ anchorAuto }) => anchorAuto === true,
+    const before = (await records()).length;
+    await bar.seek(seconds);
+    // Two seconds later the player stands again, so the page itself notes what it shows.
+    const shown = [...(await shownPictures(admin, 10)).keys()].map((frame) => frame / video.fps);
+    const { anchorPos } = await until("the room comes back to the admin", async () =>
+      (await records()).slice(before).find(isReanchored),
     );
+    assert.ok(Math.abs(anchorPos - seconds) < 1, `${seconds} s: the room goes on from ${anchorPos} s`);
     assert.ok(
-      Math.abs(last.anchorPos - seconds) < 1,
-      `${seconds} s: the room goes on from ${last.anchorPos} s`,
+      shown.some((position) => Math.abs(position - seconds) < 2),
+      `${seconds} s: the film is seen at ${shown} s`,
     );
-    await untilPlaying({ admin }, (shown) => Math.abs(shown / video.fps - seconds) < 2);
   }
 
   harness.step("the service has one summary for each playback");
@@ -224,6 +221,8 @@ export default scenario("playback-trouble", async (harness) => {
   await until("every playback is reported", async () => new Set(await readSummaries()).size >= playbacks);
   assert.equal((await readSummaries()).length, playbacks);
 });
+
+const isReanchored = ({ anchorAuto }: PlaybackRecord) => anchorAuto === true;
 
 /** Waits until both pages play, at most `frames` apart. */
 async function untilInStep(page: Page, leader: Page, frames: number): Promise<void> {
