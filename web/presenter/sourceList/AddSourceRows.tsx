@@ -4,7 +4,7 @@ import { isChannelModeAtom } from "../../policy/bufferState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isAtChannelLimitAtom } from "../../sources/channels/channelFiles";
 import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
-import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
+import { openFilePicker } from "../../sources/files/addLocalFiles";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { INTEGRATIONS_OPTION, screenshareOption, videoFileOption } from "../../sources/rows/sourceOptions";
 import { integrationPanelAtom } from "../../stores/consoleState";
@@ -34,7 +34,6 @@ export function AddSourceRows({
   const isPresentingFile = useAtomValue(isPresentingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
   const isChannelMode = useAtomValue(isChannelModeAtom);
-  const { openFilePicker } = useLocalFileSelect(fileAddOptions());
   const isAtLimit = useAtomValue(isAtChannelLimitAtom);
   const addEvent = isPresentingFile
     ? MixpanelEvent.DesktopLocalUploadAddFiles
@@ -48,7 +47,7 @@ export function AddSourceRows({
         isAtLimit={isAtLimit}
         onClick={() => {
           mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
-          void openFilePicker();
+          void openFilePicker(fileAddOptions);
         }}
       />
       <SourceOptionRow

@@ -1,4 +1,4 @@
-import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
+import { openFilePicker } from "../../sources/files/addLocalFiles";
 import { KeptRows, type KeptRowsProps } from "../../sources/rows/KeptRows";
 import { ReadyToPresentRow } from "../../sources/rows/ReadyToPresentRow";
 import type { ChannelFileRow } from "./channelFileRows";
@@ -6,7 +6,6 @@ import { fileAddOptions } from "./fileAddOptions";
 
 /** The files that are buffered without caching, each in a channel. */
 export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
-  const { openFilePicker } = useLocalFileSelect(fileAddOptions());
   return (
     <KeptRows {...props}>
       {({ item, isCurrent, select, remove, retry }) => (
@@ -17,7 +16,7 @@ export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
           onRemove={remove}
           removeTitle="Release channel and remove"
           onRetry={retry}
-          onAddExport={() => void openFilePicker()}
+          onAddExport={() => void openFilePicker(fileAddOptions)}
         />
       )}
     </KeptRows>

@@ -1,8 +1,8 @@
 import { isVideoFileName } from "../../lib/fileNames";
 import { isChannelModeAtom, isDeliveryKnownAtom } from "../../policy/bufferState";
+import { addLocalFiles, type FilePickOptions } from "../../sources/files/addLocalFiles";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { factsOf, listFiles, localPathOf } from "../../sources/files/pickedFile";
-import { addLocalFiles, type LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
 import { isReadyItemId } from "../../sources/rows/readyItems";
 import { presentationAtom } from "../../stores/presentation";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
@@ -11,7 +11,7 @@ import { placeOfPicked } from "../../stores/uploadRules";
 import { streaming } from "../../streaming/streaming";
 import { channelFileRowsAtom } from "./channelFileRows";
 
-export const fileAddOptions = (): LocalFileSelectOptions => ({
+export const fileAddOptions = (): FilePickOptions => ({
   source: sharedStore.get(isChannelModeAtom) ? "present_panel_mp" : "present_panel_inline",
 });
 

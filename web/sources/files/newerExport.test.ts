@@ -10,10 +10,10 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 import { cutText, orderRows } from "../rows/cuts";
 import { uploadRow } from "../rows/uploadRow";
+import { addLocalFiles } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { localFileRecordsAtom } from "./storedLocalFiles";
-import { addLocalFiles } from "./useLocalFileSelect";
 
 it.each([
   ["picked", new File([], "a.mov"), 2],

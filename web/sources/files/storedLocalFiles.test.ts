@@ -29,6 +29,7 @@ import {
 } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { addLocalFiles } from "./addLocalFiles";
 import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { localFileRowsAtom } from "./localFileRows";
 import { listLocalFiles } from "./pickedFile";
@@ -43,7 +44,6 @@ import {
   selectedLocalAssetIdAtom,
   sweepExpiredFiles,
 } from "./storedLocalFiles";
-import { addLocalFiles } from "./useLocalFileSelect";
 
 function Page() {
   useUploadCancelOnUnload(true);

@@ -12,7 +12,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
-import { addLocalFiles } from "../files/useLocalFileSelect";
+import { addLocalFiles } from "../files/addLocalFiles";
 import { addBrowserFiles, bufferBrowserFile, listBrowserFiles, selectBrowserFile } from "./browserFiles";
 
 it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
@@ -75,7 +75,7 @@ it("keeps the film that waits for Start when the shots are picked again, in its 
     addLocalFiles(
       versions.map(([name, lastModified]) => new File([], name, { lastModified })),
       {
-        onFilesSelected: (files, _path, next) => addBrowserFiles(files, next),
+        onFilesSelected: addBrowserFiles,
         listFiles: listBrowserFiles,
       },
     );

@@ -5,10 +5,9 @@ import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { videoFileOption } from "../../rows/sourceOptions";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
-import { useVideoFilePicker } from "./useVideoFilePicker";
+import { pickVideoFiles } from "./pickVideoFiles";
 
 export function AddVideoFile({ hasContent }: AddEntryProps) {
-  const openFilePicker = useVideoFilePicker();
   return (
     <SourceOptionRow
       state={fileOptionState(useSourceAvailability())}
@@ -16,7 +15,7 @@ export function AddVideoFile({ hasContent }: AddEntryProps) {
       refusal={useChannelLimitRefusal()}
       onClick={() => {
         closeSidePanel();
-        void openFilePicker();
+        void pickVideoFiles();
       }}
     />
   );

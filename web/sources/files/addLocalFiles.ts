@@ -1,4 +1,3 @@
-import { useRef } from "react";
 import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -32,54 +31,44 @@ import {
   placePickedFiles,
 } from "./pickedFile";
 
-export interface LocalFileSelectOptions {
+export interface FilePickOptions {
   /** Names the picker in analytics. */
   source?: string;
-  multiple?: boolean;
-  /**
-   * Takes the accepted files: nothing is queued or selected then. `firstPath` is absent in a browser. `next` is the next cut of
-   * the selected film.
-   */
-  onFilesSelected?(files: File[], firstPath?: string, next?: UploadFile): void;
+  /** Takes the accepted files: nothing is queued or selected then. `next` is the next cut of the selected film. */
+  onFilesSelected?(files: File[], next?: UploadFile): void;
   /** The caller's list, if that is another one than the list of local files. */
   listFiles?(): readonly ListedEntry[];
 }
 
+let isPickerOpen = false;
+
 /** The one file picker behind every action that adds a video. */
-export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
-  const latest = useRef(options);
-  latest.current = options;
-  const isOpen = useRef(false);
-
-  async function openFilePicker(): Promise<void> {
-    if (isOpen.current) return;
-    const { source = "unknown", multiple = true, onFilesSelected } = latest.current;
-    isOpen.current = true;
-    mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
-    // It is a large download, which the person's choice gives time for.
-    const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
-    if (isBuffered) preloadFFmpeg().catch(() => {});
-    const files = await chooseFiles(multiple, () => {
-      isOpen.current = false;
-    });
-    if (files.length === 0) {
-      mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
-      return;
-    }
-    mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
-    await addLocalFiles(files, latest.current);
+export async function openFilePicker(options: () => FilePickOptions): Promise<void> {
+  if (isPickerOpen) return;
+  const { source = "unknown", onFilesSelected } = options();
+  isPickerOpen = true;
+  mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
+  // It is a large download, which the person's choice gives time for.
+  const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
+  if (isBuffered) preloadFFmpeg().catch(() => {});
+  const files = await chooseFiles(() => {
+    isPickerOpen = false;
+  });
+  if (files.length === 0) {
+    mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
+    return;
   }
-
-  return { openFilePicker };
+  mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
+  await addLocalFiles(files, options());
 }
 
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
-function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
+function chooseFiles(onClosed: () => void): Promise<File[]> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
     accept: ACCEPTED_VIDEO_TYPES,
     hidden: true,
-    multiple,
+    multiple: true,
   });
   return new Promise((resolve) => {
     const finish = () => {
@@ -96,19 +85,19 @@ function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
 }
 
 /** Lists picked or dropped files. One that is listed already goes on; any other is added beside what is there. */
-export async function addLocalFiles(chosen: readonly File[], options: LocalFileSelectOptions): Promise<void> {
+export async function addLocalFiles(
+  chosen: readonly File[],
+  { onFilesSelected, listFiles: list = listFiles }: FilePickOptions = {},
+): Promise<void> {
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
   const [first] = files;
   if (!first) return;
-  const { onFilesSelected, listFiles: list = listFiles } = options;
-  const firstPath = localPathOf(first);
-  if (onFilesSelected && !options.listFiles) return onFilesSelected(files, firstPath);
-  const isRealTime = isForRealTime(firstPath !== undefined);
+  const isRealTime = isForRealTime(localPathOf(first) !== undefined);
   const picked = files.map((file) => ({ file, path: localPathOf(file), isRealTime }));
   await placePickedFiles(picked, list, async (added, next) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
-    if (onFilesSelected) return onFilesSelected(handles, added[0]?.path, next?.file);
+    if (onFilesSelected) return onFilesSelected(handles, next?.file);
     if (!isForChannel()) return queueFiles(added, next);
     if (!sharedStore.get(isChannelModeAtom))
       toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
@@ -120,7 +109,7 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
 export async function retryUpload({ file, fileName, isChanged }: UploadQueueItem): Promise<void> {
   // A reload has lost the file, or it was changed since: Firefox still reads it then.
   const isCurrent = file instanceof File && !isChanged;
-  if (isCurrent && (await isReadable(file))) await addLocalFiles([file], { source: "retry" });
+  if (isCurrent && (await isReadable(file))) await addLocalFiles([file]);
   else askToReAddFile(fileName);
 }
 
