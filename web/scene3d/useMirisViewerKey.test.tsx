@@ -12,7 +12,7 @@ vi.mock("socket.io-client", () => import("../realtime/testSocket"));
 
 let state: ReturnType<typeof useMirisViewerKey>;
 function Scene() {
-  state = useMirisViewerKey("5", true);
+  state = useMirisViewerKey("5");
   return null;
 }
 

@@ -45,7 +45,7 @@ export function useScenePreview(): PreviewSource | null {
 }
 
 function PresentedScene(props: Pick<MirisStreamPreviewProps, "roomId" | "onControlsChange">) {
-  const { viewerKey, assetId } = useMirisViewerKey(props.roomId, true);
+  const { viewerKey, assetId } = useMirisViewerKey(props.roomId);
   if (viewerKey && assetId) return <LazyScene load={loadPreview} props={{ viewerKey, assetId, ...props }} />;
   return (
     <div className="grid size-full place-items-center">

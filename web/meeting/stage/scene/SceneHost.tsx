@@ -20,7 +20,7 @@ const loadStage = async () => (await import("./SceneStage")).SceneStage;
 
 /** Fetches a scene's key while the 3D code loads. One for each presentation: another room needs another `key`. */
 export function SceneHost({ stream, showOverlay, isOverlaid, onStatusChange }: SceneHostProps) {
-  const { viewerKey, assetId, error, askAgain } = useMirisViewerKey(stream.roomId, true);
+  const { viewerKey, assetId, error, askAgain } = useMirisViewerKey(stream.roomId);
   const isRefused = error !== null;
   useEffect(() => {
     if (!isRefused) return;

@@ -7,12 +7,11 @@ import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 const STREAM_KEY = "studio-api-key";
 
 /** The studio's stream key of this person in the current workspace; empty when there is none. */
-export function useStudioStreamKey(isEnabled = true): { streamKey: string; isLoading: boolean } {
+export function useStudioStreamKey(): { streamKey: string; isLoading: boolean } {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
   const { data, isLoading } = useQuery({
     queryKey: [STREAM_KEY, organizationId ?? "personal"],
     queryFn: studioApiKeyApi.getApiKey,
-    enabled: isEnabled,
     gcTime: 300_000,
     refetchOnMount: true,
   });
