@@ -31,9 +31,8 @@ export async function runSideBySide(
 ): Promise<void> {
   const running = new Set<Promise<void>>();
   for (const job of jobs) {
-    while (running.size >= atMost || (running.size > 0 && (await idleShare()) < IDLE_SHARE_TO_START)) {
-      if (running.size >= atMost) await Promise.race(running);
-    }
+    if (running.size >= atMost) await Promise.race(running);
+    while (running.size > 0 && (await idleShare()) < IDLE_SHARE_TO_START);
     const done = job().then(() => {
       running.delete(done);
     });

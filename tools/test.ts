@@ -54,6 +54,12 @@ async function buildAll(): Promise<Player | undefined> {
   }
 }
 
+async function runCheck(): Promise<boolean> {
+  const outcome = await runApart(["--import", "tsx", "tools/check.ts"], { limitMs: CHECK_LIMIT_MS });
+  tell("types, lint and format", outcome);
+  return outcome.passed;
+}
+
 async function runUnits(): Promise<boolean> {
   const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only", "--reporter=dot"];
   const outcome = await runApart(vitest, { limitMs: UNITS_LIMIT_MS });
@@ -67,11 +73,7 @@ async function runUnits(): Promise<boolean> {
  * Plays the longest first, so that no long one is left to run alone at the end, beside the unit tests. One that ran
  * out of time is played once more, alone; one that saw something wrong is not.
  */
-async function playAll(
-  player: Player,
-  names: string[],
-  units: () => Promise<void>,
-): Promise<{ failed: string[]; retried: string[] }> {
+async function playAll(player: Player, names: string[]): Promise<{ failed: string[]; retried: string[] }> {
   const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
   const outcomes = new Map<string, Outcome>();
   const play = async (name: string, remark = "") => {
@@ -82,7 +84,7 @@ async function playAll(
   };
   const secondsOf = (name: string) => known[name] ?? SCENARIO_LIMIT_MS / 1000;
   const longestFirst = names.toSorted((a, b) => secondsOf(b) - secondsOf(a));
-  await runSideBySide([units, ...longestFirst.map((name) => () => play(name))]);
+  await runSideBySide(longestFirst.map((name) => () => play(name)));
 
   const retried = [...outcomes]
     .filter(([, { exitCode, hitLimit }]) => hitLimit || exitCode === EXIT_CODES.timedOut)
@@ -102,21 +104,15 @@ async function playAll(
 }
 
 const startedAt = Date.now();
-const [check, player] = await Promise.all([
-  runApart(["--import", "tsx", "tools/check.ts"], { limitMs: CHECK_LIMIT_MS }),
-  buildAll(),
-]);
-tell("types, lint and format", check);
-let unitsPassed = false;
-const units = async () => {
-  unitsPassed = await runUnits();
-};
+const others = Promise.all([runCheck(), runUnits()]);
+const player = await buildAll();
 const names = await scenarioNames();
-const { failed, retried } = await playAll(player ?? { script: "", env: {} }, player ? names : [], units);
+const { failed, retried } = await playAll(player ?? { script: "", env: {} }, player ? names : []);
+const [checkPassed, unitsPassed] = await others;
 if (!player) failed.push(...names);
 
 console.log(`${((Date.now() - startedAt) / 60_000).toFixed(1)} minutes`);
-if (!check.passed) console.log("Types, lint or format: FAILED");
+if (!checkPassed) console.log("Types, lint or format: FAILED");
 if (!unitsPassed) console.log("Unit tests: FAILED");
 // A race looks just like a busy machine, so only a person who knows that theirs was busy may let it pass.
 const isRed = Boolean(process.env.CI) && retried.length > 0;
@@ -127,4 +123,4 @@ if (retried.length > 0) {
 }
 if (failed.length > 0) console.log(`Failed scenarios: ${failed.join(", ")}`);
 console.log(`scenarios: ${names.length - failed.length} passed, ${failed.length} failed`);
-process.exit(check.passed && unitsPassed && failed.length === 0 && !isRed ? 0 : 1);
+process.exit(checkPassed && unitsPassed && failed.length === 0 && !isRed ? 0 : 1);
