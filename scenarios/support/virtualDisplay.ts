@@ -53,7 +53,9 @@ export async function openVirtualDisplay(
     server.once("exit", () => reject(new Error("The virtual display did not start")));
     (server.stdio[3] as Readable).once("data", (number) => resolve(`:${String(number).trim()}`));
   });
-  const options = { env: { ...process.env, DISPLAY: name } };
+  // Without a graphics card, players that draw through OpenGL take twice the processor time.
+  const drawing = { SDL_RENDER_DRIVER: "software", SDL_FRAMEBUFFER_ACCELERATION: "0" };
+  const options = { env: { ...process.env, ...drawing, DISPLAY: name } };
   let left = -420;
   // Side by side: only the engine keeps the video of a window that lies under another.
   const nextLeft = () => (left += 420);
