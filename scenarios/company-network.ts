@@ -17,7 +17,7 @@ export default scenario("company-network", async (harness) => {
   const { control } = harness;
   const network = await openCompanyNetwork(harness);
   const display = await openVirtualDisplay(harness);
-  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  display.openPlayer("Reel 3", await makeNumberedClip(harness, 10));
   const desktop = await harness.desktop({
     headless: true,
     env: { DISPLAY: display.name, ...network.env },

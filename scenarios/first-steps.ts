@@ -15,7 +15,7 @@ const EMAIL = "mara@example.com";
 /** As somebody does who has just run `npm start`, and follows the page that it prints. */
 export default startScenario("first-steps", async (harness) => {
   const display = await openVirtualDisplay(harness);
-  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  display.openPlayer("Reel 3", await makeNumberedClip(harness, 10));
   const desktop = await harness.desktop({ headless: true, env: { DISPLAY: display.name } });
   const [person, friend] = await Promise.all([harness.person(), harness.person()]);
   const start = await person.newPage();

@@ -13,7 +13,7 @@ const PRESENTER = "iris@example.com";
 
 export default scenario("present-window", async (harness) => {
   const display = await openVirtualDisplay(harness);
-  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  display.openPlayer("Reel 3", await makeNumberedClip(harness, 10));
   const userDataDir = await harness.temporaryFolder();
   const open = () => harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
 

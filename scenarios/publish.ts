@@ -15,7 +15,7 @@ const OUTAGE_MS = 8_000;
 
 export default scenario("publish", async (harness) => {
   const display = await openVirtualDisplay(harness);
-  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  display.openPlayer("Reel 3", await makeNumberedClip(harness, 10));
   const desktop = await harness.desktop({ headless: true, env: { DISPLAY: display.name } });
   const console = await openConsole(harness, await desktop.page(), "iris@example.com");
   const { page, hears } = console;

@@ -16,7 +16,7 @@ const MEETING = "demo";
 export default scenario("update-gate", async (harness) => {
   const { control } = harness;
   const display = await openVirtualDisplay(harness);
-  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  display.openPlayer("Reel 3", await makeNumberedClip(harness, 10));
   const installed = await control.latestVersion();
   const app = await installApp(harness, {
     version: installed,

@@ -15,7 +15,7 @@ const EMPTY = "No active presentations";
 
 export default roughScenario("watch-live", async (harness) => {
   const display = await openVirtualDisplay(harness);
-  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  display.openPlayer("Reel 3", await makeNumberedClip(harness, 10));
   const userDataDir = await harness.temporaryFolder();
 
   harness.step("a presenter with the meeting open in a browser presents a window; two people watch");

@@ -79,7 +79,7 @@ export async function presentFromDesktop(
   viewer: HostPage,
 ): Promise<void> {
   const display = await openVirtualDisplay(harness);
-  const clip = await makeNumberedClip(await harness.temporaryFolder(), 30);
+  const clip = await makeNumberedClip(harness, 30);
   display.openPlayer("Reel 3", clip);
   const [desktop] = await Promise.all([
     harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
