@@ -138,7 +138,7 @@ it.each([
 it("leaves no process and no file behind when a preparation is cancelled", async () => {
   await control.setPreparationFault(IRIS, { isSlow: true });
   // Longer than the test may take: only the cancel can end it.
-  const long = { seconds: (2 * FILM_TEST_TIMEOUT_MS) / 1000, fps: 1 };
+  const long = { seconds: (2 * FILM_TEST_TIMEOUT_MS) / 1000, fps: 1, audio: false } as const;
   await writeTestFilm(join(await control.storageFolder("box"), "Long.mov"), long);
   const assetId = await prepare("Long.mov");
   await prepare("Long.mov", { useMediaPackage: true });
