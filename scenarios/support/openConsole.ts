@@ -45,7 +45,7 @@ export async function openConsole(harness: Harness, page: Page, email?: string) 
       await button("Select").click();
       await page.getByText(title).first().waitFor();
     },
-    /** Picks files in the system's chooser. The first is selected when nothing else is. */
+    /** Picks files in the system's chooser. While nothing is live, the first one is selected. */
     async addFiles(...paths: string[]) {
       const [chooser] = await Promise.all([
         page.waitForEvent("filechooser"),

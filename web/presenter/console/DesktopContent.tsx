@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
+import { addLocalFiles } from "../../sources/files/addLocalFiles";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
@@ -18,7 +19,6 @@ import { VideoPreview } from "../preview/VideoPreview";
 import { isQualityAutomaticAtom } from "../quality/automaticQuality";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
 import { useFollowSourceQuality } from "../quality/useManualQuality";
-import { addDroppedFiles } from "../sourceList/fileAddOptions";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
@@ -80,7 +80,7 @@ export function DesktopContent() {
             <h1 className="text-h3">Present</h1>
             <LiveBadge />
           </header>
-          <VideoPreview isOverlayHidden={isPicking} onFileDrop={(files) => void addDroppedFiles(files)} />
+          <VideoPreview isOverlayHidden={isPicking} onFileDrop={(files) => void addLocalFiles(files)} />
           <DesktopLeftPanel
             onPickWindow={async () => {
               if (await mayCapture()) setPicking(true);

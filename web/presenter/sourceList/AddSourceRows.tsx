@@ -14,7 +14,6 @@ import { useTheme } from "../../stores/themeState";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { mayCapture } from "../picker/selectCapture";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
-import { fileAddOptions } from "./fileAddOptions";
 import { useSourceOptions } from "./useSourceOptions";
 
 export interface AddSourceActions {
@@ -47,7 +46,9 @@ export function AddSourceRows({
         isAtLimit={isAtLimit}
         onClick={() => {
           mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
-          void openFilePicker(fileAddOptions);
+          void openFilePicker(() => ({
+            source: isChannelMode ? "present_panel_mp" : "present_panel_inline",
+          }));
         }}
       />
       <SourceOptionRow

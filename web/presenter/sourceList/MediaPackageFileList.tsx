@@ -2,7 +2,6 @@ import { openFilePicker } from "../../sources/files/addLocalFiles";
 import { KeptRows, type KeptRowsProps } from "../../sources/rows/KeptRows";
 import { ReadyToPresentRow } from "../../sources/rows/ReadyToPresentRow";
 import type { ChannelFileRow } from "./channelFileRows";
-import { fileAddOptions } from "./fileAddOptions";
 
 /** The files that are buffered without caching, each in a channel. */
 export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
@@ -16,7 +15,7 @@ export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
           onRemove={remove}
           removeTitle="Release channel and remove"
           onRetry={retry}
-          onAddExport={() => void openFilePicker(fileAddOptions)}
+          onAddExport={() => void openFilePicker(() => ({ source: "present_panel_mp" }))}
         />
       )}
     </KeptRows>

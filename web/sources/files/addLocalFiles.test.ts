@@ -3,8 +3,12 @@ import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { fileBufferModeOverrideAtom, userFileBufferModeAtom } from "../../policy/bufferState";
-import { areRulesAppliedAtom, drmEnforcedAtom } from "../../policy/securityState";
+import {
+  areBufferModesKnownAtom,
+  fileBufferModeOverrideAtom,
+  userFileBufferModeAtom,
+} from "../../policy/bufferState";
+import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -34,6 +38,7 @@ beforeEach(() => {
   vi.spyOn(damApi, "checkFileExists").mockReturnValue(new Promise(() => {}));
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
   sharedStore.set(userFileBufferModeAtom, "s3");
   sharedStore.set(uploadQueueAtom, []);
   sharedStore.set(localFileRecordsAtom, []);
@@ -116,22 +121,30 @@ function loseProtection(): void {
 }
 
 it.each([
-  ["the next cut of the selected film in its place", 3, "/a.mov", () => {}, true],
-  ["nothing else for an older cut", 1, "/a.mov", () => {}, false],
-  ["nothing else for a namesake that lies elsewhere", 3, "/other client/a.mov", () => {}, false],
-  ["the same cut once it is added with DRM", 2, "/copy/a.mov", loseProtection, true],
-  ["nothing else while something is on air", 3, "/a.mov", () => setPublisherRoomId("1", OTHER_FILM), false],
-])("selects %s", async (_which, lastModified, path, become, isSelected) => {
-  const getPathForFile = vi.fn(() => "/a.mov");
+  ["the next cut of the selected film in its place", 3, "/a.mov", () => {}, "next"],
+  ["the first one beside an older cut", 1, "/a.mov", () => {}, "first"],
+  ["the first one beside a namesake that lies elsewhere", 3, "/other client/a.mov", () => {}, "first"],
+  ["the same cut once it is added with DRM", 2, "/copy/a.mov", loseProtection, "next"],
+  [
+    "nothing else while something is on air",
+    3,
+    "/a.mov",
+    () => setPublisherRoomId("1", OTHER_FILM),
+    "former",
+  ],
+])("selects %s", async (_which, lastModified, path, become, selected) => {
+  const getPathForFile = vi.fn(({ name }: File) => `/${name}`);
   vi.stubGlobal("desktopAPI", { getPathForFile });
   onTestFinished(() => void vi.unstubAllGlobals());
   await addLocalFiles([film("a.mov", 2)], {});
   const [{ id = "" } = {}] = queue();
   uploadQueue.tell(id, { type: "completed" });
   become();
-  getPathForFile.mockReturnValue(path);
-  await addLocalFiles([film("a.mov", lastModified)], {});
-  expect([selectedId(), queue().length]).toEqual([isSelected ? queue()[1]?.id : id, 2]);
+  getPathForFile.mockImplementation(({ name }) => (name === "a.mov" ? path : `/${name}`));
+  await addLocalFiles([film("b.mov"), film("a.mov", lastModified)], {});
+  const [former, first, next] = queue().map((item) => item.id);
+  expect(selectedId()).toBe({ former, first, next }[selected]);
+  expect(next).toBeDefined();
 });
 
 it("adds another cut of a film in a channel beside that, and a known one only once", async () => {

@@ -8,21 +8,14 @@ import { ACCEPTED_VIDEO_TYPES, baseFileName, isVideoFileName } from "../../lib/f
 import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { isChannelModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
-import { shouldStreamViaWebRTC } from "../../policy/fileOption";
-import { drmActiveAtom } from "../../policy/securityState";
-import { isJanusPublishingAtom } from "../../stores/activityState";
-import { selectedSourceAtom } from "../../stores/selectedSource";
+import { isChannelModeAtom } from "../../policy/bufferState";
 import { sharedStore } from "../../stores/sharedStore";
-import { type UploadFile, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { DamType } from "../../stores/vocabulary";
-import { offerSource } from "../../streaming/sources";
+import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
-import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import {
-  deselectFormer,
   isForChannel,
+  isForRealTime,
   type ListedEntry,
   listFiles,
   listLocalFiles,
@@ -34,8 +27,8 @@ import {
 export interface FilePickOptions {
   /** Names the picker in analytics. */
   source?: string;
-  /** Takes the accepted files: nothing is queued or selected then. `next` is the next cut of the selected film. */
-  onFilesSelected?(files: File[], next?: UploadFile): void;
+  /** Takes the accepted files: nothing is queued then. */
+  onFilesSelected?(files: File[]): void;
   /** The caller's list, if that is another one than the list of local files. */
   listFiles?(): readonly ListedEntry[];
 }
@@ -91,14 +84,12 @@ export async function addLocalFiles(
 ): Promise<void> {
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
-  const [first] = files;
-  if (!first) return;
-  const isRealTime = isForRealTime(localPathOf(first) !== undefined);
-  const picked = files.map((file) => ({ file, path: localPathOf(file), isRealTime }));
+  if (files.length === 0) return;
+  const picked = files.map((file) => ({ file, path: localPathOf(file) }));
   await placePickedFiles(picked, list, async (added, next) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
-    if (onFilesSelected) return onFilesSelected(handles, next?.file);
-    if (!isForChannel()) return queueFiles(added, next);
+    if (onFilesSelected) return onFilesSelected(handles);
+    if (!isForChannel()) return queueFiles(added);
     if (!sharedStore.get(isChannelModeAtom))
       toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
     void addMediaPackageFiles(handles, next?.file);
@@ -122,34 +113,15 @@ export async function addNewerExport(found: GrantedFile): Promise<void> {
   // FFmpeg needs a picked file there.
   if (isForChannel()) return void askToReAddFile(name);
   const file = createRangeFile({ ...found, name, type: "" }, files);
-  await placePickedFiles([{ file, path, isRealTime: isForRealTime(true) }], listLocalFiles, queueFiles);
+  await placePickedFiles([{ file, path }], listLocalFiles, queueFiles);
   const item = sharedStore.get(uploadQueueAtom).find((one) => one.file === file);
   if (item) uploadQueue.press(item.id);
 }
 
-const isForRealTime = (hasLocalPath: boolean) =>
-  shouldStreamViaWebRTC({
-    bufferMode: sharedStore.get(nextFileBufferModeAtom),
-    hasLocalPath,
-    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
-  });
-
-/** Queues files for real-time or buffered delivery. Selects the first when nothing is selected, or `next`. */
-async function queueFiles(files: readonly PickedFile[], next?: PickedFile): Promise<void> {
+function queueFiles(files: readonly PickedFile[]): void {
   const now = Date.now();
-  const queued = files.flatMap(({ file, path }, index) => {
-    const isRealTime = isForRealTime(path !== undefined);
+  files.forEach(({ file, path }, index) => {
     // The lists begin with the newest addition, and keep the order of those that were picked together.
-    return uploadQueue
-      .addFilesToQueue([file], path, isRealTime, now - index)
-      .map((one) => ({ ...one, path, isRealTime }));
+    uploadQueue.addFilesToQueue([file], path, isForRealTime(path !== undefined), now - index);
   });
-  const chosen = queued.find((one) => one.file === next?.file) ?? queued[0];
-  if (!chosen) return;
-  const { id: assetId, file, path: filePath, isRealTime } = chosen;
-  if (isRealTime && (!filePath || sharedStore.get(drmActiveAtom))) return;
-  if (next) deselectFormer();
-  if (!isRealTime)
-    offerSource({ type: "dam", damFile: { assetId, name: file.name, damType: DamType.LOCAL } });
-  else if (!sharedStore.get(selectedSourceAtom)) await streaming.selectSource({ type: "file", filePath });
 }

@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { expect, it, vi } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { userFileBufferModeAtom } from "../../policy/bufferState";
+import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
+import { protectionSyncedAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
@@ -14,6 +15,10 @@ import { addLocalFiles } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { localFileRecordsAtom } from "./storedLocalFiles";
+
+beforeEach(() => {
+  for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
+});
 
 it.each([
   ["picked", new File([], "a.mov"), 2],

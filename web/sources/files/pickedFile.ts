@@ -13,13 +13,14 @@ import { isReadable } from "../../media/container/sourceFile";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { FileBufferMode } from "../../policy/bufferModes";
-import { isChannelModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
+import { isChannelModeAtom, isDeliveryKnownAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
+import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { isJanusPublishingAtom, isStartPendingAtom } from "../../stores/activityState";
-import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
-import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
+import { isJanusPublishingAtom, isStartPendingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { selectedBrowserFileAtom } from "../../stores/browserFileList";
+import { isFileOnAirAtom, presentationAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
   type MediaPackageItem,
@@ -35,10 +36,12 @@ import {
   placeOfPicked,
 } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
-import { deselectSource } from "../../streaming/sources";
+import { deselectSource, isEngineOnFile } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
+import { selectDamFile } from "./damFileSelection";
 import { noteExport } from "./newerExport";
+import { storedFileItem } from "./storedFileItem";
 import { restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 export interface PickedFile {
@@ -54,6 +57,8 @@ export interface ListedEntry extends ListedCut {
   file?: UploadFile;
   /** The same cut is picked again, perhaps from another folder or drive. */
   adopt(picked: PickedFile): void;
+  /** The next start takes it. */
+  select?(): unknown;
   /** Takes the row away. What is stored stays. */
   drop?(): unknown;
 }
@@ -94,7 +99,16 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
       uploadQueue.updateItem(id, { file: picked.file, localFilePath: picked.path });
       uploadQueue.press(id);
       restoreRemoved(assetIdOf(item));
-      if (isRealTime) openAtNewPath(path, picked.path);
+    },
+    select() {
+      if (!isRealTime) {
+        uploadQueue.press(id);
+        return selectStored(DamType.LOCAL, { ...item, id: assetIdOf(item), name, drmProtected: item.useDrm });
+      }
+      const { video } = sharedStore.get(streamingStatusAtom).source ?? {};
+      // Opened anew, it would begin from its start.
+      const isOpen = isRealTimeFile(sharedStore.get(selectedSourceAtom), path) && isEngineOnFile(video, path);
+      if (path && !isOpen) return streaming.selectSource({ type: "file", filePath: path });
     },
     drop() {
       const current = uploadQueue.getItemById(id);
@@ -130,6 +144,10 @@ function entryOfStored(stored: LocalFileRecord): ListedEntry {
       if (upload) uploadQueue.updateItem(upload.id, { file });
       restoreRemoved(id);
     },
+    select() {
+      const film = storedFileItem(sharedStore.get, stored);
+      return selectStored(DamType.LOCAL, { ...film, fileSize: size ?? undefined }, film);
+    },
     drop: () => upload && uploadQueue.removeFromQueue(upload.id),
   };
 }
@@ -144,6 +162,7 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
   const { id, channelId = id, name, file, modifiedAt, path, status, useDrm } = item;
   const isDrm = item.channelId ? isDrmMediaPackageAsset(channelId) : useDrm;
   const isStored = status === "ready";
+  const origin = { sourceDamType: DamType.LOCAL, sourceAssetId: item.fileId };
   return {
     ...{ id: channelId, name, file, size: file?.size, modifiedAt, path, isStored },
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
@@ -155,6 +174,12 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
         ...(picked instanceof File && { file: picked, path: pickedPath }),
         pressedAt: Date.now(),
       }),
+    select() {
+      if (item.channelId) return selectStored(DamType.MEDIAPACKAGE, { ...item, id: channelId }, origin);
+      // It is selected as soon as it has a channel.
+      streaming.releaseOthers("buffered");
+      deselectSource(() => true);
+    },
     // One without protection can be presented once DRM is off.
     drop: () => isStored || removeMediaPackageItem(id),
   };
@@ -175,14 +200,6 @@ function tellOfExport(file: UploadFile): void {
   toast.info(`${file.name} is on air.`, "To show a new export of it, press its row.", {
     group: "duplicate-file",
   });
-}
-
-/** The selected film could not be opened where it lay before. */
-function openAtNewPath(former: string | undefined, filePath: string | undefined): void {
-  if (former === filePath || !isRealTimeFile(sharedStore.get(selectedSourceAtom), former)) return;
-  // What is selected in the middle of a presentation goes on air.
-  if (sharedStore.get(isPresentationUnderWayAtom)) return;
-  void streaming.selectSource({ type: "file", filePath });
 }
 
 /** Only the desktop app knows it. */
@@ -209,18 +226,17 @@ function findSelected(): (FileFacts & Partial<PickedFile>) | undefined {
 }
 
 /**
- * The next cut of the selected film, if it has overwritten that: a namesake that lies elsewhere can be another client's film.
- * While anything is on air, only a press changes what is selected.
+ * The selected film or its next cut, if that has overwritten it: a namesake that lies elsewhere can be another client's
+ * film.
  */
-async function findNextOfSelected(added: readonly PickedFile[]): Promise<PickedFile | undefined> {
+async function findSelectedAmong(picked: readonly PickedFile[]): Promise<PickedFile | undefined> {
   const selected = findSelected();
   if (!selected) return undefined;
   const { path, file } = selected;
   const isUnreadable = !path && file !== undefined && !(await isReadable(file));
-  if (sharedStore.get(isPresentationUnderWayAtom) || sharedStore.get(isStartPendingAtom)) return undefined;
   const isOverwrittenBy = (one: PickedFile) => (path ? one.path === path : isUnreadable);
   return (
-    added
+    picked
       .filter((one) => isFormerCut(selected, factsOf(one)))
       // It can also be the same cut, which is stored again with DRM.
       .filter((one) => isOverwrittenBy(one) || isSameContent(factsOf(one), selected))
@@ -228,10 +244,16 @@ async function findNextOfSelected(added: readonly PickedFile[]): Promise<PickedF
   );
 }
 
-/** For the next cut of the selected film, which is selected in its place. */
-export function deselectFormer(): void {
-  deselectSource(() => true);
-  browserFileList.select(null);
+/** While something is live, only a press changes what is selected. */
+const isLive = () =>
+  sharedStore.get(isStartPendingAtom) ||
+  !["idle", "stopping"].includes(sharedStore.get(presentationAtom).phase);
+const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
+
+/** In a meeting, a capture or a file that the browser plays can wait beside it. */
+function selectStored(...file: Parameters<typeof selectDamFile>): Promise<boolean> {
+  streaming.releaseOthers("buffered");
+  return selectDamFile(...file);
 }
 
 /** A browser can't read a file any more that was exported again. The desktop app tells that by its path. */
@@ -242,21 +264,27 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 }
 
 /**
- * Picked files that are listed already take their rows. The others are handed on, with the one that is to be selected as the
- * next cut of the selected film.
+ * Picked files that are listed already take their rows, and the others are handed on. While nothing is live, the next start
+ * takes the first of them, whatever was selected for the last client; or `next`, which is the selected film or its next cut.
  */
 export async function placePickedFiles(
-  picked: readonly (PickedFile & { isRealTime?: boolean })[],
+  picked: readonly PickedFile[],
   list: () => readonly ListedEntry[],
   add: (files: PickedFile[], next?: PickedFile) => unknown,
 ): Promise<void> {
+  // What is chosen after this counts more.
+  const isLatest = isLive() ? () => false : streaming.noteChoice();
+  // Files can be dropped before that.
+  await untilTrue(isDeliveryKnownAtom);
+  const next = await findSelectedAmong(picked);
   const isNamesake = ({ name }: FileFacts) => picked.some(({ file }) => isSameName(file.name, name));
   const listed = await Promise.all(list().filter(isNamesake).map(withReadability));
   const added: PickedFile[] = [];
   const gone = new Set<ListedEntry>();
   for (const one of picked) {
     const facts = factsOf(one);
-    const place = placeOfPicked({ ...facts, isRealTime: one.isRealTime }, listed);
+    const isRealTime = isForRealTime(one.path !== undefined);
+    const place = placeOfPicked({ ...facts, isRealTime }, listed);
     place.row?.adopt(one);
     if (place.row) continue;
     for (const entry of place.gone) gone.add(entry);
@@ -264,8 +292,19 @@ export async function placePickedFiles(
     // The same cut can lie in two folders, and is added once.
     listed.push({ ...facts, id: "", isOnAir: false, adopt() {} });
   }
-  if (added.length === 0) return;
-  const next = await findNextOfSelected(added);
-  await Promise.all([...gone].map((entry) => entry.drop?.()));
-  await add(added, next);
+  if (added.length > 0) {
+    await Promise.all([...gone].map((entry) => entry.drop?.()));
+    await add(added, next);
+  }
+  await untilTrue(isNothingEndingAtom);
+  const first = next ?? picked[0];
+  if (!first || !isLatest() || isLive()) return;
+  await placeOfPicked({ ...factsOf(first), isRealTime: true }, list()).row?.select?.();
 }
+
+export const isForRealTime = (hasLocalPath: boolean): boolean =>
+  shouldStreamViaWebRTC({
+    bufferMode: sharedStore.get(nextFileBufferModeAtom),
+    hasLocalPath,
+    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
+  });

@@ -9,6 +9,7 @@ import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
+import { areBufferModesKnownAtom } from "../../policy/bufferState";
 import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../policy/securityState";
 import { workAtom } from "../../stores/activityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
@@ -73,6 +74,7 @@ beforeEach(async () => {
   sharedStore.set(uploadQueueAtom, []);
   sharedStore.set(ownPresentationAtom, null);
   setSelectedSource(null);
+  for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
   await loadLocalFiles();
 });
 

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { expect, it, onTestFinished, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { meetingApi } from "../../api/meetingApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { areBufferModesKnownAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { setTestShare } from "../../publishing/whip/testShare";
@@ -14,6 +15,10 @@ import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { addLocalFiles } from "../files/addLocalFiles";
 import { addBrowserFiles, bufferBrowserFile, listBrowserFiles, selectBrowserFile } from "./browserFiles";
+
+beforeEach(() => {
+  for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
+});
 
 it.each([false, true])("uploads a file instead, unless it is presented (%s)", async (isPresented) => {
   const stop = vi.spyOn(webPublisherController, "stop").mockClear().mockResolvedValue(undefined);
@@ -93,12 +98,17 @@ it("keeps the film that waits for Start when the shots are picked again, in its 
   expect(selected()).toEqual(["b.mov", 2]);
   const names = sharedStore.get(localFileListAtom).files.map(({ name }) => name);
   expect(names).toEqual(["a.mov", "c.mov", "a.mov", "b.mov"]);
+  await pick(["next client's.mov", 1], ["d.mov", 1]);
+  expect(selected()).toEqual(["next client's.mov", 1]);
   browserFileList.clear();
 });
 
-it("adding a file leaves a share that is starting alone", () => {
+it("adding a file leaves a share that is starting alone", async () => {
   setTestShare("starting");
-  addBrowserFiles([new File([], "reel.mov")]);
+  await addLocalFiles([new File([], "reel.mov")], {
+    onFilesSelected: addBrowserFiles,
+    listFiles: listBrowserFiles,
+  });
   expect(sharedStore.get(localFileListAtom).selectedId).toBeNull();
   setTestShare();
   browserFileList.clear();
@@ -111,7 +121,6 @@ it("a file that is picked while a stored film waits for its seat goes live in it
   const lock = vi
     .spyOn(meetingApi, "lockPublisherSeat")
     .mockReturnValue(new Promise((_, reject) => (refuse = reject)));
-  sharedStore.set(protectionSyncedAtom, true);
   const damFile = { assetId: "film", name: "film.mov", damType: DamType.LOCAL };
   sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
   void streaming.startStreaming({ pipeline: "buffered" });

@@ -3,18 +3,16 @@ import { noteAudioTracks } from "../../media/audioTracks";
 import { seekableFile } from "../../media/chunks/seekableFile";
 import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
 import { extractPoster } from "../../media/thumbnails/poster";
-import { drmActiveAtom } from "../../policy/securityState";
 import { filePositions } from "../../publishing/filePlayer/filePositions";
 import { isAudioDecodable } from "../../publishing/filePlayer/isAudioDecodable";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
-import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
+import { isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import type { UploadFile } from "../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../stores/viewerLosses";
 import { streaming } from "../../streaming/streaming";
 import { type ListedEntry, listLocalFiles, placePickedFiles } from "../files/pickedFile";
-import { cancelCapture, isSomethingChosenAtom, presentInstead } from "./presenting";
+import { cancelCapture, presentInstead } from "./presenting";
 
 /*
  * Files of this computer that the browser plays into the room in real time. The lists of stored files have their
@@ -23,14 +21,8 @@ import { cancelCapture, isSomethingChosenAtom, presentInstead } from "./presenti
 
 const findFile = (id: string) => sharedStore.get(localFileListAtom).files.find((one) => one.id === id);
 
-const isNothingChosen = () => !sharedStore.get(isSomethingChosenAtom) && !sharedStore.get(drmActiveAtom);
-
-/** The first file goes into the preview when nothing else is chosen, or `next`. */
-export function addBrowserFiles(files: readonly File[], next?: UploadFile): void {
-  const added = browserFileList.addFiles(files);
-  const first = added.find(({ file }) => file === next) ?? added[0];
-  if (first && (isNothingChosen() || (next && !sharedStore.get(drmActiveAtom)))) selectBrowserFile(first.id);
-  for (const entry of added) void describeFile(entry);
+export function addBrowserFiles(files: readonly File[]): void {
+  for (const entry of browserFileList.addFiles(files)) void describeFile(entry);
 }
 
 async function describeFile({ id, file }: BrowserFile): Promise<void> {
@@ -74,11 +66,8 @@ export function listBrowserFiles(): ListedEntry[] {
       // The former one can't be read any more if its folder was renamed.
       filePositions.set(picked, filePositions.get(file) ?? 0);
       browserFileList.setFile(id, picked);
-      // In the middle of a presentation it would go on air.
-      const isWaiting =
-        id === sharedStore.get(localFileListAtom).selectedId && !sharedStore.get(isPresentationUnderWayAtom);
-      if (isWaiting || isNothingChosen()) selectBrowserFile(id);
     },
+    select: () => selectBrowserFile(id),
     drop: () => removeBrowserFile(id),
   }));
 }

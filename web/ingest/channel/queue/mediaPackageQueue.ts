@@ -55,8 +55,8 @@ type PickedItem = MediaPackageItem & { file: File; abortController: AbortControl
 let isSynced = false;
 
 /**
- * Claims a channel for each file that fits, and buffers each from then on. Resolves once all are claimed. The first that has one
- * is selected when nothing else is. `next` is the next cut of what is selected, and takes its place.
+ * Claims a channel for each file that fits, for `next` first, and buffers each from then on. Resolves once all are claimed. The
+ * first that has one is selected when nothing else is.
  */
 export async function addMediaPackageFiles(files: readonly File[], next?: UploadFile): Promise<void> {
   const used = countUsedMediaPackageSlots(
@@ -94,7 +94,6 @@ export async function addMediaPackageFiles(files: readonly File[], next?: Upload
   });
   updateMediaPackageQueue((listed) => [...listed, ...items]);
   for (const { id, file } of items) void noteAudioTracks(id, file);
-  if (items.some(({ file }) => file === next)) deselectSource(() => true);
   const claims = items.map((item) => ({ item, poster: extractPoster(item.file) }));
   claims.sort((a, b) => Number(b.item.file === next) - Number(a.item.file === next));
   for (const { item, poster } of claims) {

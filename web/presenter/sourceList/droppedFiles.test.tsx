@@ -6,14 +6,15 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
+import { addLocalFiles } from "../../sources/files/addLocalFiles";
 import { localFileRecordsAtom } from "../../sources/files/storedLocalFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { DamType } from "../../stores/vocabulary";
 import { beginWork } from "../../streaming/store/presentationWork";
 import { streaming } from "../../streaming/streaming";
 import { PreviewFrame } from "../preview/PreviewFrame";
-import { addDroppedFiles } from "./fileAddOptions";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
@@ -40,7 +41,7 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
   const root = createRoot(host);
   let added: Promise<void> | undefined;
   const frame = (
-    <PreviewFrame isLive={false} onFileDrop={(files) => (added = addDroppedFiles(files))}>
+    <PreviewFrame isLive={false} onFileDrop={(files) => (added = addLocalFiles(files))}>
       {null}
     </PreviewFrame>
   );
@@ -69,7 +70,7 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
 
 it("leaves alone what was chosen while the saved buffer modes were still on their way", async () => {
   sharedStore.set(areBufferModesKnownAtom, false);
-  const added = addDroppedFiles([film("reel.mp4")]);
+  const added = addLocalFiles([film("reel.mp4")]);
   await streaming.selectSource({ type: "window", windowId: 8 });
   sharedStore.set(areBufferModesKnownAtom, true);
   await added;
@@ -87,7 +88,7 @@ it("selects the dropped cut of a film, whichever others are listed", async () =>
     return sharedStore.get(uploadQueueAtom).find(({ id }) => id === assetId)?.file;
   };
   for (const cut of [...cuts, ...cuts]) {
-    await addDroppedFiles([cut]);
+    await addLocalFiles([cut]);
     await vi.waitFor(() => expect(selectedFile()).toBe(cut));
   }
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(2);
@@ -95,7 +96,8 @@ it("selects the dropped cut of a film, whichever others are listed", async () =>
 
 it("selects a film that is dropped while the presentation before still ends", async () => {
   const stopping = beginWork("stopping");
-  await addDroppedFiles([film("reel.mp4")]);
+  void addLocalFiles([film("reel.mp4")]);
+  await vi.waitFor(() => expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1));
   stopping.end();
   await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
 });
@@ -107,10 +109,11 @@ it("selects a film for a channel as soon as it has one, unless something was cho
     onClaim();
     return { channelId: `mp-${fileName}` };
   });
-  await addDroppedFiles([film("reel.mp4")]);
+  await addLocalFiles([film("reel.mp4")]);
   await vi.waitFor(() => expect(selected()).toBe("reel.mp4"));
-  onClaim = () => void streaming.noteChoice();
-  await addDroppedFiles([film("trailer.mp4")]);
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(selected()).toBe("reel.mp4");
+  const damFile = { assetId: "other", name: "other.mp4", damType: DamType.LOCAL };
+  onClaim = () => void streaming.selectSource({ type: "dam", damFile });
+  await addLocalFiles([film("trailer.mp4")]);
+  await vi.waitFor(() => expect(sharedStore.get(mediaPackageQueueAtom).at(-1)?.status).toBe("queued"));
+  expect(selected()).toBe("other.mp4");
 });
