@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { chooseVolume } from "./support/chooseVolume";
 import { assert, pause, until } from "./support/expect";
-import { openMeeting } from "./support/meetingPeople";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
@@ -39,7 +39,7 @@ export default scenario("console-files", async (harness) => {
   await Promise.all([writeFile(notes, "Notes"), copyFile(take, gone), copyFile(reel, extra)]);
   await control.setPermissions(MEETING, ADMIN, { permissionRole: "admin" });
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
-  await openMeeting(harness, PRESENTER, MEETING);
+  await attendMeeting(harness, PRESENTER, MEETING);
   const page = await desktop.page();
   const console = await openConsole(harness, page, PRESENTER);
   const { button, fileRow, hears } = console;

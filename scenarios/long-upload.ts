@@ -2,7 +2,7 @@ import { mkdir, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, pause, until } from "./support/expect";
-import { openMeeting } from "./support/meetingPeople";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 
@@ -27,7 +27,7 @@ export default scenario("long-upload", async (harness) => {
     openMeeting(harness, VIEWER, "dailies"),
   ]);
   await control.setPermissions("dailies", PRESENTER, { canPresent: true });
-  await openMeeting(harness, PRESENTER, "dailies");
+  await attendMeeting(harness, PRESENTER, "dailies");
   const page = await desktop.page();
   const console = await openConsole(harness, page, PRESENTER);
   const { fileRow } = console;

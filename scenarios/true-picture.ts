@@ -4,7 +4,7 @@ import { PNG } from "pngjs";
 import type { PublisherMediaInfo } from "../web/media/info/publisherMediaInfo";
 import { assert, until } from "./support/expect";
 import { type FirefoxPage, openMeetingInFirefox } from "./support/firefox";
-import { openMeeting, SMALL } from "./support/meetingPeople";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 import { openVirtualDisplay } from "./support/virtualDisplay";
@@ -39,9 +39,7 @@ export default scenario("true-picture", async (harness) => {
   const [desktop, chromium] = await Promise.all([
     harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
     // The first to join may present.
-    openMeeting(harness, PRESENTER, MEETING, SMALL).then(() =>
-      openMeeting(harness, "noel@example.com", MEETING),
-    ),
+    attendMeeting(harness, PRESENTER, MEETING).then(() => openMeeting(harness, "noel@example.com", MEETING)),
   ]);
   const [console, firefox] = await Promise.all([
     desktop.page().then((page) => openConsole(harness, page, PRESENTER)),

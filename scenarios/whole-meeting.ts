@@ -8,7 +8,7 @@ import { openCountingTab } from "./support/countingTab";
 import { FRAMED_VIEW, untilCube } from "./support/cubeFaces";
 import { assert, pause, until } from "./support/expect";
 import { openMeetingInFirefox } from "./support/firefox";
-import { openMeeting, SMALL } from "./support/meetingPeople";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { type OpenResources, resourcesOf, watchResources } from "./support/openResources";
 import { presentPanel } from "./support/presentPanel";
@@ -64,7 +64,7 @@ export default scenario(
     assert.ok(take && reel && scene && master);
     await Promise.all([control.connectStorage(PRESENTER, "iconik"), control.connectSceneAccount(PRESENTER)]);
 
-    harness.step("two viewers, one in Firefox, a presenter with the desktop app, and one with a browser");
+    harness.step("two viewers, one in Firefox, and a presenter with the desktop app");
     const chromium = await openMeeting(harness, ADMIN, MEETING);
     await chromium.addInitScript(watchResources);
     await chromium.reload();
@@ -76,13 +76,9 @@ export default scenario(
     for (const person of [PRESENTER, BROWSER_PRESENTER]) {
       await control.setPermissions(MEETING, person, { canPresent: true });
     }
-    const [desktop, browser] = await Promise.all([
+    const [desktop] = await Promise.all([
       harness.desktop({ headless: false, env: { DISPLAY: display.name } }),
-      openMeeting(harness, BROWSER_PRESENTER, MEETING, {
-        capture: { tab: "Counting" },
-        viewport: { width: 1280, height: 720 },
-      }),
-      openMeeting(harness, PRESENTER, MEETING, SMALL),
+      attendMeeting(harness, PRESENTER, MEETING),
     ]);
     const console = await openConsole(harness, await desktop.page(), PRESENTER);
     const { page, button, fileRow } = console;
@@ -199,6 +195,7 @@ export default scenario(
     await console.stop();
 
     harness.step("a tab of somebody else's browser, which encodes H.264 in hardware");
+    const browser = await openMeeting(harness, BROWSER_PRESENTER, MEETING, { capture: { tab: "Counting" } });
     await browser.evaluate(labelAsHighProfile);
     await openCountingTab(browser.context(), "Counting");
     const panel = presentPanel(browser);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { openMeeting } from "./support/meetingPeople";
+import { attendMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { openPortal, type PortalUser, portalUser } from "./support/portalUser";
 import { scenario } from "./support/scenario";
@@ -64,7 +64,7 @@ export default scenario("workspace-setup", async (harness) => {
   harness.step("the next presentation from the member's open console arrives marked");
   await lena.choose(/^App window/, "Never buffer (WebRTC)");
   await lena.button(/^App window.*Never buffer/).waitFor();
-  await openMeeting(harness, THEO, MEETING);
+  await attendMeeting(harness, THEO, MEETING);
   await harness.control.setPermissions(MEETING, THEO, { canPresent: true });
   await theo.hears("Connected to Web");
   await theo.page

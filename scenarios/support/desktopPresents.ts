@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { until } from "./expect";
 import type { Harness } from "./harness";
-import { attendMeeting, openMeeting, SMALL } from "./meetingPeople";
+import { attendMeeting } from "./meetingPeople";
 import { openConsole } from "./openConsole";
 import { openVirtualDisplay } from "./virtualDisplay";
 
@@ -20,7 +20,7 @@ export async function playDesktopPresentation(
   const userDataDir = await harness.temporaryFolder();
   const [desktop] = await Promise.all([
     harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
-    openMeeting(harness, email, meetingId, SMALL),
+    attendMeeting(harness, email, meetingId),
     harness.control.setPermissions(meetingId, email, { canPresent: true }),
   ]);
   const console = await openConsole(harness, await desktop.page(), email);
