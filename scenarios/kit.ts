@@ -237,11 +237,14 @@ export default scenario("kit", async (harness) => {
     await playMenus(page, harness, theme);
     harness.step("reads, answers and clears notices");
     await playNotices(page, harness, theme);
-    if (theme === "dark") continue;
-    harness.step("uses them with the keyboard");
-    await playKeyboard(page);
-    harness.step("starts and stops presenting");
-    await playPresenting(page);
+    if (theme === "light") {
+      harness.step("uses them with the keyboard");
+      await playKeyboard(page);
+      harness.step("starts and stops presenting");
+      await playPresenting(page);
+    }
+    // Its spinners never rest.
+    await page.close();
   }
   harness.step("comes back to the window on Windows");
   await playRefocusOnWindows(harness);
