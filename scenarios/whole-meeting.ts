@@ -33,9 +33,14 @@ function drawPlain([red, green, blue]: readonly [number, number, number]): Buffe
 }
 
 async function centreColour(viewer: Viewer): Promise<string> {
-  const { width, height, data } = PNG.sync.read(await viewer.screenshot());
-  const at = 4 * (Math.floor(height / 2) * width + Math.floor(width / 2));
-  const [red = 0, green = 0, blue = 0] = data.subarray(at, at + 3);
+  const centre = () => ({
+    x: Math.floor(innerWidth / 2),
+    y: Math.floor(innerHeight / 2),
+    width: 1,
+    height: 1,
+  });
+  const clip = await viewer.evaluate(centre, undefined);
+  const [red = 0, green = 0, blue = 0] = PNG.sync.read(await viewer.screenshot({ clip })).data;
   if (red > 180 && green > 150 && blue < 90) return "gold";
   if (blue > 180 && red < 90 && green < 90) return "blue";
   return `${red}, ${green}, ${blue}`;

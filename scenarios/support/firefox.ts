@@ -123,10 +123,12 @@ export class FirefoxPage {
     await this.perform("key", keys);
   }
 
-  /** Returns the viewport as a PNG. */
-  async screenshot({ path }: { path?: string } = {}): Promise<Buffer> {
-    const { context } = this;
-    const { data } = await this.send<{ data: string }>("browsingContext.captureScreenshot", { context });
+  /** Returns the viewport, or a part of it, as a PNG. */
+  async screenshot({ path, clip }: { path?: string; clip?: object } = {}): Promise<Buffer> {
+    const { data } = await this.send<{ data: string }>("browsingContext.captureScreenshot", {
+      context: this.context,
+      ...(clip && { clip: { type: "box", ...clip } }),
+    });
     const png = Buffer.from(data, "base64");
     if (path) await writeFile(path, png);
     return png;

@@ -15,7 +15,7 @@ export interface Viewer {
     run: (argument: Argument) => Result,
     argument: Argument,
   ): Promise<Awaited<Result>>;
-  screenshot(): Promise<Buffer>;
+  screenshot(options?: { clip?: { x: number; y: number; width: number; height: number } }): Promise<Buffer>;
 }
 
 /** Where `readFrameNumber` looks, in fractions of the picture. */
@@ -54,20 +54,23 @@ export async function frameOnScreen(viewer: Viewer, aspectRatio = 16 / 9): Promi
       const selector = "[role=log], .toast-host, [data-testid=thumbnail-strip]";
       // Not their opacity, which some of them change gradually.
       for (const layer of document.querySelectorAll<HTMLElement>(selector)) layer.style.filter = filter;
+      return { width: innerWidth, height: innerHeight };
     }, filter);
-  await setPassersBy("opacity(0)");
-  const { width, height, data } = PNG.sync.read(await viewer.screenshot());
-  await setPassersBy("");
-  const pictureWidth = Math.min(width, height * aspectRatio);
+  const window = await setPassersBy("opacity(0)");
+  const pictureWidth = Math.min(window.width, window.height * aspectRatio);
   const pictureHeight = pictureWidth / aspectRatio;
+  const left = (window.width - pictureWidth) / 2;
+  const top = (window.height - pictureHeight) / 2;
+  // All cells lie in the picture's uppermost part. To read the rest, too, would take most of the time.
+  const clip = { x: 0, y: Math.floor(top), width: window.width, height: Math.ceil(pictureHeight / 8) };
+  const { width, data } = PNG.sync.read(await viewer.screenshot({ clip }));
+  await setPassersBy("");
   const cell = pictureWidth * CELL_OF_WIDTH;
   return readFrameNumber((x, y) => {
-    const left = (width - pictureWidth) / 2 + x * pictureWidth;
-    const top = (height - pictureHeight) / 2 + y * pictureHeight;
     const lumas = PARTS_OF_CELL.flatMap((down) =>
       PARTS_OF_CELL.map((right) => {
-        const row = Math.floor(top + down * cell);
-        return data[(row * width + Math.floor(left + right * cell)) * 4 + 1] ?? 0;
+        const row = Math.floor(top + y * pictureHeight + down * cell) - clip.y;
+        return data[(row * width + Math.floor(left + x * pictureWidth + right * cell)) * 4 + 1] ?? 0;
       }),
     );
     return lumas.sort((a, b) => a - b)[Math.floor(lumas.length / 2)] ?? 0;
@@ -77,7 +80,7 @@ export async function frameOnScreen(viewer: Viewer, aspectRatio = 16 / 9): Promi
 /** Waits until the video rests, and returns its frame. With `wanted`, another frame gets time to be corrected. */
 export async function restingFrame(viewer: Viewer, wanted?: number): Promise<number> {
   let rest: { frame: number; sinceMs: number } | undefined;
-  const { frame } = await until("the video comes to rest", async () => {
+  const look = async () => {
     const askedAtMs = Date.now();
     const stage = await readStage(viewer);
     if (stage?.frame !== rest?.frame || !stage?.isResting) rest = undefined;
@@ -86,7 +89,8 @@ export async function restingFrame(viewer: Viewer, wanted?: number): Promise<num
     return (
       askedAtMs - rest.sinceMs >= (stage.frame === (wanted ?? stage.frame) ? REST_MS : WRONG_REST_MS) && rest
     );
-  });
+  };
+  const { frame } = await until("the video comes to rest", look, { everyMs: REST_MS / 2 });
   return frame;
 }
 
