@@ -69,9 +69,7 @@ export default scenario(
     await writeFile(pathOf("cut-short.mp4"), whole.subarray(0, whole.length / 2));
 
     // The first to join is the admin.
-    const admin = await openMeeting(harness, "noel@example.com", MEETING, {
-      viewport: { width: 800, height: 500 },
-    });
+    const admin = await openMeeting(harness, "noel@example.com", MEETING);
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
     const viewer = await openMeeting(harness, "iris@example.com", MEETING, SMALL);
     const presenter = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });

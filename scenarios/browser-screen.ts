@@ -24,13 +24,12 @@ const WATERMARK = "Reel 4, not for release";
 const CORRECTED = "Reel 5, not for release";
 const SCREEN = { width: 1280, height: 720 };
 const NUMBER_ON_SCREEN = 4711;
-const viewport = { width: 800, height: 500 };
 
 export default scenario(
   "browser-screen",
   async (harness) => {
     const { control } = harness;
-    const viewer = await openMeeting(harness, "noel@example.com", MEETING, { viewport });
+    const viewer = await openMeeting(harness, "noel@example.com", MEETING);
     const presenter = await openPresenter(harness, { tab: "Counting" });
     harness.step("the meeting's admin lets her present");
     const people = participantsPanel(viewer);

@@ -71,9 +71,8 @@ export default scenario(
   async (harness) => {
     const { control } = harness;
     const userDataDir = await harness.temporaryFolder();
-    const viewport = { width: 800, height: 500 };
     const [viewer, desktop] = await Promise.all([
-      openMeeting(harness, ADMIN, MEETING, { viewport }),
+      openMeeting(harness, ADMIN, MEETING),
       harness.desktop({ headless: true, userDataDir }),
     ]);
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });

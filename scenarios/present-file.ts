@@ -21,8 +21,6 @@ const START_FRAME = 4;
 const LONG_PAUSE_MS = 15_000;
 /** In a smaller picture, the forensic mark would touch the frame number. */
 const NEW_SIZE = { width: 672, height: 378 };
-/** Without a graphics card, the size of the windows decides how long this takes. */
-const viewport = { width: 800, height: 500 };
 
 /** The engine goes to the nearest frame, a browser's player to the one that covers the time. */
 const DELIVERIES = [
@@ -37,7 +35,7 @@ export default scenario("present-file", async (harness) => {
     writeTestFilm(join(folder, `${name}.mp4`), { seconds: SECONDS, fps: "30000/1001", size });
   // The first to join is the admin.
   const [admin, desktop, newExport, ...films] = await Promise.all([
-    openMeeting(harness, "noel@example.com", MEETING, { viewport }),
+    openMeeting(harness, "noel@example.com", MEETING),
     harness.desktop({ headless: true }),
     film("export", NEW_SIZE),
     film("live"),
@@ -45,7 +43,7 @@ export default scenario("present-file", async (harness) => {
   ]);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   const [viewer, console] = await Promise.all([
-    openMeeting(harness, "iris@example.com", MEETING, { viewport }),
+    openMeeting(harness, "iris@example.com", MEETING),
     openConsole(harness, await desktop.page(), PRESENTER),
   ]);
   await attendMeeting(harness, PRESENTER, MEETING);
@@ -116,7 +114,7 @@ export default scenario("present-file", async (harness) => {
 
     harness.step("  a third viewer joins the paused room");
     const longPause = pause(isBuffered ? 0 : LONG_PAUSE_MS);
-    const latecomer = await openMeeting(harness, "tess@harbour.example", MEETING, { viewport });
+    const latecomer = await openMeeting(harness, "tess@harbour.example", MEETING);
     await expectRestingFrame({ ...both, latecomer }, afterLoop);
     await latecomer.context().close();
 

@@ -32,7 +32,7 @@ export default scenario("same-frame", async (harness) => {
   harness.step("an admin, a viewer 30 s ahead, a guest 30 s behind and a viewer in Firefox join");
   // The first to join is the admin.
   const [admin, firefoxTab] = await Promise.all([
-    openMeeting(harness, "noel@example.com", MEETING, { viewport: { width: 800, height: 500 } }),
+    openMeeting(harness, "noel@example.com", MEETING),
     openFirefox(harness),
     ...Object.values(SAMPLE_VIDEOS).map(renderSampleVideo),
   ]);

@@ -154,7 +154,7 @@ function findControl(name: string): { x: number; y: number } | undefined {
   return undefined;
 }
 
-/** Starts a Firefox with an empty tab of 1280 by 800 pixels. It ends with the scenario. */
+/** Starts a Firefox with an empty tab of 800 by 500 pixels. It ends with the scenario. */
 export async function openFirefox(harness: Harness, preferences: object = {}): Promise<FirefoxPage> {
   const profile = await harness.temporaryFolder();
   const lines = Object.entries({ ...PREFERENCES, ...preferences }).map(
@@ -183,7 +183,7 @@ export async function openFirefox(harness: Harness, preferences: object = {}): P
   const { context } = await send<{ context: string }>("browsingContext.create", { type: "tab" });
 
   const page = new FirefoxPage(send, context, harness.origin);
-  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.setViewportSize({ width: 800, height: 500 });
   harness.screenshotOnFailure(page);
   return page;
 }

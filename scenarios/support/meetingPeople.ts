@@ -5,6 +5,8 @@ import { signIn } from "./signIn";
 
 /** Without a graphics card, the size of a window decides how long its frames take. */
 export const SMALL = { viewport: { width: 640, height: 400 } };
+/** Still has room for the panels. */
+const USUAL = { viewport: { width: 800, height: 500 } };
 
 /** The meeting's page of somebody with an account. */
 export async function openMeeting(
@@ -13,7 +15,7 @@ export async function openMeeting(
   meetingId: string,
   options?: PersonOptions,
 ): Promise<Page> {
-  const person = await harness.person(options);
+  const person = await harness.person({ ...USUAL, ...options });
   await signIn(harness, person, email);
   const page = await person.newPage();
   await page.goto(`/web/meeting/${meetingId}`);
