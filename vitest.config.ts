@@ -36,6 +36,6 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 15_000 } },
-    setupFiles: "tools/vitestSetup.ts",
+    setupFiles: ["tools/optimizeLater.ts", "tools/vitestSetup.ts"],
   },
 });

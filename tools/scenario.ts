@@ -1,3 +1,4 @@
+import "./optimizeLater";
 import { TimeoutError } from "../scenarios/support/expect";
 import { Harness } from "../scenarios/support/harness";
 import type { Scenario } from "../scenarios/support/scenario";
