@@ -200,6 +200,28 @@ test.each([
   expect([video.error, video.hasAttribute("src"), state.error]).toEqual([null, true, null]);
 });
 
+test("a film whose license was refused without the event channel goes on once that is back", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  connectWebSocket("iris");
+  testSocket().open("first");
+  const { player, state } = mount(fileClient());
+  testSocket().lose();
+  const refusal = {
+    type: Hls.ErrorTypes.KEY_SYSTEM_ERROR,
+    details: Hls.ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED,
+    fatal: true,
+    error: new Error("403"),
+  };
+  for (const _attempt of [1, 2, 3, 4, 5]) {
+    player.port.instance?.trigger(Hls.Events.ERROR, refusal);
+    await pass(3000);
+  }
+  expect(state.error).toContain("could not be unlocked");
+  testSocket().open("second");
+  await pass(2000);
+  expect([state.error, player.port.instance === null]).toEqual([null, false]);
+});
+
 test("an error that was shown goes when the media come again, also while the room is paused", () => {
   const { hls, state } = mount(fileClient());
   state.error = "Playback error.";

@@ -79,6 +79,7 @@ interface Source {
   url: string;
   key: string | null;
   assetId: string | undefined;
+  hasGivenUp?: true;
 }
 
 /**
@@ -106,6 +107,7 @@ export class StreamPlayer {
       onFatalError: (error) => {
         // The instance may be about to go, and its element's position with it.
         this.leavePosition();
+        if (this.source) this.source.hasGivenUp = true;
         deps.onChange({ error });
       },
       onDrmKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
@@ -212,11 +214,14 @@ export class StreamPlayer {
     hls.startLoad();
   }
 
-  /** hls.js retries through an outage, but an element that loads its source itself gives up. */
+  /**
+   * hls.js retries through an outage, until a license is refused for too long. An element that loads its source itself
+   * gives up at once.
+   */
   private catchUp(): void {
     if (this.port.instance) return;
     this.forgetRefusals();
-    if (this.source?.video.error) this.restart();
+    if (this.source?.video.error || this.source?.hasGivenUp) this.restart();
   }
 
   private forgetRefusals(): void {
