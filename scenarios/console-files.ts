@@ -63,17 +63,6 @@ export default scenario("console-files", async (harness) => {
   const present = (path: string) => fileRow(path).filter({ hasText: /Ready/ }).click();
   const previewShows = (frame: number) =>
     until(`the preview shows frame ${frame}`, async () => (await readStage(page))?.frame === frame);
-  async function screenshot(name: string): Promise<void> {
-    for (const theme of ["light", "dark"]) {
-      await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
-      await page.evaluate(() =>
-        Promise.allSettled(
-          document.getAnimations().flatMap((one) => (one instanceof CSSTransition ? [one.finished] : [])),
-        ),
-      );
-      await harness.screenshot(page, `${name}-${theme}`);
-    }
-  }
 
   harness.step(
     "a dropped folder is to be opened first; a file is previewed; of a video, a text file and a duplicate, the video is added",
@@ -106,7 +95,7 @@ export default scenario("console-files", async (harness) => {
   await console.stepPreview(2);
   await previewShows(sought + 2);
   await chooseVolume(page, 0.25);
-  await screenshot("buffering");
+  await harness.screenshotThemes(page, "buffering");
 
   harness.step("the room starts where the preview stood, and an admin seeks into what is not uploaded");
   await staysUnderPointer(fileRow(trailer), async () => {
@@ -164,7 +153,7 @@ export default scenario("console-files", async (harness) => {
     { x: (pressed?.x ?? 0) + (pressed?.width ?? 0) / 2, y: (pressed?.y ?? 0) + (pressed?.height ?? 0) / 2 },
   );
   assert.equal(next, undefined, "a second press would present another file");
-  await screenshot("now-playing");
+  await harness.screenshotThemes(page, "now-playing");
   await control.setPlaybackFault(PRESENTER, { dropReplies: 100 });
   await present(reel);
   await roomShows("the reel", 320);
@@ -208,7 +197,7 @@ export default scenario("console-files", async (harness) => {
   await present(trailer);
   await roomShows("the trailer", 352);
   await console.stop();
-  await until("the seat is free", async () => (await room()) === undefined);
+  await harness.untilSeatIsFree();
 
   harness.step("an upload waits while another film goes out in real time");
   await hold("4");
@@ -263,7 +252,7 @@ export default scenario("console-files", async (harness) => {
   await cutRow(8).waitFor({ state: "detached" });
   await control.stopFailingBucket();
   await cutsAreStored(8);
-  await screenshot("cuts");
+  await harness.screenshotThemes(page, "cuts");
 
   harness.step("the film on air is exported again: one press adds the new cut, the next one shows it");
   await cutRow(9).click();
@@ -271,7 +260,7 @@ export default scenario("console-files", async (harness) => {
   await roomShows("the ninth cut", widthOf(9));
   await exportCut(10);
   await hears("There is a newer export.");
-  await screenshot("newer-export");
+  await harness.screenshotThemes(page, "newer-export");
   await button("Add it").click();
   await hears("A newer cut is in the list.");
   await cutRow(10).filter({ hasText: /Ready/ }).click();

@@ -1,12 +1,11 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
-import type { PlaybackRecord } from "../web/realtime/events/playback";
 import { assert, pause, until } from "./support/expect";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
+import { recordAfter } from "./support/recordAfter";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { isMarked } from "./support/shownFrames";
@@ -52,13 +51,6 @@ export default scenario("present-file", async (harness) => {
   let roomId = "";
 
   const records = () => control.listPlaybackRecords(roomId);
-  async function recordAfter(act: () => Promise<unknown>, state: PlaybackRecord["state"]) {
-    const before = (await records()).length;
-    await act();
-    return until(`the room is ${state}`, async () =>
-      (await records()).slice(before).findLast((record) => record.state === state),
-    );
-  }
   async function start(): Promise<void> {
     await console.start();
     roomId = await until("there is a room", async () => (await control.listSeats())[0]?.roomId);
@@ -69,12 +61,6 @@ export default scenario("present-file", async (harness) => {
     const pressed = await bar.holdPause(by);
     await expectRestingFrame(both, pressed);
     return pressed;
-  }
-  async function inBothThemes(page: Page, name: string): Promise<void> {
-    for (const colorScheme of ["dark", "light"] as const) {
-      await page.evaluate((theme) => document.documentElement.setAttribute("data-theme", theme), colorScheme);
-      await harness.screenshot(page, `${name}-${colorScheme}`);
-    }
   }
 
   for (const [index, { name, isBuffered, frameAt }] of DELIVERIES.entries()) {
@@ -100,13 +86,13 @@ export default scenario("present-file", async (harness) => {
     const pressedAgain = await playAndHoldPause(adminBar, pressed, "keyboard");
     await adminBar.step("backward");
     await expectRestingFrame(both, pressedAgain - 1);
-    const { anchorPos } = await recordAfter(() => adminBar.seek(SECONDS - 2), "paused");
+    const { anchorPos } = await recordAfter(records, () => adminBar.seek(SECONDS - 2));
     await expectRestingFrame(both, frameAt(anchorPos));
 
     harness.step("  the file ends on its last frame, and with the loop on it begins again");
     await adminBar.play();
     await expectRestingFrame(both, LAST_FRAME);
-    await recordAfter(() => adminBar.seek(SECONDS - 2), "paused");
+    await recordAfter(records, () => adminBar.seek(SECONDS - 2));
     await adminBar.setLoop(true);
     await adminBar.play();
     await untilPlaying(both, (frame) => frame < LAST_FRAME / 2);
@@ -135,7 +121,7 @@ export default scenario("present-file", async (harness) => {
       .press("Enter");
     const allow = admin.getByRole("button", { name: /^Allow .* to use playback/ });
     await allow.waitFor();
-    if (!isBuffered) await inBothThemes(admin, "request");
+    if (!isBuffered) await harness.screenshotThemes(admin, "request");
     await allow.click();
     await admin.keyboard.press("Escape");
     await viewer.getByRole("dialog", { name: "You can use playback" }).getByText("Got it").click();
@@ -159,9 +145,9 @@ export default scenario("present-file", async (harness) => {
 
       harness.step("  the film is exported again: after a press, viewers see the new one on the same frame");
       let resting = 0;
-      const placed = await recordAfter(async () => {
+      const placed = await recordAfter(records, async () => {
         resting = await viewerBar.holdPause();
-      }, "paused");
+      });
       await rename(newExport, path);
       await console.fileRow(path).filter({ hasText: "There is a newer export." }).click();
       for (const page of Object.values(both))
@@ -174,7 +160,7 @@ export default scenario("present-file", async (harness) => {
 
     harness.step("  after Stop the seat is free");
     await console.stop();
-    await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    await harness.untilSeatIsFree();
     await viewer.getByText("No active presentations").waitFor();
     if (isBuffered) break;
 

@@ -36,7 +36,7 @@ async function play(harness: Harness): Promise<void> {
   await panel.press("Start presenting");
   await page.getByText("Buffered screenshare failed").waitFor();
   await panel.isIdle();
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await harness.untilSeatIsFree();
   // The tab that was picked waits for the next press.
   await panel.panel.getByText("Browser tab").waitFor();
 

@@ -219,7 +219,7 @@ export default scenario(
     await panel.stop();
 
     harness.step("nothing is left on the air, nor in a viewer's page that was never reloaded");
-    await until("every seat is free", async () => (await control.listSeats()).length === 0);
+    await harness.untilSeatIsFree();
     await chromium.getByText("No active presentations").waitFor();
     const noMore = `no more is open than ${JSON.stringify(before)}`;
     await until(noMore, () => holdsNoMore(chromium, before));

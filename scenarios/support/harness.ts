@@ -10,7 +10,7 @@ import { type Control, connectControl } from "../../local/service/controls/conne
 import { type LocalService, type ServiceOptions, startService } from "../../local/service/startService";
 import type { launchDesktop } from "../../local/shell/launchDesktop";
 import { type Capture, launchBrowser } from "./chromium";
-import { assert, PATIENCE_MS, pause } from "./expect";
+import { assert, PATIENCE_MS, pause, until } from "./expect";
 import { rememberPersonalWorkspace } from "./rememberPersonalWorkspace";
 import type { Scenario } from "./scenario";
 
@@ -110,6 +110,11 @@ export class Harness {
     await this.control.setSeatLife(SEAT_LIFE_MS);
   }
 
+  /** A stop doesn't wait for a service that is slow. */
+  async untilSeatIsFree(): Promise<void> {
+    await until("the seat is free", async () => (await this.control.listSeats()).length === 0);
+  }
+
   /** Says what the user does next; printed with the time, so that a slow or stuck step shows. */
   step(text: string): void {
     const seconds = ((Date.now() - this.startedAt) / 1000).toFixed(1).padStart(5);
@@ -190,6 +195,19 @@ export class Harness {
     const path = join(folder, `${name}.png`);
     await page.screenshot({ path, fullPage });
     return path;
+  }
+
+  /** One in each theme, once its colours have faded in. */
+  async screenshotThemes(page: Page, name: string, check?: (theme: string) => Promise<void>): Promise<void> {
+    for (const theme of ["dark", "light"]) {
+      await page.evaluate(async (theme) => {
+        document.documentElement.setAttribute("data-theme", theme);
+        const fades = document.getAnimations().filter((one) => one instanceof CSSTransition);
+        await Promise.allSettled(fades.map(({ finished }) => finished));
+      }, theme);
+      await check?.(theme);
+      await this.screenshot(page, `${name}-${theme}`);
+    }
   }
 
   async describeFailure(name = "failed"): Promise<void> {
