@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
-import { assert, pause, until } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { clickOverlayControl, drawLine, pickUpPen, pictureBox } from "./support/stagePixels";
+import { clickOverlayControl, drawLine, drawLineWithText, pickUpPen } from "./support/stagePixels";
 
 const MEETING = "dailies";
 const PRESENTER = "mara@example.com";
@@ -152,15 +152,7 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await viewer.getByText("Annotations are saved to Flow PT").waitFor();
 
   harness.step("an arrow and its text arrive as one comment, also if the tool is chosen slowly");
-  const tools = await viewer.getByRole("button", { name: "Stop drawing" }).boundingBox();
-  assert.ok(tools);
-  // While the mouse rests on the tools, the arrow waits for more.
-  await drawLine(viewer, [0.3, 0.3], [0.5, 0.5], [tools.x + tools.width / 2, tools.y + tools.height / 2]);
-  await pause(4000);
-  await viewer.getByRole("menuitemradio", { name: "Text" }).click();
-  await viewer.mouse.click(...pictureBox(viewer).pixelOf([0.3, 0.6]));
-  await viewer.getByLabel("Annotation text").fill("Too small");
-  await viewer.keyboard.press("Enter");
+  await drawLineWithText(viewer, "Too small", 4000);
   await viewer.getByText("Annotation saved to Flow PT").waitFor();
   const film = (await control.listStorageFiles("flowpt")).find(({ name }) => name === "cut 1.mp4");
   const notes = await control.listNotes("flowpt", film?.id ?? "");

@@ -6,7 +6,7 @@ import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { clickOverlayControl, drawLine, pickUpPen, pictureBox, type Rgb } from "./support/stagePixels";
+import { clickOverlayControl, drawLine, drawLineWithText, pickUpPen, type Rgb } from "./support/stagePixels";
 
 const PRESENTER = "mara@example.com";
 const DRAWER = "noel@example.com";
@@ -123,14 +123,7 @@ export default scenario("review-notes", async (harness) => {
   const frame = FIRST_FRAME + 8 * FPS;
   await expectRestingFrame({ drawer }, frame);
   await pickUpPen(drawer);
-  const tools = await drawer.getByRole("button", { name: "Stop drawing" }).boundingBox();
-  assert.ok(tools);
-  // While the mouse rests on the tools, the line waits for more.
-  await drawLine(drawer, [0.3, 0.3], [0.5, 0.5], [tools.x + tools.width / 2, tools.y + tools.height / 2]);
-  await drawer.getByRole("menuitemradio", { name: "Text" }).click();
-  await drawer.mouse.click(...pictureBox(drawer).pixelOf([0.3, 0.6]));
-  await drawer.getByLabel("Annotation text").fill("Too dark");
-  await drawer.keyboard.press("Enter");
+  await drawLineWithText(drawer, "Too dark");
   await harness.screenshot(drawer, "drawing");
   await drawer.getByText("Annotation saved to Iconik").waitFor();
   await pause(500);

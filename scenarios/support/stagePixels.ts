@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
+import { assert, pause } from "./expect";
 
 export type Rgb = [red: number, green: number, blue: number];
 /** Fractions of the picture's width and height. */
@@ -54,6 +55,18 @@ export async function drawLine(
   await page.mouse.down();
   await page.mouse.move(...pixelOf(to), { steps: 3 });
   await Promise.all([page.mouse.up(), next && page.mouse.move(...next)]);
+}
+
+/** Draws a line, and adds a text to it: while the mouse rests on the tools, the line waits for more. */
+export async function drawLineWithText(page: Page, text: string, restMs = 0): Promise<void> {
+  const tools = await page.getByRole("button", { name: "Stop drawing" }).boundingBox();
+  assert.ok(tools);
+  await drawLine(page, [0.3, 0.3], [0.5, 0.5], [tools.x + tools.width / 2, tools.y + tools.height / 2]);
+  await pause(restMs);
+  await page.getByRole("menuitemradio", { name: "Text" }).click();
+  await page.mouse.click(...pictureBox(page).pixelOf([0.3, 0.6]));
+  await page.getByLabel("Annotation text").fill(text);
+  await page.keyboard.press("Enter");
 }
 
 /** A colour that no test picture has. */
