@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { readFrameNumber } from "../local/engine/testPicture";
+import { NUMBER_CELLS, readFrameNumber } from "../local/engine/testPicture";
 import { assert, pause, until } from "./support/expect";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
@@ -22,8 +22,6 @@ const VIEWPORT = { width: 960, height: 540 };
 
 /** Reads the picture of a note in the tool: the frame's number, and the colours across the middle of the line. */
 async function readNoteImage(page: Page, noteId: string): Promise<{ frame: number; line: Rgb[] }> {
-  const cells: [x: number, y: number][] = [];
-  readFrameNumber((x, y) => cells.push([x, y]));
   const image = page.locator(`[id="${noteId}"] img`);
   const colours = await image.evaluate(
     async (element: HTMLImageElement, spots) => {
@@ -34,9 +32,9 @@ async function readNoteImage(page: Page, noteId: string): Promise<{ frame: numbe
         ...(context?.getImageData(x * element.naturalWidth, y * element.naturalHeight, 1, 1).data ?? []),
       ]);
     },
-    [...cells, ...LINE_SPOTS],
+    [...NUMBER_CELLS, ...LINE_SPOTS],
   );
-  const line = colours.splice(cells.length) as unknown as Rgb[];
+  const line = colours.splice(NUMBER_CELLS.length) as unknown as Rgb[];
   return { frame: readFrameNumber(() => colours.shift()?.[1] ?? 0), line };
 }
 

@@ -66,6 +66,10 @@ export function readFrameNumber(lumaAt: (x: number, y: number) => number, shape 
   return number;
 }
 
+/** Where `readFrameNumber` looks in a 16:9 picture. */
+export const NUMBER_CELLS: [x: number, y: number][] = [];
+readFrameNumber((x, y) => NUMBER_CELLS.push([x, y]));
+
 export function numberOfFrame({ width, height, data }: Picture): number {
   const lumaAt = (x: number, y: number) => data[Math.floor(y * height) * width + Math.floor(x * width)] ?? 0;
   return readFrameNumber(lumaAt, width / height);

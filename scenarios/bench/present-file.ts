@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { readFrameNumber } from "../../local/engine/testPicture";
+import { NUMBER_CELLS } from "../../local/engine/testPicture";
 import { writeTestFilm } from "../../local/media/testFilm";
 import { watchBarely } from "../support/bareViewer";
 import type { Bench } from "../support/bench";
@@ -19,9 +19,6 @@ const ROUNDS = 7;
 const SETTLE_MS = 1000;
 const viewport = { width: 640, height: 400 };
 
-const CELLS: [x: number, y: number][] = [];
-readFrameNumber((x, y) => CELLS.push([x, y]));
-
 /** Milliseconds from the start of `seek` until the page shows another frame, which must be the one at `seconds`. */
 async function timeSeek(page: Page, seconds: number, seek: () => Promise<unknown>): Promise<number> {
   const watch = await page.evaluateHandle((cells) => {
@@ -37,7 +34,7 @@ async function timeSeek(page: Page, seconds: number, seek: () => Promise<unknown
       look();
     });
     return { changedAt };
-  }, CELLS);
+  }, NUMBER_CELLS);
   const startedAt = Date.now();
   await seek();
   const changedAt = await watch.evaluate(({ changedAt }) => changedAt);

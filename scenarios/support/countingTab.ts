@@ -1,11 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
-import { readFrameNumber } from "../../local/engine/testPicture";
+import { NUMBER_CELLS } from "../../local/engine/testPicture";
 import { until } from "./expect";
 import { readStage } from "./restingFrame";
-
-/** Where `readFrameNumber` looks, in fractions of the picture. */
-const CELLS: [x: number, y: number][] = [];
-readFrameNumber((x, y) => CELLS.push([x, y]));
 
 export const COUNTING_TAB_SIZE = { width: 640, height: 360 };
 
@@ -20,7 +16,7 @@ export async function openCountingTab(
   await page.setViewportSize(COUNTING_TAB_SIZE);
   await page.goto("/scenarios/kit/index.html");
   await page.setContent(`<title>${title}</title><body style="margin:0;overflow:hidden"><canvas></canvas>`);
-  const look = { cells: CELLS, numbers };
+  const look = { cells: NUMBER_CELLS, numbers };
   await page.evaluate(({ cells, numbers }) => {
     const canvas = document.querySelector("canvas");
     const context = canvas?.getContext("2d");

@@ -1,5 +1,5 @@
 import { PNG } from "pngjs";
-import { CELL_OF_WIDTH, readFrameNumber } from "../../local/engine/testPicture";
+import { CELL_OF_WIDTH, NUMBER_CELLS, readFrameNumber } from "../../local/engine/testPicture";
 import type { SampleVideo } from "../../local/service/presenters/sampleVideos";
 import type { PlaybackRecord } from "../../web/realtime/events/playback";
 import { assert, until } from "./expect";
@@ -18,16 +18,12 @@ export interface Viewer {
   screenshot(options?: { clip?: { x: number; y: number; width: number; height: number } }): Promise<Buffer>;
 }
 
-/** Where `readFrameNumber` looks, in fractions of the picture. */
-const CELLS: [x: number, y: number][] = [];
-readFrameNumber((x, y) => CELLS.push([x, y]));
-
 /** The number in the pixels of the stage's video, or of another one; undefined while it has no picture. */
 export async function readStage(
   viewer: Pick<Viewer, "evaluate">,
   selector = "video",
 ): Promise<{ frame: number; isResting: boolean } | undefined> {
-  const look = { cells: CELLS, selector };
+  const look = { cells: NUMBER_CELLS, selector };
   const stage = await viewer.evaluate(({ cells, selector }) => {
     const video = document.querySelector<HTMLVideoElement>(selector);
     if (!video || video.readyState < video.HAVE_CURRENT_DATA) return undefined;

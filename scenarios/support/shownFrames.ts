@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { readFrameNumber } from "../../local/engine/testPicture";
+import { NUMBER_CELLS, readFrameNumber } from "../../local/engine/testPicture";
 import { COPY_MARKS } from "../../local/mediaServer/markedCopy";
 import { watermarkSizes } from "../../web/overlays/watermark/paintWatermark";
 import { until } from "./expect";
@@ -10,11 +10,6 @@ export async function shownPictures(
   count: number,
   withinMs = 30_000,
 ): Promise<Map<number, number>> {
-  const places: [x: number, y: number][] = [];
-  readFrameNumber((x, y) => {
-    places.push([x, y]);
-    return 0;
-  });
   const shown = await page.evaluate(
     async ([places, count, withinMs]) => {
       const canvas = new OffscreenCanvas(640, 360);
@@ -44,7 +39,7 @@ export async function shownPictures(
       }
       return pictures;
     },
-    [places, count, withinMs] as const,
+    [NUMBER_CELLS, count, withinMs] as const,
   );
   return new Map(
     shown.map(({ at, lumas }) => {

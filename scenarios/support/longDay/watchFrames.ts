@@ -1,4 +1,4 @@
-import { readFrameNumber } from "../../../local/engine/testPicture";
+import { NUMBER_CELLS } from "../../../local/engine/testPicture";
 import { CARRIER, MARK_GRID } from "../../../local/service/meeting/forensicWatermark";
 import type { Viewer } from "../restingFrame";
 import { CAPTURED, MARKED, PROTECTED } from "./sources";
@@ -16,14 +16,11 @@ declare global {
   }
 }
 
-/** Where `readFrameNumber` looks, in fractions of the picture. */
-const CELLS: [x: number, y: number][] = [];
-readFrameNumber((x, y) => CELLS.push([x, y]));
 /** Rows of the mark where the test pattern is plain. */
 const PLAIN_ROWS = [6, 8];
 
 export const WATCHED = {
-  cells: CELLS,
+  cells: NUMBER_CELLS,
   rows: PLAIN_ROWS,
   grid: MARK_GRID,
   carrier: CARRIER,
