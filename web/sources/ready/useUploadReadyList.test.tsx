@@ -4,6 +4,8 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { areBufferModesKnownAtom } from "../../policy/bufferState";
+import { protectionSyncedAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
@@ -37,6 +39,7 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
   vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
   const file = new File(["x"], "a.mp4");
   const elsewhere = { id: "c", name: "a.mp4", source: "box", addedAt: 0 } as const;
   sharedStore.set(uploadHistoryAtom, [elsewhere]);
