@@ -7,7 +7,7 @@ import type { Bench, Figure } from "../support/bench";
 import { openCountingTab } from "../support/countingTab";
 import { until } from "../support/expect";
 import { Harness } from "../support/harness";
-import { openMeeting } from "../support/meetingPeople";
+import { LARGE, openMeeting } from "../support/meetingPeople";
 import { playbackBar } from "../support/playbackBar";
 import { presentPanel } from "../support/presentPanel";
 import { shownPictures } from "../support/shownFrames";
@@ -31,7 +31,10 @@ const bench: Bench = {
       const folder = await harness.temporaryFolder();
       const film = await writeTestFilm(join(folder, "film.mp4"), { seconds: 60, fps: 30, size: HD });
       // One browser for both, so that neither has more of the machine.
-      const product = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
+      const product = await openMeeting(harness, PRESENTER, MEETING, {
+        ...LARGE,
+        capture: { tab: "Counting" },
+      });
       const bare = await product.context().newPage();
       await bare.goto("/scenarios/kit/index.html");
       await bare.setContent("<input type=file>");

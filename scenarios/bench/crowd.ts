@@ -1,7 +1,7 @@
 import type { Bench } from "../support/bench";
 import { Harness } from "../support/harness";
 import { fillFolders, fillWorkspace, measureResponses } from "../support/largeCompany";
-import { fillMeeting, openMeeting } from "../support/meetingPeople";
+import { fillMeeting, LARGE, openMeeting } from "../support/meetingPeople";
 import { openPortal } from "../support/portalUser";
 import { presentPanel } from "../support/presentPanel";
 
@@ -31,7 +31,7 @@ async function measureLargeCompany(harness: Harness): Promise<[what: string, ms:
   await noel.sees("300 people invited.");
   const invitationsMs = await whileInviting();
 
-  const presenter = await openMeeting(harness, "mara@example.com", "dailies");
+  const presenter = await openMeeting(harness, "mara@example.com", "dailies", LARGE);
   await fillFolders(presenter, 20_000);
   const present = presentPanel(presenter);
   await present.open();
@@ -58,7 +58,7 @@ const bench: Bench = {
     const harness = new Harness("crowd");
     try {
       await harness.open();
-      const page = await openMeeting(harness, "noel@example.com", MEETING);
+      const page = await openMeeting(harness, "noel@example.com", MEETING, LARGE);
       const button = (name: string | RegExp) => page.getByRole("button", { name });
       await page.mouse.move(100, 100, { steps: 2 });
       await button(/View participants/).click();

@@ -5,7 +5,7 @@ import type { Bench, Figure } from "../support/bench";
 import { assert, pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { median } from "../support/median";
-import { openMeeting } from "../support/meetingPeople";
+import { LARGE, openMeeting } from "../support/meetingPeople";
 import { playbackBar } from "../support/playbackBar";
 import { signIn } from "../support/signIn";
 
@@ -76,7 +76,7 @@ function installProbe(): void {
 const readProbe = (page: Page) => page.evaluate(() => (window as unknown as { probe: Probe }).probe);
 
 async function openProbed(harness: Harness, email: string, clockOffsetMs?: number): Promise<Page> {
-  const page = await openMeeting(harness, email, MEETING, { clockOffsetMs });
+  const page = await openMeeting(harness, email, MEETING, { ...LARGE, clockOffsetMs });
   await page.addInitScript(installProbe);
   await page.reload();
   return page;

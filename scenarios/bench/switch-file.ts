@@ -4,7 +4,7 @@ import type { Bench } from "../support/bench";
 import { until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { median } from "../support/median";
-import { openMeeting } from "../support/meetingPeople";
+import { LARGE, openMeeting } from "../support/meetingPeople";
 import { openConsole } from "../support/openConsole";
 
 const ROUNDS = 5;
@@ -26,9 +26,9 @@ const bench: Bench = {
       );
       await harness.control.setPermissions(MEETING, PRESENTER, { canPresent: true });
       const [viewer, desktop] = await Promise.all([
-        openMeeting(harness, "noel@example.com", MEETING),
+        openMeeting(harness, "noel@example.com", MEETING, LARGE),
         harness.desktop({ headless: true }),
-        openMeeting(harness, PRESENTER, MEETING),
+        openMeeting(harness, PRESENTER, MEETING, LARGE),
       ]);
       const console = await openConsole(harness, await desktop.page(), PRESENTER);
       await console.setBuffering("Buffer with S3");

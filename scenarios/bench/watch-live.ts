@@ -4,7 +4,7 @@ import type { Bench, Figure } from "../support/bench";
 import { pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { median } from "../support/median";
-import { openMeeting } from "../support/meetingPeople";
+import { LARGE, openMeeting } from "../support/meetingPeople";
 import { KEY_FRAME_PAUSE_MS, openRemotePresenter } from "../support/remotePresenter";
 import { shownPictures } from "../support/shownFrames";
 
@@ -63,7 +63,7 @@ async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
   const { roomId, pin } = await presenter.start();
   const gateway = await harness.service.gateway();
   const address = { wsUrl: gateway.wsUrl, token: gateway.signToken(), room: Number(roomId), pin };
-  const page = await openMeeting(harness, VIEWER, MEETING);
+  const page = await openMeeting(harness, VIEWER, MEETING, LARGE);
   await page.addInitScript(noteTimes);
   const plain = await (await harness.person()).newPage();
 
@@ -120,7 +120,7 @@ async function measureCrowd(harness: Harness): Promise<Figure[]> {
   });
   await presenter.start();
   const pages: Page[] = [];
-  while (pages.length < CROWD) pages.push(await openMeeting(harness, VIEWER, CROWDED_MEETING));
+  while (pages.length < CROWD) pages.push(await openMeeting(harness, VIEWER, CROWDED_MEETING, LARGE));
   const readBusySeconds = await Promise.all(
     pages.map(async (page) => {
       await page.waitForFunction(() => (document.querySelector("video")?.readyState ?? 0) >= 2, null, {

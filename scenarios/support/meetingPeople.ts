@@ -5,6 +5,8 @@ import { signIn } from "./signIn";
 
 /** Without a graphics card, the size of a window decides how long its frames take. */
 export const SMALL = { viewport: { width: 640, height: 400 } };
+/** For what is measured beside a bare page, which has this size by itself. */
+export const LARGE = { viewport: { width: 1280, height: 800 } };
 /** Still has room for the panels. */
 const USUAL = { viewport: { width: 800, height: 500 } };
 

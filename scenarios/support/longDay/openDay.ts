@@ -7,7 +7,7 @@ import { openCountingTab } from "../countingTab";
 import { until } from "../expect";
 import { openFirefox, openMeetingInFirefox } from "../firefox";
 import type { Desktop, Harness } from "../harness";
-import { openMeeting, SMALL } from "../meetingPeople";
+import { LARGE, openMeeting, SMALL } from "../meetingPeople";
 import { openConsole } from "../openConsole";
 import { watchResources } from "../openResources";
 import { playbackBar } from "../playbackBar";
@@ -104,7 +104,7 @@ export class Day {
   private async openViewers(): Promise<void> {
     const { harness } = this;
     // The first to join is the admin.
-    const chromium = await openMeeting(harness, ADMIN, MEETING);
+    const chromium = await openMeeting(harness, ADMIN, MEETING, LARGE);
     await chromium.addInitScript(watchResources);
     await chromium.addInitScript(watchFrames, WATCHED);
     await chromium.reload();
