@@ -10,7 +10,8 @@ import { getStartUrl } from "../core/startUrl";
 import { AppState, Windows } from "../core/state";
 import { withoutSecrets, withoutUrlSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
-import { callNativeMethod } from "../native/addonLoader";
+import { getNativeAddon } from "../native/addonLoader";
+import { callEngine } from "../native/callEngine";
 import { handleOpenExternal } from "../services/openExternal";
 import { keepFittedToScreen } from "./fitToScreen";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
@@ -204,7 +205,7 @@ function dropUnseenPreview(window: BrowserWindow): void {
   log.info("Main window hidden, disconnected preview client");
 }
 
-const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
+const dropPreview = () => callEngine(getNativeAddon(), "disconnectLocalClient", { id: "desktop-preview" });
 
 onNotice("offline.retry", () => {
   const window = usableMainWindow();
