@@ -45,7 +45,7 @@ async function presentWindow(harness: Harness): Promise<void> {
   });
   await button("Start presenting").click();
   await page.getByText("This presentation can't be watermarked").waitFor();
-  await until("the seat is given back", async () => (await control.listSeats()).length === 0);
+  await harness.untilSeatIsFree();
   assert.deepEqual(await control.listEvents("publisher-ready"), []);
   await page.unrouteAll();
   await toggle("Forensic watermark");
@@ -132,7 +132,6 @@ async function addOddStream(page: Page): Promise<void> {
 
 async function shareFromTeams(harness: Harness): Promise<void> {
   const { control } = harness;
-  const untilFree = () => until("the seat is free", async () => (await control.listSeats()).length === 0);
   const teams = await openSharingClient(harness, "teams");
 
   harness.step("a second share from the detached window gets the room of the first");
@@ -140,12 +139,12 @@ async function shareFromTeams(harness: Harness): Promise<void> {
   const popup = await teams.pickInWindow();
   await teams.start();
   await teams.stop();
-  await untilFree();
+  await harness.untilSeatIsFree();
   await popup.getByRole("button", { name: "Select something to share" }).click();
   await teams.panel.getByText("Preview is in the Quorvane window").waitFor();
   await teams.start();
   await teams.stop();
-  await untilFree();
+  await harness.untilSeatIsFree();
   await teams.page.context().close();
 
   harness.step("the right to present is withdrawn while a share connects");
@@ -164,7 +163,7 @@ async function shareFromTeams(harness: Harness): Promise<void> {
   await until("the share has its seat", async () => (await control.listSeats()).length > 0);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: false });
   await until("nothing is captured any more", async () => (await runningCaptures(page)) === 0);
-  await untilFree();
+  await harness.untilSeatIsFree();
 }
 
 /** What goes wrong while somebody presents, and what has to be there after it. */

@@ -1,12 +1,12 @@
 import { readFile, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { copyFilm, H264, PRORES, type TestFilmOptions, VP9, writeTestFilm } from "../local/media/testFilm";
-import type { PlaybackRecord } from "../web/realtime/events/playback";
 import { openCountingTab, seesCounting } from "./support/countingTab";
 import { assert, until } from "./support/expect";
 import { openMeeting, SMALL } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { presentPanel } from "./support/presentPanel";
+import { recordAfter } from "./support/recordAfter";
 import { readStage, restingFrame, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 
@@ -80,17 +80,7 @@ export default scenario(
     const panel = presentPanel(presenter);
     let roomId = "";
 
-    async function recordAfter(act: () => Promise<unknown>, state: PlaybackRecord["state"]) {
-      const before = (await control.listPlaybackRecords(roomId)).length;
-      await act();
-      return until(`the room is ${state}`, async () =>
-        (await control.listPlaybackRecords(roomId))
-          .slice(before)
-          .findLast((record) => record.state === state),
-      );
-    }
-    /** A stop doesn't wait for a service that is slow. */
-    const seatIsFree = () => until("the seat is free", async () => (await control.listSeats()).length === 0);
+    const records = () => control.listPlaybackRecords(roomId);
     /** Fails unless both rest on the same frame, this one or at most `tolerance` beside it. */
     async function restOn(wanted: number, tolerance = 0): Promise<number> {
       let [one, other] = await Promise.all([restingFrame(admin, wanted), restingFrame(viewer, wanted)]);
@@ -136,7 +126,7 @@ export default scenario(
       const next = await restOn(pressed + 1, tolerance);
       await bar.step("backward", 3);
       await restOn(next - 3, tolerance);
-      const { anchorPos } = await recordAfter(() => bar.seek(SECONDS - 2), "paused");
+      const { anchorPos } = await recordAfter(records, () => bar.seek(SECONDS - 2));
       await restOn(Math.floor(anchorPos * rate + 0.01), tolerance);
 
       harness.step("  with the preview's loop on, the end leads back to the start");
@@ -197,7 +187,7 @@ export default scenario(
     await bar.play();
     await untilPlaying(both, (frame) => frame > 10);
     await panel.stop();
-    await seatIsFree();
+    await harness.untilSeatIsFree();
 
     harness.step("a file that no browser plays says so, and so does one that was moved after it was added");
     await panel.addFiles(pathOf("master.mov"));
@@ -221,7 +211,7 @@ export default scenario(
     await untilPlaying(both, (frame) => frame > 10);
     await presenter.getByText("Stream stopped").waitFor();
     await panel.isIdle();
-    await seatIsFree();
+    await harness.untilSeatIsFree();
   },
   { limitMs: 900_000 },
 );

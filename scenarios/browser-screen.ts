@@ -47,7 +47,7 @@ export default scenario(
     async function nothingIsPresented(captures = 0): Promise<void> {
       await panel.button("Start presenting").waitFor();
       await viewer.getByText("No active presentations").waitFor();
-      await until("the seat is free", async () => (await control.listSeats()).length === 0);
+      await harness.untilSeatIsFree();
       assert.equal(await runningCaptures(presenter), captures, "no capture runs that isn't shown");
     }
     async function present(): Promise<void> {
@@ -142,7 +142,7 @@ export default scenario(
     await present();
     await switchPresenter("Take away");
     await viewer.getByText("No active presentations").waitFor();
-    await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    await harness.untilSeatIsFree();
     // The service ends the presentation first, and then tells the page.
     await until("the capture ends", async () => (await runningCaptures(presenter)) === 0);
     assert.equal(await presenter.getByText("Stream disconnected").count(), 0, "nothing was cut off");
@@ -214,13 +214,10 @@ const hearsSomething = (viewer: Page): Promise<boolean> =>
     return samples.some((sample) => Math.abs(sample) > 0.01);
   });
 
-async function inBothThemes(harness: Harness, page: Page, name: string): Promise<void> {
-  for (const theme of ["dark", "light"]) {
-    await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
-    await checkAccessibility(page, `The ${theme} panel, ${name}`, "[role=dialog]");
-    await harness.screenshot(page, `${name}-${theme}`);
-  }
-}
+const inBothThemes = (harness: Harness, page: Page, name: string) =>
+  harness.screenshotThemes(page, name, (theme) =>
+    checkAccessibility(page, `The ${theme} panel, ${name}`, "[role=dialog]"),
+  );
 
 /** An image of the screen's size that `readStage` reads as a number. */
 async function writeNumber(harness: Harness): Promise<string> {

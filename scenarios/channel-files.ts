@@ -64,12 +64,6 @@ export default scenario("channel-files", async (harness) => {
     await button(`Remove ${basename(path)}`).click();
     await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
   };
-  async function screenshot(name: string): Promise<void> {
-    for (const theme of ["light", "dark"]) {
-      await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
-      await harness.screenshot(page, `${name}-${theme}`);
-    }
-  }
 
   harness.step("a film is presented while its later segments are held back; all pause on the same frame");
   await console.setBuffering("Buffer without caching");
@@ -132,7 +126,7 @@ export default scenario("channel-files", async (harness) => {
   await console.addFiles(reel, first, second, third, fourth, fifth);
   await hears("Only 4 more files fit (max 5). 1 was not added.");
   await Promise.all([holdsChannels(5), isFull()]);
-  await screenshot("full");
+  await harness.screenshotThemes(page, "full");
 
   harness.step("one is removed in mid-push, one is refused with 413: each gives its slot back");
   await row(first).filter({ hasText: "Buffering: 20%" }).waitFor();
@@ -144,7 +138,7 @@ export default scenario("channel-files", async (harness) => {
   await console.addFiles(fifth);
   const failed = fileRow(fifth).filter({ hasText: "larger than MediaPackage's 20 MB" });
   await Promise.all([failed.waitFor(), holdsChannels(4)]);
-  await screenshot("failed");
+  await harness.screenshotThemes(page, "failed");
   await failed.click();
   await Promise.all([isReady(fifth), holdsChannels(5), isFull()]);
 
@@ -192,7 +186,7 @@ export default scenario("channel-files", async (harness) => {
   await isReady(third);
   await fileRow(third).click();
   await hears("Preview is not available for DRM-protected files");
-  await screenshot("protected");
+  await harness.screenshotThemes(page, "protected");
   await console.start();
   await untilProtectedFrame(viewers, 0);
   await bar.step("forward");

@@ -2,7 +2,6 @@ import { readdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { assert, pause, until } from "./support/expect";
-import type { Harness } from "./support/harness";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
@@ -58,14 +57,6 @@ async function processesOn(folder: string): Promise<string[]> {
   return lines.filter((line) => line.includes("ffmpeg") && line.includes(folder));
 }
 
-async function inBothThemes(harness: Harness, page: Page, name: string): Promise<void> {
-  for (const theme of ["dark", "light"]) {
-    await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
-    await pause(150);
-    await harness.screenshot(page, `${name}-${theme}`);
-  }
-}
-
 export default scenario(
   "cloud-storage",
   async (harness) => {
@@ -106,13 +97,13 @@ export default scenario(
     harness.step("Frame.io is connected through a second browser");
     await button(/^App integrations/).click();
     await integration("Frame.io").waitFor();
-    await inBothThemes(harness, page, "list");
+    await harness.screenshotThemes(page, "list");
     const consent = await followLink(() => integration("Frame.io").click());
     await panel.getByText("Connecting to Frame.io").waitFor();
     await allow(consent);
     await open("Northlight Pictures", "Features", "The Long Tide");
     await file("Harbour at dawn.mp4").waitFor();
-    await inBothThemes(harness, page, "folder");
+    await harness.screenshotThemes(page, "folder");
     await backToList();
 
     harness.step("Iconik refuses a wrong token, which leaves the form, and then takes the right one");
@@ -127,7 +118,7 @@ export default scenario(
     await authToken.fill("wrong");
     await button("Connect Iconik account").click();
     await hears("Iconik doesn't know this app ID and token.");
-    await inBothThemes(harness, page, "wrong-token");
+    await harness.screenshotThemes(page, "wrong-token");
     assert.deepEqual([await appId.inputValue(), await authToken.inputValue()], [credentials["App ID"], ""]);
     await authToken.fill(credentials["Auth token"] ?? "");
     await button("Connect Iconik account").click();
@@ -144,7 +135,7 @@ export default scenario(
     await files.getByRole("searchbox").fill("LIGHTHOUSE");
     await file("Wrap at the lighthouse.mp4").waitFor();
     await file("Take 01.mov").waitFor({ state: "detached" });
-    await inBothThemes(harness, page, "search");
+    await harness.screenshotThemes(page, "search");
     await files.getByRole("searchbox").fill("report");
     await files.getByText("No results found").waitFor();
     await files.getByRole("button", { name: "Close search" }).click();
@@ -158,7 +149,7 @@ export default scenario(
       files.getByText("Loading...").waitFor(),
       open("Trailers"),
     ]);
-    await inBothThemes(harness, page, "loading");
+    await harness.screenshotThemes(page, "loading");
     await files.getByRole("button", { name: "Up to The Long Tide" }).click();
     await file("Harbour at dawn.mp4").waitFor();
     await (await late.response())?.finished();
@@ -184,7 +175,7 @@ export default scenario(
     await expectRestingFrame({ viewer }, HARBOUR_FRAME);
     await bar.play();
     await untilPlaying({ viewer }, (frame) => frame > HARBOUR_FRAME);
-    await inBothThemes(harness, page, "live");
+    await harness.screenshotThemes(page, "live");
 
     harness.step("the room moves to a second clip");
     await prepareAndLeave("Opening titles.mov");
@@ -197,7 +188,7 @@ export default scenario(
     await integration("Iconik").click();
     await panel.getByText("Connecting to Iconik").waitFor();
     await ready("Harbour at dawn.mp4").waitFor();
-    await inBothThemes(harness, page, "slow-provider");
+    await harness.screenshotThemes(page, "slow-provider");
     await files.waitFor();
 
     harness.step("signing out of the provider ends the presentation of its file, after a question");
@@ -213,7 +204,7 @@ export default scenario(
     await control.endStorageToken(PRESENTER, "frameio", { isRevoked: true });
     await integration("Frame.io").click();
     await panel.getByText("Your Frame.io session expired.").waitFor();
-    await inBothThemes(harness, page, "expired");
+    await harness.screenshotThemes(page, "expired");
     await allow(await followLink(() => panel.getByRole("button", { name: "Reconnect" }).click()));
     await entry("Trailers").waitFor();
 
@@ -222,13 +213,13 @@ export default scenario(
     await page.getByText("The file is damaged, or holds no video.").first().waitFor(CONVERSION);
     await prepare("Damaged take.mov").waitFor();
     await ready("Damaged take.mov").filter({ hasText: "Try again" }).waitFor();
-    await inBothThemes(harness, page, "failed");
+    await harness.screenshotThemes(page, "failed");
     await panel.getByRole("button", { name: "Remove Damaged take.mov" }).click();
     const data = dirname(dirname(await control.storageFolder("frameio")));
     await control.setPreparationFault(PRESENTER, { isSlow: true });
     await prepareAndLeave("The crossing.mp4");
     await files.getByText(/Preparing: \d+%/).waitFor(CONVERSION);
-    await inBothThemes(harness, page, "preparing");
+    await harness.screenshotThemes(page, "preparing");
     assert.equal((await processesOn(data)).length, 1);
     // As soon as it can be played, it stands above the browser instead, and is removed after a question.
     const remove = panel.getByRole("button", { name: "Remove The crossing.mp4" });
@@ -255,7 +246,7 @@ export default scenario(
       async () => (await frameOnScreen(viewer)) === TITLES_FRAME,
     );
     assert.ok(await viewer.evaluate(() => document.querySelector("video")?.mediaKeys));
-    await inBothThemes(harness, page, "protected");
+    await harness.screenshotThemes(page, "protected");
     await console.stop();
   },
   { limitMs: 600_000 },

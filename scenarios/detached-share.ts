@@ -16,11 +16,10 @@ const TEARDOWN_GRACE_MS = 10_000;
 async function play(harness: Harness): Promise<void> {
   const { control } = harness;
   const locks = () => control.listRequests("/api/v1/meeting/lock-publisher-seat");
-  const untilFree = () => until("the seat is free", async () => (await control.listSeats()).length === 0);
   /** Stops first: a browser that is gone leaves its seat to lapse. */
   const leave = async ({ page, stop }: SharingClient) => {
     await stop();
-    await untilFree();
+    await harness.untilSeatIsFree();
     await page.context().close();
   };
 
@@ -60,7 +59,7 @@ async function play(harness: Harness): Promise<void> {
     await popup.clock.fastForward(TEARDOWN_GRACE_MS).catch(() => {});
     return popup.isClosed();
   });
-  await untilFree();
+  await harness.untilSeatIsFree();
   await teams.page.context().close();
 
   harness.step("without broadcast channels one Start takes one seat too, after a reload of the meeting");
@@ -73,7 +72,7 @@ async function play(harness: Harness): Promise<void> {
   await seesCounting(viewer);
   await viewer.context().close();
   await alone.stop();
-  await untilFree();
+  await harness.untilSeatIsFree();
   assert.equal((await locks()).length, 1);
 
   harness.step("DRM closes the window, also one from before a reload; the next one shares with DRM");
@@ -84,7 +83,7 @@ async function play(harness: Harness): Promise<void> {
   await alone.start();
   assert.equal((await locks()).map(({ body }) => (body as { drmEnabled: boolean }).drmEnabled).at(-1), true);
   await alone.stop();
-  await untilFree();
+  await harness.untilSeatIsFree();
 
   harness.step("closing the window takes back the capture that waits there, also while the service is busy");
   await reopened.getByRole("button", { name: "Select something to share" }).click();
@@ -104,7 +103,7 @@ async function play(harness: Harness): Promise<void> {
   await zoom.start();
   await seesCounting((await zoom.host.frame()) as unknown as Page);
   await zoom.stop();
-  await untilFree();
+  await harness.untilSeatIsFree();
   const film = join(await harness.temporaryFolder(), "dailies.mp4");
   await zoom.addFiles(await writeTestFilm(film, { firstNumber: FILM_FRAME }));
   await zoom.row("dailies.mp4").click();
@@ -123,7 +122,7 @@ async function play(harness: Harness): Promise<void> {
   await forbidden.start();
   await seesCounting((await forbidden.host.frame()) as unknown as Page);
   await forbidden.stop();
-  await untilFree();
+  await harness.untilSeatIsFree();
   await detached.close();
 
   harness.step("a window that cannot learn the rules of protection shares nothing, and says so");

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { openCountingTab } from "./support/countingTab";
-import { assert, until } from "./support/expect";
+import { assert } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { presentPanel } from "./support/presentPanel";
@@ -64,7 +64,7 @@ export default scenario("join-company", async (harness) => {
   assert.deepEqual(await presented(), sealed);
   await harness.screenshot(page, "browser");
   await present.stop();
-  await until("the seat is free", async () => (await control.listSeats()).length === 0);
+  await harness.untilSeatIsFree();
 
   harness.step("the open desktop app lists the company, and presents for it");
   await console.chooseWorkspace("Northlight Films");

@@ -228,7 +228,7 @@ export default scenario(
     await openPopover();
     await harness.screenshot(room2, "popover");
     await room2.getByRole("button", { name: "Stop presenting" }).click();
-    await until("the seat is free", async () => !(await seat()));
+    await harness.untilSeatIsFree();
     await room2.getByText("No active presentations").waitFor();
   },
   { limitMs: 600_000 },

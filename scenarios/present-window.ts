@@ -79,7 +79,7 @@ export default scenario("present-window", async (harness) => {
 
   harness.step("stop: the seat is free and nobody sends");
   await console.stop();
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
 
   harness.step("the connection to the service breaks while she starts: viewers are told when it is back");
   await harness.control.dropConnections(PRESENTER);
@@ -143,7 +143,7 @@ export default scenario("present-window", async (harness) => {
   await console.button("Connecting...").waitFor();
   await isSilent(harness, cut);
   await console.page.context().setOffline(false);
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
 
   harness.step("the network drops for longer and comes back");
   await console.start();
@@ -153,7 +153,7 @@ export default scenario("present-window", async (harness) => {
   await console.button("Connecting...").waitFor();
   await isSilent(harness, dropped);
   await console.page.context().setOffline(false);
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
   await console.start();
   const left = await liveSeat(harness);
 
@@ -163,7 +163,7 @@ export default scenario("present-window", async (harness) => {
   assert.equal((await harness.control.listSeats()).length, 1);
   desktop = await open();
   console = await openConsole(harness, await desktop.page(), PRESENTER);
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
   await isSilent(harness, left);
   // One that names the room alone could free the seat of her other device.
   const releases = await harness.control.listRequests("/api/v1/meeting/release-publisher-seat");
@@ -186,7 +186,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.reload().catch(() => {});
   await console.hears("Unable to load application");
   await isSilent(harness, forsaken);
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
   await console.page.unroute("**/desktop");
   console = await openConsole(harness, console.page, PRESENTER);
 
@@ -198,7 +198,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.goto("chrome://crash").catch(() => {});
   await crashed;
   await isSilent(harness, orphaned);
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
   await desktop.stop();
   desktop = await open();
   console = await openConsole(harness, await desktop.page(), PRESENTER);
@@ -220,7 +220,7 @@ export default scenario("present-window", async (harness) => {
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
   await console.hears("Everybody had left");
   await console.isOffAir();
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
   const nextClient = await openMeetingAsGuest(harness, "Kim", "review-7", SMALL);
   await nextClient.getByText("No active presentations").waitFor();
   await nextClient.close();
@@ -230,7 +230,7 @@ export default scenario("present-window", async (harness) => {
   await console.start();
   await liveSeat(harness);
   await desktop.stop();
-  await seatIsFree(harness);
+  await harness.untilSeatIsFree();
 });
 
 const previewColor = (page: Page) =>
@@ -276,10 +276,6 @@ function liveSeat(harness: Harness): Promise<Seat> {
     return seat?.isLive && seat;
   });
 }
-
-/** A stop doesn't wait long for the service. */
-const seatIsFree = (harness: Harness) =>
-  until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
 
 async function sees(harness: Harness, { roomId, pin }: Seat): Promise<void> {
   const viewer = await watchRoom(await harness.service.gateway(), Number(roomId), pin);

@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
 import { renderSampleVideo, SAMPLE_VIDEOS } from "../local/service/presenters/sampleVideos";
-import type { PlaybackRecord } from "../web/realtime/events/playback";
 import { assert, until } from "./support/expect";
 import { openFirefox, openMeetingInFirefox } from "./support/firefox";
 import { openMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
+import { recordAfter } from "./support/recordAfter";
 import {
   expectRestingFrame,
   frameOfRecord,
@@ -47,15 +47,7 @@ export default scenario("same-frame", async (harness) => {
   const bar = playbackBar(admin);
   let roomId = "";
 
-  /** Runs an action, and returns the first later record that `isWanted`, or a still newer one. */
-  async function recordAfter(act: () => Promise<unknown>, isWanted: (record: PlaybackRecord) => boolean) {
-    const before = (await control.listPlaybackRecords(roomId)).length;
-    await act();
-    return until("the record follows", async () =>
-      (await control.listPlaybackRecords(roomId)).slice(before).findLast(isWanted),
-    );
-  }
-  const isPaused = ({ state }: PlaybackRecord) => state === "paused";
+  const records = () => control.listPlaybackRecords(roomId);
 
   /** Somebody joins late and somebody reloads. Afterwards, all must rest on the frame that `settle` returns. */
   async function joinLate(
@@ -117,10 +109,10 @@ export default scenario("same-frame", async (harness) => {
     harness.step("  a pause right after a jump while playing");
     await bar.play();
     await untilPlaying({ admin });
-    const paused = await recordAfter(async () => {
+    const paused = await recordAfter(records, async () => {
       await bar.seek(2);
       await bar.pause();
-    }, isPaused);
+    });
     assert.ok(
       paused.anchorPos >= 2 && paused.anchorPos < 28,
       `paused after the jump, at ${paused.anchorPos} s`,
@@ -138,7 +130,7 @@ export default scenario("same-frame", async (harness) => {
     const nearEnd = Math.floor((duration - 0.5) * 10) / 10;
     await bar.seek(nearEnd);
     await expectRestingFrame(everybody, frameAt(nearEnd));
-    await recordAfter(bar.play, ({ state }) => state === "ended");
+    await recordAfter(records, bar.play, ({ state }) => state === "ended");
     await expectRestingFrame(everybody, frameCount - 1);
     if (joins === "after the end") await joinLate(joins, () => frameCount - 1);
     await step("backward", 10, frameCount - 11);
@@ -151,7 +143,7 @@ export default scenario("same-frame", async (harness) => {
   await bar.play();
   await untilPlaying(everybody, (frame) => frame < video.frameCount / 2);
   const [stopped] = await Promise.all([
-    recordAfter(bar.pause, isPaused),
+    recordAfter(records, bar.pause),
     // A pill stays for a few seconds only.
     guest.getByTestId("reaction-pill").getByText("Noel Akers paused").last().waitFor(),
   ]);
@@ -186,7 +178,7 @@ export default scenario("same-frame", async (harness) => {
   await expectRestingFrame(everybody, Math.floor(2.8 * shot.fps));
   await secondBar.step("forward", 10);
   await expectRestingFrame(everybody, shot.frameCount - 1);
-  await recordAfter(bar.play, ({ state, anchorPos }) => state === "playing" && anchorPos === 0);
+  await recordAfter(records, bar.play, ({ state, anchorPos }) => state === "playing" && anchorPos === 0);
   await expectRestingFrame(everybody, shot.frameCount - 1);
   await secondBar.step("backward", 2);
   await expectRestingFrame(everybody, shot.frameCount - 3);

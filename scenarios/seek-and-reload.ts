@@ -94,6 +94,6 @@ export default scenario("seek-and-reload", async (harness) => {
 
   harness.step("a file that was changed meanwhile is not resumed, and its presentation ends");
   await reloadWhilePresenting((path) => utimes(path, new Date(), new Date()));
-  await until("the seat is free", async () => (await control.listSeats()).length === 0);
+  await harness.untilSeatIsFree();
   await uploads.button("Start presenting").waitFor();
 });

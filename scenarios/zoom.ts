@@ -145,7 +145,7 @@ export default scenario(
     assert.equal((await control.listSeats()).length, 1, "others may still watch in a browser");
     await robin.app.getByText("You are still presenting").waitFor();
     await robin.button("Stop presenting").click();
-    await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    await harness.untilSeatIsFree();
 
     harness.step("a missing scope takes Zoom's button away, and leaves the other ways");
     await noel.button("Get started").click();

@@ -1,5 +1,4 @@
 import type { Page } from "playwright-core";
-import { until } from "./expect";
 import type { Harness } from "./harness";
 import { attendMeeting } from "./meetingPeople";
 import { openConsole } from "./openConsole";
@@ -54,8 +53,6 @@ export async function playDesktopPresentation(
   await console.hears("Ask an admin of the meeting to let you present");
   await harness.screenshot(console.page, "no-right-to-present");
   // It would be shown as soon as they may, perhaps an hour later.
-  await until("the refused presentation has ended", async () => {
-    return (await harness.control.listSeats()).length === 0;
-  });
+  await harness.untilSeatIsFree();
   await desktop.stop();
 }

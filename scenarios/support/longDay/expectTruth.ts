@@ -32,7 +32,7 @@ export async function expectProtection({ viewers }: Day) {
   return seen;
 }
 
-async function expectStages({ control, chromium, viewers, live }: Day): Promise<void> {
+async function expectStages({ control, harness, chromium, viewers, live }: Day): Promise<void> {
   const everybody = (what: string, isTrue: (viewer: Viewer) => Promise<boolean>) =>
     Promise.all(
       Object.entries(viewers).map(([name, viewer]) =>
@@ -40,7 +40,7 @@ async function expectStages({ control, chromium, viewers, live }: Day): Promise<
       ),
     );
   if (!live) {
-    await until("no seat is held", async () => (await control.listSeats()).length === 0);
+    await harness.untilSeatIsFree();
     await everybody("reads that nobody presents", (viewer) => reads(viewer, "No active presentations"));
     return;
   }

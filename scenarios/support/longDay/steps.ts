@@ -306,11 +306,11 @@ const STEPS: Record<string, Step> = {
       }
     },
   },
-  "right to present withdrawn": ending(async ({ control, live }) => {
+  "right to present withdrawn": ending(async ({ control, harness, live }) => {
     const person = live && SOURCES[live].by === "browser" ? BROWSER_PRESENTER : PRESENTER;
     await control.setPermissions(MEETING, person, { canPresent: false });
     try {
-      await until("the seat is free", async () => (await control.listSeats()).length === 0);
+      await harness.untilSeatIsFree();
     } finally {
       await control.setPermissions(MEETING, person, { canPresent: true });
     }
