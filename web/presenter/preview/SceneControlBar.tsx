@@ -1,15 +1,10 @@
 import { Move, RotateCcw, ZoomIn, ZoomOut } from "lucide-react";
-import type { ComponentProps } from "react";
-import { PlayerRightControls } from "../../sources/controls/PlayerRightControls";
+import type { ReactNode } from "react";
 import { IconButton } from "../../ui/IconButton";
 
-type VolumeControls = Pick<
-  ComponentProps<typeof PlayerRightControls>,
-  "isMuted" | "volume" | "volumeDisabled" | "onMuteToggle" | "onVolumeChange" | "onVolumeChangeEnd"
->;
-
-interface SceneControlBarProps extends VolumeControls {
+interface SceneControlBarProps {
   className?: string;
+  rightControls: ReactNode;
   onResetView?: () => void;
   onZoomIn?: () => void;
   onZoomOut?: () => void;
@@ -19,11 +14,11 @@ interface SceneControlBarProps extends VolumeControls {
 /** Takes the playbar's place under a 3D scene. A view button without an operation is off. */
 export function SceneControlBar({
   className,
+  rightControls,
   onResetView,
   onZoomIn,
   onZoomOut,
   onPan,
-  ...volume
 }: SceneControlBarProps) {
   const buttons = [
     { label: "Reset 3D view", Icon: RotateCcw, onClick: onResetView },
@@ -39,9 +34,7 @@ export function SceneControlBar({
             <Icon size={16} />
           </IconButton>
         ))}
-        <div className="ml-auto flex items-center gap-0.5">
-          <PlayerRightControls {...volume} />
-        </div>
+        <div className="ml-auto flex items-center gap-0.5">{rightControls}</div>
       </div>
     </div>
   );

@@ -20,17 +20,17 @@ export function usePreviewVolume({ videoRef, previewEnabled }: PreviewVolumeOpti
   }, [videoRef, effectiveMuted, volume]);
 
   return {
-    volume,
-    effectiveMuted,
-    handleMuteToggle() {
+    volume: effectiveMuted ? 0 : volume,
+    isMuted: effectiveMuted,
+    onMuteToggle() {
       setMuted(!isMuted);
       if (volume === 0) setVolume(1);
     },
-    handleVolumeChange(value: number) {
+    onVolumeChange(value: number) {
       setVolume(value);
       setMuted(value === 0);
     },
-    handleVolumeChangeEnd(value: number) {
+    onVolumeChangeEnd(value: number) {
       mixpanelService.track(MixpanelEvent.DesktopSetVolume, { value });
     },
   };
