@@ -2,15 +2,12 @@
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { ConnectionStatus } from "../stores/vocabulary";
 import { PresentButton } from "./PresentButton";
 import { type PresentButtonInput, presentButtonLabel } from "./presentButtonState";
 
 const IDLE: PresentButtonInput = {
-  janusState: ConnectionStatus.Disconnected,
   isStreaming: false,
-  isLoading: false,
-  loadingDirection: null,
+  phase: null,
   isOffline: false,
 };
 
@@ -18,15 +15,12 @@ describe("the label", () => {
   it.each<[Partial<PresentButtonInput>, string]>([
     [{}, "Start presenting"],
     [{ isStreaming: true }, "Stop presenting"],
-    [{ janusState: ConnectionStatus.Publishing }, "Stop presenting"],
-    [{ janusState: ConnectionStatus.Connected }, "Starting..."],
-    [{ isLoading: true }, "Starting..."],
-    [{ isLoading: true, isStreaming: true }, "Stopping..."],
-    [{ isLoading: true, janusState: ConnectionStatus.Connecting }, "Stopping..."],
-    [{ isLoading: true, isStreaming: true, loadingDirection: "switching" }, "Switching..."],
-    [{ isOffline: true, isLoading: true, loadingDirection: "stopping" }, "Connecting..."],
+    [{ phase: "starting" }, "Starting..."],
+    [{ phase: "stopping", isStreaming: true }, "Stopping..."],
+    [{ phase: "switching", isStreaming: true }, "Switching..."],
+    [{ phase: "stopping", isOffline: true }, "Connecting..."],
   ])("%o reads %s", (change, label) => {
-    expect(presentButtonLabel({ ...IDLE, ...change }, false)).toBe(label);
+    expect(presentButtonLabel({ ...IDLE, ...change })).toBe(label);
   });
 });
 
@@ -57,7 +51,7 @@ it("stops the wrong source also while the next one is on its way", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");
   const root = createRoot(host);
-  const switching = { ...IDLE, isStreaming: true, isLoading: true, loadingDirection: "switching" } as const;
+  const switching = { ...IDLE, isStreaming: true, phase: "switching" } as const;
   act(() => root.render(<PresentButton {...switching} isSwitching />));
   const button = host.querySelector("button");
   expect([button?.textContent, button?.disabled]).toEqual(["Stop presenting", false]);
@@ -84,7 +78,7 @@ describe("the label of a very short stop", () => {
   });
 
   it("stays readable for 600 ms", () => {
-    show({ isLoading: true, loadingDirection: "stopping" });
+    show({ phase: "stopping" });
     vi.advanceTimersByTime(200);
     show({});
     expect(button().textContent).toBe("Stopping...");
@@ -95,13 +89,13 @@ describe("the label of a very short stop", () => {
   });
 
   it("gives way to a new start", () => {
-    show({ isLoading: true, loadingDirection: "stopping" });
-    show({ isLoading: true, loadingDirection: "starting" });
+    show({ phase: "stopping" });
+    show({ phase: "starting" });
     expect(button().textContent).toBe("Starting...");
   });
 
   it("changes at once when the stop took longer than 600 ms", () => {
-    show({ isLoading: true, loadingDirection: "stopping" });
+    show({ phase: "stopping" });
     vi.advanceTimersByTime(600);
     show({});
     expect(button().textContent).toBe("Start presenting");

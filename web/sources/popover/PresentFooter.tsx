@@ -1,8 +1,7 @@
 import { areRulesCurrentAtom } from "../../policy/missedRules";
-import { streamingLoadingAtom } from "../../stores/activityState";
+import { streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { isPresentationShownAtom, isSwitchingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { ConnectionStatus } from "../../stores/vocabulary";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { PresentButton } from "../../ui/PresentButton";
 import { combinePipePhases } from "../controls/combinePipePhases";
@@ -12,7 +11,7 @@ import { pipePhasesAtom } from "../controls/pipePhases";
 import { readyPipelineAtom, togglePresenting } from "../presenting/presenting";
 
 const busyPhaseAtom = atom((get) =>
-  combinePipePhases([...get(pipePhasesAtom), { pipe: "store", phase: get(streamingLoadingAtom).direction }]),
+  combinePipePhases([...get(pipePhasesAtom), { pipe: "store", phase: get(streamingLoadingDirectionAtom) }]),
 );
 
 interface PresentFooterProps {
@@ -31,10 +30,8 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
       {!isPresenting && <PresentingFrom />}
       {hasSource && !isPresenting && <ProtectionWait />}
       <PresentButton
-        janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
         isStreaming={isPresenting}
-        isLoading={phase !== null}
-        loadingDirection={phase}
+        phase={phase}
         isSwitching={useAtomValue(isSwitchingAtom)}
         hasSource={hasSource || phase !== null}
         disabled={!(isPresenting || (hasSource && isProtectionKnown))}
