@@ -5,6 +5,7 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
+import { localFileRecordsAtom } from "../../stores/localFiles";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -14,7 +15,6 @@ import { uploadRow } from "../rows/uploadRow";
 import { addLocalFiles } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
-import { localFileRecordsAtom } from "./storedLocalFiles";
 
 beforeEach(() => {
   for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);

@@ -47,7 +47,7 @@ it.each([
   (from, to, deleted) => {
     const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockClear().mockResolvedValue({});
     const useMediaPackage = from === "mediapackage";
-    const item = { source: "box", status: "uploading", providerAssetId: "77", useMediaPackage } as const;
+    const item = { source: "box", status: "uploading", id: "77", useMediaPackage } as const;
     sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
     setPublisherRoomId(null);
     cleanupOnBufferModeSwitch(from, to);

@@ -11,7 +11,7 @@ import { DamType } from "../../../stores/vocabulary";
 import { streaming } from "../../../streaming/streaming";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
-import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQueue";
+import { isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQueue";
 
 /** Cleans up when the presenter has chosen another file buffer mode. Returns the unsubscribe function. */
 export const followDeliveryChanges = (): (() => void) =>
@@ -26,7 +26,7 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   // A cloud file in a channel is presented by the channel's id.
   const presentedOrigin = sharedStore.get(presentedSourceAtom)?.damFile?.sourceAssetId;
   const isPresented = (item: UploadQueueItem) =>
-    [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
+    [presented, presentedOrigin].some((id) => isSameStorageKey(id, item.id));
   const changesStorage = (from === "mediapackage") !== (to === "mediapackage");
   const isAffected = (item: UploadQueueItem) =>
     item.source === DamType.LOCAL
@@ -38,7 +38,7 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
   void streaming.withdraw(({ damFile }) => {
     if (!damFile || damFile.assetId === presented) return false;
-    return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, assetIdOf(item)));
+    return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, item.id));
   });
   for (const item of dropped) if (item.source !== DamType.LOCAL) cancelPreparation(item);
   for (const item of uploads) void uploadQueue.discardUpload(item);
@@ -49,11 +49,10 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
 }
 
 /** A cloud file that the service is preparing for the former mode. */
-function cancelPreparation({ id, source, providerAssetId = id, useMediaPackage }: UploadQueueItem): void {
+function cancelPreparation({ id, source, useMediaPackage }: UploadQueueItem): void {
   uploadQueue.removeFromQueue(id);
-  uploadQueue.removeFileUploadFile(id);
   if (useMediaPackage) adjustMediaPackageChannelCount(-1);
   damApi
-    .deleteDamCache(source, providerAssetId, useMediaPackage ? "mediapackage" : "s3")
+    .deleteDamCache(source, id, useMediaPackage ? "mediapackage" : "s3")
     .catch((error: unknown) => console.warn("[UploadQueue] deleteDamCache failed:", error));
 }
