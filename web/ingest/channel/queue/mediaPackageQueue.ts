@@ -227,15 +227,9 @@ const unfinishedItems = (sparedChannelId: string | null) =>
     ({ status, channelId }) => UNFINISHED.includes(status) && channelId !== sparedChannelId,
   );
 
-const addressesOf = ({
+const addressesOf = ({ channelId, directPlaybackUrl, thumbnailUrl }: MediaPackageChannel) => ({
   channelId,
   directPlaybackUrl,
-  cloudfrontPlaybackUrl,
-  thumbnailUrl,
-}: MediaPackageChannel) => ({
-  channelId,
-  directPlaybackUrl,
-  cloudfrontPlaybackUrl,
   thumbnailUrl,
 });
 
