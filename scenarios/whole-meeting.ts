@@ -69,7 +69,7 @@ export default scenario(
     assert.ok(take && reel && scene && master);
     await Promise.all([control.connectStorage(PRESENTER, "iconik"), control.connectSceneAccount(PRESENTER)]);
 
-    harness.step("two viewers, one in Firefox, and a presenter with the desktop app");
+    harness.step("two viewers, one in Firefox, a presenter with the desktop app, and one with a browser");
     const chromium = await openMeeting(harness, ADMIN, MEETING);
     await chromium.addInitScript(watchResources);
     await chromium.reload();
@@ -81,8 +81,9 @@ export default scenario(
     for (const person of [PRESENTER, BROWSER_PRESENTER]) {
       await control.setPermissions(MEETING, person, { canPresent: true });
     }
-    const [desktop] = await Promise.all([
+    const [desktop, browser] = await Promise.all([
       harness.desktop({ headless: false, env: { DISPLAY: display.name } }),
+      openMeeting(harness, BROWSER_PRESENTER, MEETING, { capture: { tab: "Counting" } }),
       attendMeeting(harness, PRESENTER, MEETING),
     ]);
     const console = await openConsole(harness, await desktop.page(), PRESENTER);
@@ -200,7 +201,6 @@ export default scenario(
     await console.stop();
 
     harness.step("a tab of somebody else's browser, which encodes H.264 in hardware");
-    const browser = await openMeeting(harness, BROWSER_PRESENTER, MEETING, { capture: { tab: "Counting" } });
     await browser.evaluate(labelAsHighProfile);
     await openCountingTab(browser.context(), "Counting");
     const panel = presentPanel(browser);
