@@ -331,11 +331,8 @@ export class StreamPlayer {
     this.armSlowStart(video);
   }
 
-  private playNatively(
-    { video, url }: Source,
-    fairplay: NativeFairplayDeps["fairplay"],
-    signal: AbortSignal,
-  ): void {
+  private playNatively(source: Source, fairplay: NativeFairplayDeps["fairplay"], signal: AbortSignal): void {
+    const { video, url } = source;
     const { deps } = this;
     if (!Hls.isSupported()) console.info("[DAMVideoPlayer] no MSE — FairPlay source → native FairPlay path");
     this.nativeHlsRef.current = true;
@@ -353,7 +350,10 @@ export class StreamPlayer {
       startPosition: () => this.startPosition(video),
       ignoreElementEvents: deps.ignoreElementEvents,
       onShown: () => this.show(),
-      onError: (error) => deps.onChange({ error }),
+      onError: (error) => {
+        source.hasGivenUp = true;
+        deps.onChange({ error });
+      },
       onKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
     });
   }

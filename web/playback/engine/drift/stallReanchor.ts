@@ -127,7 +127,7 @@ function isWaitedFor({
   isOnlyViewer,
   lastReanchor,
 }: StallFacts): boolean {
-  // Nobody else would see anything twice.
+  // Only the presenter may see the last seconds twice.
   if (isOnlyViewer && isOwnCommand(record, ownAnchor)) return true;
   const command = commandOf(record, ownAnchor);
   const followsCommand =
