@@ -48,7 +48,7 @@ it.each([
     const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockClear().mockResolvedValue({});
     const useMediaPackage = from === "mediapackage";
     const item = { source: "box", status: "uploading", id: "77", useMediaPackage } as const;
-    sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
+    sharedStore.set(uploadQueueAtom, [item as UploadQueueItem]);
     setPublisherRoomId(null);
     cleanupOnBufferModeSwitch(from, to);
     expect(deleteCopy.mock.calls).toEqual(deleted);

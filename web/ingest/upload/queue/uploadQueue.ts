@@ -164,7 +164,7 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   return !signal.aborted;
 }
 
-/** The operations on the upload queue and its history, for components and plain functions alike. */
+/** The operations on the upload queue, for components and plain functions alike. */
 export const uploadQueue = {
   /** Returns the new item's id. */
   addToQueue: (item: NewItem): string => append(item),
