@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
-import { attendMeeting, openMeeting, SMALL } from "./support/meetingPeople";
+import { openMeeting, SMALL } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, untilPlaying, untilProtectedFrame } from "./support/restingFrame";
@@ -45,7 +45,7 @@ export default scenario("channel-files", async (harness) => {
   // The first one in the meeting is its admin.
   const viewer = await openMeeting(harness, VIEWER, MEETING, SMALL);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
-  await attendMeeting(harness, PRESENTER, MEETING);
+  await openMeeting(harness, PRESENTER, MEETING, SMALL);
   const page = await desktop.page();
   const console = await openConsole(harness, page, PRESENTER);
   const { button, fileRow, hears } = console;

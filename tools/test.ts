@@ -70,8 +70,8 @@ async function runUnits(): Promise<boolean> {
 }
 
 /**
- * Plays the longest first, so that no long one is left to run alone at the end, beside the unit tests. One that ran
- * out of time is played once more, alone; one that saw something wrong is not.
+ * Plays the longest first, so that no long one is left to run alone at the end. One that ran out of time is played
+ * once more, alone; one that saw something wrong is not.
  */
 async function playAll(player: Player, names: string[]): Promise<{ failed: string[]; retried: string[] }> {
   const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));

@@ -86,7 +86,7 @@ export async function restingFrame(viewer: Viewer, wanted?: number): Promise<num
       askedAtMs - rest.sinceMs >= (stage.frame === (wanted ?? stage.frame) ? REST_MS : WRONG_REST_MS) && rest
     );
   };
-  const { frame } = await until("the video comes to rest", look, { everyMs: REST_MS / 2 });
+  const { frame } = await until("the video comes to rest", look, { everyMs: REST_MS / 4 });
   return frame;
 }
 

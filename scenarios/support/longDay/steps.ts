@@ -129,17 +129,21 @@ async function pinAnother(day: Day): Promise<void> {
     const tile = chromium.getByRole("group", { name: LIVE_PRESENTERS.green.name });
     await control.forget();
     const pin = async () => {
-      const events = await control.listEvents("pin-room");
-      if (events.some(({ direction }) => direction === "received")) return true;
       await clickOverlayControl(chromium, (options) =>
         tile.getByTitle("Pin stream for all participants").click(options),
       );
       const question = chromium.getByRole("button", { name: "OK" });
       if (await question.isVisible()) await question.click();
+    };
+    await pin();
+    const isPinned = async () => {
+      const events = await control.listEvents("pin-room");
+      if (events.some(({ direction }) => direction === "received")) return true;
+      // While the page reconnects, it refuses a press.
+      if (await chromium.getByText("Pin failed").isVisible()) await pin();
       return false;
     };
-    // While the page reconnects, it refuses a press.
-    await until("the service hears of the pin", pin, { everyMs: 2_000 });
+    await until("the service hears of the pin", isPinned, { everyMs: 2_000 });
     await everybodySees(
       viewers,
       "the pinned presentation",
