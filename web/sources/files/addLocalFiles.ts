@@ -86,14 +86,15 @@ export async function addLocalFiles(
   const files = chosen.filter(({ name }) => isVideoFileName(name));
   if (files.length === 0) return;
   const picked = files.map((file) => ({ file, path: localPathOf(file) }));
-  await placePickedFiles(picked, list, async (added, next) => {
+  const add = async (added: PickedFile[], next?: PickedFile) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
     if (onFilesSelected) return onFilesSelected(handles);
     if (!isForChannel()) return queueFiles(added);
     if (!sharedStore.get(isChannelModeAtom))
       toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
     void addMediaPackageFiles(handles, next?.file);
-  });
+  };
+  await placePickedFiles(picked, list, add, picked[0]);
 }
 
 /** For a press on a failed row: as if its file were picked again. */

@@ -19,6 +19,7 @@ import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
   type MediaPackageItem,
+  mediaPackageQueueAtom,
   type UploadFile,
   type UploadQueueItem,
   uploadQueueAtom,
@@ -168,13 +169,22 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
       }),
     select() {
       if (item.channelId) return selectStored(DamType.MEDIAPACKAGE, { ...item, id: channelId }, origin);
-      // It is selected as soon as it has a channel.
+      // Until it has a channel, a start must not show what was selected before.
       streaming.releaseOthers("buffered");
       deselectSource(() => true);
+      void selectOnceClaimed(id);
     },
     // One without protection can be presented once DRM is off.
     drop: () => isStored || removeMediaPackageItem(id),
   };
+}
+
+async function selectOnceClaimed(id: string): Promise<void> {
+  const isLatest = streaming.noteChoice();
+  const itemAtom = atom((get) => get(mediaPackageQueueAtom).find((item) => item.id === id));
+  await untilTrue(atom((get) => get(itemAtom)?.status !== "claiming"));
+  const item = sharedStore.get(itemAtom);
+  if (item?.channelId && isLatest() && !isLive()) await entryOfChannel(item).select?.();
 }
 
 /** Whether new files may not be stored. That also holds once it is chosen during a presentation that stores its films. */
@@ -257,12 +267,13 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 
 /**
  * Picked files that are listed already take their rows, and the others are handed on. While nothing is live, the next start
- * takes the first of them, whatever was selected for the last client; or `next`, which is the selected film or its next cut.
+ * takes `next`, which is the selected film or its next cut; or else `first`, whatever was selected for the last client.
  */
 export async function placePickedFiles(
   picked: readonly PickedFile[],
   list: () => readonly ListedEntry[],
   add: (files: PickedFile[], next?: PickedFile) => unknown,
+  first?: PickedFile,
 ): Promise<void> {
   // What is chosen after this counts more.
   const isLatest = isLive() ? () => false : streaming.noteChoice();
@@ -289,9 +300,9 @@ export async function placePickedFiles(
     await add(added, next);
   }
   await untilTrue(isNothingEndingAtom);
-  const first = next ?? picked[0];
-  if (!first || !isLatest() || isLive()) return;
-  await placeOfPicked({ ...factsOf(first), isRealTime: true }, list()).row?.select?.();
+  const chosen = next ?? first;
+  if (!chosen || !isLatest() || isLive()) return;
+  await placeOfPicked({ ...factsOf(chosen), isRealTime: true }, list()).row?.select?.();
 }
 
 export const isForRealTime = (hasLocalPath: boolean): boolean =>

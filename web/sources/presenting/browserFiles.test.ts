@@ -44,13 +44,16 @@ it("leaves the place to the copy that is buffered already", async () => {
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1);
 });
 
-it("uploads a file beside another cut of its name", async () => {
+it("uploads a file beside another cut of its name, and leaves the next start what is selected", async () => {
   sharedStore.set(uploadQueueAtom, []);
+  const selected = { type: "window", windowId: 7 } as const;
+  sharedStore.set(selectedSourceAtom, selected);
   uploadQueue.addFilesToQueue([new File(["former"], "reel.mov")]);
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   await bufferBrowserFile(entry?.id ?? "");
   expect(sharedStore.get(localFileListAtom).files).toEqual([]);
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileSize: 6 }, { file: entry?.file }]);
+  expect(sharedStore.get(selectedSourceAtom)).toBe(selected);
 });
 
 it("uploads a file once for a double-click", async () => {
