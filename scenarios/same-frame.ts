@@ -205,6 +205,8 @@ export default scenario("same-frame", async (harness) => {
   await ahead.reload();
   await ahead.getByText("To view this protected presentation").waitFor();
   const { ahead: _blind, ...others } = everybody;
+  // The film may rest right here, and a press on the seek bar's thumb is no seek.
+  await secondBar.seek(2);
   await secondBar.seek(1);
   await expectRestingFrame(others, shot.fps);
   await secondBar.step("forward", 5);
