@@ -53,7 +53,6 @@ async function presentWindow(harness: Harness): Promise<void> {
   harness.step("a window interrupts the running upload, which waits like the files behind it");
   await control.failBucket({ key: "segment_", action: "hold", times: "always" });
   const [running, next, ...last] = await console.add(film, film, film, film);
-  await console.pick("Storyboard");
   await button("Start presenting").click();
   await button("Stop presenting").waitFor();
   await control.stopFailingBucket();

@@ -45,7 +45,7 @@ export async function openConsole(harness: Harness, page: Page, email?: string) 
       await button("Select").click();
       await page.getByText(title).first().waitFor();
     },
-    /** Picks files in the system's chooser. While nothing is live, the first one is selected. */
+    /** Picks files in the system's chooser. The first is selected, unless something else waits for its first start. */
     async addFiles(...paths: string[]) {
       const [chooser] = await Promise.all([
         page.waitForEvent("filechooser"),

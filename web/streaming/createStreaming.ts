@@ -29,14 +29,13 @@ export function createStreaming(given: StreamingDeps) {
   };
   const pipelines = createPipelines(own);
   const actions = createStreamingActions(deps, pipelines);
-  const { noteChoice, selectSource, dropSelections } = createSourceSelection(deps, pipelines, actions);
+  const { dropSelections, ...selection } = createSourceSelection(deps, pipelines, actions);
   const sources = createSources({ ...deps, dropSelections }, pipelines, actions);
   const { readEngineStatus: _read, startUnderWay: _starting, ...operations } = actions;
   return {
     ...operations,
     ...sources,
-    noteChoice,
-    selectSource,
+    ...selection,
     switchMode: createModeSwitch(deps, actions),
     seat,
     /** For a pipeline that is declared on a higher floor. */
@@ -46,7 +45,7 @@ export function createStreaming(given: StreamingDeps) {
      */
     release: (name: PipelineName) => pipelines.get(name).release(),
     releaseOthers(chosen: PipelineName): void {
-      noteChoice();
+      selection.noteChoice();
       pipelines.releaseOthers(chosen);
     },
   };

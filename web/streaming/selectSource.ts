@@ -3,9 +3,15 @@ import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishF
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
-import { isReplaceableAtom, presentationAtom, presentedSourceAtom } from "../stores/presentation";
+import {
+  isPresentationShownAtom,
+  isReplaceableAtom,
+  pipelineStatesAtom,
+  presentationAtom,
+  presentedSourceAtom,
+} from "../stores/presentation";
 import { isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
-import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
+import { atom, followAtom, sharedStore, untilTrue } from "../stores/sharedStore";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
 import type { SeatDeps } from "./seat/publisherSeat";
@@ -22,6 +28,8 @@ export type SelectionRequest = SelectedSource & {
   isNewExport?: boolean;
 };
 
+/** After the press of Stop, what is chosen is for the next start. */
+const isSeenAtom = atom((get) => get(isPresentationShownAtom) && get(isReplaceableAtom));
 const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
 export function createSourceSelection(
@@ -35,6 +43,11 @@ export function createSourceSelection(
   let fallback: SelectedSource | null = null;
   /** How often the presenter has chosen something. */
   let choices = 0;
+  /** Those of them that were made before viewers last saw something. */
+  let shownChoices = 0;
+  followAtom(isSeenAtom, () => {
+    shownChoices = choices;
+  });
   /** What is being opened, until its selection has ended. */
   let opening: { source: SelectedSource; abort: AbortController } | null = null;
   let running: Promise<unknown> = Promise.resolve();
@@ -44,10 +57,20 @@ export function createSourceSelection(
    * a presentation, a file that is still being opened is given up, and what waits to be selected is skipped.
    */
   function noteChoice(): () => boolean {
-    const choice = ++choices;
+    choices += 1;
     if (sharedStore.get(isReplaceableAtom)) opening?.abort.abort();
+    return watchChoice();
+  }
+
+  function watchChoice(): () => boolean {
+    const choice = choices;
     return () => choice === choices;
   }
+
+  /** Nothing waits for the next start but what viewers have seen: Stop keeps it selected, and it can be the last client's. */
+  const isChoiceOpen = () =>
+    choices === shownChoices ||
+    [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) !== "ready");
 
   async function select({ isNewExport = false, ...request }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
@@ -182,6 +205,8 @@ export function createSourceSelection(
 
   return {
     noteChoice,
+    watchChoice,
+    isChoiceOpen,
     selectSource,
     /**
      * Neither what waits to be selected nor a refusal brings back what is gone. Resolves when what was being opened has

@@ -12,6 +12,7 @@ import { isChannelModeAtom } from "../../policy/bufferState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import {
   isForChannel,
@@ -31,6 +32,8 @@ export interface FilePickOptions {
   onFilesSelected?(files: File[]): void;
   /** The caller's list, if that is another one than the list of local files. */
   listFiles?(): readonly ListedEntry[];
+  /** What waits for the next start keeps waiting for it. */
+  isForLater?: boolean;
 }
 
 let isPickerOpen = false;
@@ -52,7 +55,7 @@ export async function openFilePicker(options: () => FilePickOptions): Promise<vo
     return;
   }
   mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
-  await addLocalFiles(files, options());
+  await addLocalFiles(files, { ...options(), isForLater: !streaming.isChoiceOpen() });
 }
 
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
@@ -80,7 +83,7 @@ function chooseFiles(onClosed: () => void): Promise<File[]> {
 /** Lists picked or dropped files. One that is listed already goes on; any other is added beside what is there. */
 export async function addLocalFiles(
   chosen: readonly File[],
-  { onFilesSelected, listFiles: list = listFiles }: FilePickOptions = {},
+  { onFilesSelected, listFiles: list = listFiles, isForLater }: FilePickOptions = {},
 ): Promise<void> {
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
@@ -94,7 +97,7 @@ export async function addLocalFiles(
       toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
     void addMediaPackageFiles(handles, next?.file);
   };
-  await placePickedFiles(picked, list, add, picked[0]);
+  await placePickedFiles(picked, list, add, isForLater ? undefined : picked[0]);
 }
 
 /** For a press on a failed row: as if its file were picked again. */

@@ -7,10 +7,11 @@ import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import { deselectSource } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
-import { addLocalFiles } from "./addLocalFiles";
+import { addLocalFiles, openFilePicker } from "./addLocalFiles";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
@@ -19,8 +20,16 @@ vi.mock("../../ingest/channel/queue/processQueue", () => ({
 vi.mock("../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
 vi.mock("../../streaming/streaming", () => ({ streaming: {} }));
 
-const add = (...names: string[]) =>
-  addLocalFiles(names.map((name) => new File([name], name, { lastModified: 1 })));
+const filesOf = (names: string[]) => names.map((name) => new File([name], name, { lastModified: 1 }));
+const drop = (...names: string[]) => addLocalFiles(filesOf(names));
+
+function pick(...names: string[]): Promise<void> {
+  vi.spyOn(HTMLInputElement.prototype, "click").mockImplementation(function (this: HTMLInputElement) {
+    Object.defineProperty(this, "files", { value: filesOf(names) });
+    this.dispatchEvent(new Event("change"));
+  });
+  return openFilePicker(() => ({}));
+}
 const selected = () => fileNameOf(sharedStore.get(selectedSourceAtom));
 
 function openPage(mode: "manual" | "s3" | "mediapackage") {
@@ -44,37 +53,48 @@ it.each(["manual", "s3", "mediapackage"] as const)(
     async function present(name: string): Promise<void> {
       await vi.waitFor(() => expect(selected()).toBe(name));
       await presenting.toggleStreaming();
-      await add("added while live.mov");
+      await drop("added while live.mov");
       expect(fileNameOf(sharedStore.get(presentedSourceAtom))).toBe(name);
       await presenting.toggleStreaming();
     }
 
-    await add("former.mov");
+    await drop("former.mov");
     await present("former.mov");
-    await add("next 1.mov", "next 2.mov");
+    await drop("next 1.mov", "next 2.mov");
     await present("next 1.mov");
     // They are listed already.
-    await add("next 2.mov", "former.mov");
+    await drop("next 2.mov", "former.mov");
     await present("next 2.mov");
   },
 );
 
-it("selects the film that was added last, whichever has its channel first", async () => {
+it("presents what was chosen for the next start, whatever is picked for later", async () => {
+  const presenting = openPage("s3");
+  await pick("today.mov");
+  await vi.waitFor(() => expect(selected()).toBe("today.mov"));
+  await pick("tomorrow.mov");
+  expect(selected()).toBe("today.mov");
+  await presenting.toggleStreaming();
+  await presenting.toggleStreaming();
+  await pick("next client.mov");
+  await vi.waitFor(() => expect(selected()).toBe("next client.mov"));
+  deselectSource(() => true);
+  await pick("another.mov");
+  await vi.waitFor(() => expect(selected()).toBe("another.mov"));
+});
+
+it("selects a film that waits for its channel, whatever the engine still holds", async () => {
   void openPage("mediapackage");
-  const claims = new Map<string | undefined, () => void>();
-  vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(({ fileName }) => {
-    return new Promise((resolve) => claims.set(fileName, () => resolve({ channelId: `${fileName}` })));
+  let claim = () => {};
+  vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(() => {
+    return new Promise((resolve) => {
+      claim = () => resolve({ channelId: "next" });
+    });
   });
-  for (const name of ["former.mov", "next.mov"]) {
-    void add(name);
-    await vi.waitFor(() => expect(claims.has(name)).toBe(true));
-  }
-  claims.get("former.mov")?.();
-  await vi.waitFor(() => expect(sharedStore.get(mediaPackageQueueAtom)[0]?.status).toBe("queued"));
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(selected()).toBeNull();
+  await drop("next.mov");
+  await vi.waitFor(() => expect(mediaPackageApi.claimChannel).toHaveBeenCalled());
   // The engine sent its status before it was told to close that.
   setSelectedSource({ type: "file", filePath: "/films/former.mov" });
-  claims.get("next.mov")?.();
+  claim();
   await vi.waitFor(() => expect(selected()).toBe("next.mov"));
 });

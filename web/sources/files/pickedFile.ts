@@ -169,14 +169,18 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
       }),
     select() {
       if (item.channelId) return selectStored(DamType.MEDIAPACKAGE, { ...item, id: channelId }, origin);
-      // Until it has a channel, a start must not show what was selected before.
-      streaming.releaseOthers("buffered");
-      deselectSource(() => true);
+      selectNothing();
       void selectOnceClaimed(id);
     },
     // One without protection can be presented once DRM is off.
     drop: () => isStored || removeMediaPackageItem(id),
   };
+}
+
+/** For what can't be selected yet: until then, a start must not show what was selected before. */
+export function selectNothing(): void {
+  streaming.releaseOthers("buffered");
+  deselectSource(() => true);
 }
 
 async function selectOnceClaimed(id: string): Promise<void> {
@@ -247,7 +251,7 @@ async function findSelectedAmong(picked: readonly PickedFile[]): Promise<PickedF
 }
 
 /** While something is live, only a press changes what is selected. */
-const isLive = () =>
+export const isLive = () =>
   sharedStore.get(isStartPendingAtom) ||
   !["idle", "stopping"].includes(sharedStore.get(presentationAtom).phase);
 const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
@@ -267,7 +271,7 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 
 /**
  * Picked files that are listed already take their rows, and the others are handed on. While nothing is live, the next start
- * takes `next`, which is the selected film or its next cut; or else `first`, whatever was selected for the last client.
+ * takes `next`, which is the selected film or its next cut; or else `first`, whatever was selected.
  */
 export async function placePickedFiles(
   picked: readonly PickedFile[],
@@ -276,7 +280,7 @@ export async function placePickedFiles(
   first?: PickedFile,
 ): Promise<void> {
   // What is chosen after this counts more.
-  const isLatest = isLive() ? () => false : streaming.noteChoice();
+  const isLatest = isLive() ? () => false : streaming.watchChoice();
   // Files can be dropped before that.
   await untilTrue(isDeliveryKnownAtom);
   const next = await findSelectedAmong(picked);

@@ -53,12 +53,10 @@ const UNFINISHED: readonly MediaPackageStatus[] = ["claiming", "queued", "ingest
 type PickedItem = MediaPackageItem & { file: File; abortController: AbortController };
 
 let isSynced = false;
-/** How often files were added. */
-let additions = 0;
 
 /**
  * Claims a channel for each file that fits, for `next` first, and buffers each from then on. Resolves once all are claimed. The
- * first that has one is selected when nothing else is, unless others were added since: they can be the next client's.
+ * first that has one is selected when nothing else is.
  */
 export async function addMediaPackageFiles(files: readonly File[], next?: UploadFile): Promise<void> {
   const used = countUsedMediaPackageSlots(
@@ -94,13 +92,12 @@ export async function addMediaPackageFiles(files: readonly File[], next?: Upload
       abortController: new AbortController(),
     };
   });
-  const addition = ++additions;
   updateMediaPackageQueue((listed) => [...listed, ...items]);
   for (const { id, file } of items) void noteAudioTracks(id, file);
   const claims = items.map((item) => ({ item, poster: extractPoster(item.file) }));
   claims.sort((a, b) => Number(b.item.file === next) - Number(a.item.file === next));
   for (const { item, poster } of claims) {
-    await claimFor(item, addition, (await poster)?.dataUrl);
+    await claimFor(item, (await poster)?.dataUrl);
     await startRunner();
   }
 }
@@ -241,7 +238,7 @@ async function startRunner(): Promise<void> {
   processQueue();
 }
 
-async function claimFor(item: PickedItem, addition: number, thumbnailUrl?: string) {
+async function claimFor(item: PickedItem, thumbnailUrl?: string) {
   const { id, file, name, useDrm, abortController, modifiedAt, path, addedAt } = item;
   const { signal } = abortController;
   const claim: ChannelClaim = {
@@ -277,7 +274,6 @@ async function claimFor(item: PickedItem, addition: number, thumbnailUrl?: strin
     updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
     adjustMediaPackageChannelCount(1);
     rememberThumbnail(channel);
-    if (addition !== additions) return;
     const damFile = { assetId: channel.channelId, name, damType: DamType.MEDIAPACKAGE };
     offerSource({
       type: "dam",

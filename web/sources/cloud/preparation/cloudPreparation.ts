@@ -23,6 +23,7 @@ import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { DialogKind, dialogs } from "../../../ui/dialogs";
 import { toast } from "../../../ui/toast";
+import { isLive, selectNothing } from "../../files/pickedFile";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import {
@@ -114,6 +115,8 @@ async function beginPreparation(
     toast.info("This file is already being prepared.", { group: "dam-already-preparing" });
     return;
   }
+  // It is selected once it is ready.
+  if (!isLive() && streaming.isChoiceOpen()) selectNothing();
   // Taken now: what the presenter changes meanwhile counts for the next file.
   const pipeline = sharedStore.get(preparationModeAtom);
   const useMediaPackage = pipeline === "mediapackage";

@@ -14,6 +14,7 @@ import { type SelectedDamFile, selectedSourceAtom } from "../../../stores/select
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
+import { streaming } from "../../../streaming/streaming";
 import { dialogRegistryAtom, dialogs } from "../../../ui/dialogs";
 import { toast } from "../../../ui/toast";
 import {
@@ -74,6 +75,20 @@ it("selects a prepared file, or the channel that holds it, and ends its preparat
   const channel = { assetId: "mp-1", damType: "mediapackage", sourceDamType: "box", sourceAssetId: "77" };
   expect(selected()).toMatchObject(channel);
   expect(uploadQueue.getItemById("77")).not.toBeNull();
+});
+
+it("selects a prepared file in place of what viewers have seen, and of nothing else", async () => {
+  connectWebSocket("ada");
+  const scene = { type: "miris", mirisAssetUuid: "1" } as const;
+  for (const isSeen of [true, false]) {
+    if (!isSeen) streaming.noteChoice();
+    sharedStore.set(selectedSourceAtom, scene);
+    await prepareCloudFile("box", FILE, PLACE);
+    expect(sharedStore.get(selectedSourceAtom)).toEqual(isSeen ? null : scene);
+    cloudFileHandlers.onPrepareComplete?.(COMPLETE);
+    expect(selected()?.assetId).toBe(isSeen ? "77" : undefined);
+    await vi.waitFor(() => expect(uploadQueue.getItemById("77")).toBeNull());
+  }
 });
 
 it.each([
