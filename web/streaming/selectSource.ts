@@ -186,6 +186,7 @@ export function createSourceSelection(
    * then for the next Start.
    */
   function selectSource(given: SelectionRequest): Promise<SelectionResult> {
+    const wasOpen = isChoiceOpen();
     const isLatest = noteChoice();
     const request = { ...given };
     waiting.add(request);
@@ -197,7 +198,11 @@ export function createSourceSelection(
         if (!isLatest() && sharedStore.get(isReplaceableAtom)) return { success: false, isExplained: true };
         const selection = select(request);
         running = selection;
-        return selection;
+        return selection.then((result) => {
+          // What viewers have seen is selected again.
+          if (wasOpen && isLatest() && !result.success && !result.staysSelected) shownChoices = choices;
+          return result;
+        });
       });
     latest = result;
     return result;

@@ -76,6 +76,8 @@ it("presents what was chosen for the next start, whatever is picked for later", 
   expect(selected()).toBe("today.mov");
   await presenting.toggleStreaming();
   await presenting.toggleStreaming();
+  // A choice that is refused leaves the former film selected.
+  await presenting.selectSource({ type: "file", filePath: "/films/notes.txt" });
   await pick("next client.mov");
   await vi.waitFor(() => expect(selected()).toBe("next client.mov"));
   deselectSource(() => true);

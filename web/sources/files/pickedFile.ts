@@ -169,18 +169,14 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
       }),
     select() {
       if (item.channelId) return selectStored(DamType.MEDIAPACKAGE, { ...item, id: channelId }, origin);
-      selectNothing();
+      // Until it has a channel, a start must not show what was selected before.
+      streaming.releaseOthers("buffered");
+      deselectSource(() => true);
       void selectOnceClaimed(id);
     },
     // One without protection can be presented once DRM is off.
     drop: () => isStored || removeMediaPackageItem(id),
   };
-}
-
-/** For what can't be selected yet: until then, a start must not show what was selected before. */
-export function selectNothing(): void {
-  streaming.releaseOthers("buffered");
-  deselectSource(() => true);
 }
 
 async function selectOnceClaimed(id: string): Promise<void> {
@@ -257,7 +253,7 @@ export const isLive = () =>
 const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
 /** In a meeting, a capture or a file that the browser plays can wait beside it. */
-function selectStored(...file: Parameters<typeof selectDamFile>): Promise<boolean> {
+export function selectStored(...file: Parameters<typeof selectDamFile>): Promise<boolean> {
   streaming.releaseOthers("buffered");
   return selectDamFile(...file);
 }

@@ -23,7 +23,7 @@ import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { DialogKind, dialogs } from "../../../ui/dialogs";
 import { toast } from "../../../ui/toast";
-import { isLive, selectNothing } from "../../files/pickedFile";
+import { isLive } from "../../files/pickedFile";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import {
@@ -115,8 +115,7 @@ async function beginPreparation(
     toast.info("This file is already being prepared.", { group: "dam-already-preparing" });
     return;
   }
-  // It is selected once it is ready.
-  if (!isLive() && streaming.isChoiceOpen()) selectNothing();
+  const isForNextStart = !isLive() && streaming.isChoiceOpen();
   // Taken now: what the presenter changes meanwhile counts for the next file.
   const pipeline = sharedStore.get(preparationModeAtom);
   const useMediaPackage = pipeline === "mediapackage";
@@ -132,6 +131,7 @@ async function beginPreparation(
   trackDamBrowseEvent(damType, "PrepareFileStart", facts);
   const id = uploadQueue.addToQueue({
     ...{ source: damType, fileName, id: assetId, status: "uploading", useMediaPackage, useDrm },
+    isChosen: isForNextStart ? streaming.watchChoice() : undefined,
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,

@@ -84,10 +84,8 @@ it("selects a prepared file in place of what viewers have seen, and of nothing e
     if (!isSeen) streaming.noteChoice();
     sharedStore.set(selectedSourceAtom, scene);
     await prepareCloudFile("box", FILE, PLACE);
-    expect(sharedStore.get(selectedSourceAtom)).toEqual(isSeen ? null : scene);
-    cloudFileHandlers.onPrepareComplete?.(COMPLETE);
-    expect(selected()?.assetId).toBe(isSeen ? "77" : undefined);
-    await vi.waitFor(() => expect(uploadQueue.getItemById("77")).toBeNull());
+    await cloudFileHandlers.onPrepareComplete?.(COMPLETE);
+    await vi.waitFor(() => expect(selected()?.assetId).toBe(isSeen ? "77" : undefined));
   }
 });
 

@@ -8,6 +8,7 @@ import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQue
 import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
 import { deselectSource, offerSource, renewSelectedCopy } from "../../../streaming/sources";
 import { damSourceOf } from "../../files/damFileSelection";
+import { isLive, selectStored } from "../../files/pickedFile";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { preparedAssetToReadyItem } from "../../rows/readyItems";
@@ -20,7 +21,7 @@ const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
 
-/** Selects a file that this page had prepared, unless the presenter has chosen something meanwhile. */
+/** Selects a file that this page had prepared, unless something else waits for the next start. */
 function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem): boolean {
   const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
   const isOfThisMode =
@@ -29,7 +30,10 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const { fileName: name, thumbnailUrl, vttUrl, fileSize, useDrm: drmProtected, providerPlace } = item;
   const facts = { thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
   const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
-  return offerSource(damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }));
+  const place = { mediaPackageChannelId, playbackMode, isCustomerBucket };
+  if (!item.isChosen?.() || isLive()) return offerSource(damSourceOf(damType, file, place));
+  void selectStored(damType, file, place);
+  return true;
 }
 
 /** Start presents the selected file as it was prepared last, also while no panel lists it. */
