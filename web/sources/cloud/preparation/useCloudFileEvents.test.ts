@@ -84,6 +84,7 @@ it("selects a prepared file in place of what viewers have seen, and of nothing e
     if (!isSeen) streaming.noteChoice();
     sharedStore.set(selectedSourceAtom, scene);
     await prepareCloudFile("box", FILE, PLACE);
+    await streaming.selectSource({ type: "file", filePath: "/films/notes.txt" });
     await cloudFileHandlers.onPrepareComplete?.(COMPLETE);
     await vi.waitFor(() => expect(selected()?.assetId).toBe(isSeen ? "77" : undefined));
   }

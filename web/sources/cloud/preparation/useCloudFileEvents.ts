@@ -7,6 +7,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
 import { deselectSource, offerSource, renewSelectedCopy } from "../../../streaming/sources";
+import { streaming } from "../../../streaming/streaming";
 import { damSourceOf } from "../../files/damFileSelection";
 import { isLive, selectStored } from "../../files/pickedFile";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
@@ -31,7 +32,8 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const facts = { thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
   const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
   const place = { mediaPackageChannelId, playbackMode, isCustomerBucket };
-  if (!item.isChosen?.() || isLive()) return offerSource(damSourceOf(damType, file, place));
+  if (!item.isForNextStart || isLive() || !streaming.isChoiceOpen())
+    return offerSource(damSourceOf(damType, file, place));
   void selectStored(damType, file, place);
   return true;
 }
