@@ -43,10 +43,10 @@ export function createSourceSelection(
   let fallback: SelectedSource | null = null;
   /** How often the presenter has chosen something. */
   let choices = 0;
-  /** Those of them that were made before viewers last saw something. */
-  let shownChoices = 0;
-  followAtom(isSeenAtom, () => {
-    shownChoices = choices;
+  /** Those of them that a presentation has ended, which counts for one itself. */
+  let endedChoices = 0;
+  followAtom(isSeenAtom, (isSeen) => {
+    if (!isSeen) endedChoices = ++choices;
   });
   /** What is being opened, until its selection has ended. */
   let opening: { source: SelectedSource; abort: AbortController } | null = null;
@@ -69,7 +69,7 @@ export function createSourceSelection(
 
   /** Nothing waits for the next start but what viewers have seen: Stop keeps it selected, and it can be the last client's. */
   const isChoiceOpen = () =>
-    choices === shownChoices ||
+    choices === endedChoices ||
     [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) !== "ready");
 
   async function select({ isNewExport = false, ...request }: SelectionRequest): Promise<SelectionResult> {
@@ -186,7 +186,6 @@ export function createSourceSelection(
    * then for the next Start.
    */
   function selectSource(given: SelectionRequest): Promise<SelectionResult> {
-    const wasOpen = isChoiceOpen();
     const isLatest = noteChoice();
     const request = { ...given };
     waiting.add(request);
@@ -199,8 +198,12 @@ export function createSourceSelection(
         const selection = select(request);
         running = selection;
         return selection.then((result) => {
-          // What viewers have seen is selected again.
-          if (wasOpen && isLatest() && !result.success && !result.staysSelected) shownChoices = choices;
+          const isRefused = !result.success && !result.staysSelected;
+          // What was chosen before it counts again, but must not go on air any more.
+          if (isRefused && isLatest() && !sharedStore.get(isReplaceableAtom)) {
+            choices -= 1;
+            endedChoices = Math.min(endedChoices, choices);
+          }
           return result;
         });
       });

@@ -72,7 +72,7 @@ it("buffers files that were dropped before the saved buffer modes have arrived, 
 it("leaves alone what was chosen while the saved buffer modes were still on their way", async () => {
   sharedStore.set(areBufferModesKnownAtom, false);
   const added = addLocalFiles([film("reel.mp4")]);
-  await streaming.selectSource({ type: "window", windowId: 8 });
+  await streaming.selectSource({ type: "miris", mirisAssetUuid: "8" });
   sharedStore.set(areBufferModesKnownAtom, true);
   await added;
   await new Promise((resolve) => setTimeout(resolve));

@@ -74,8 +74,10 @@ it("presents what was chosen for the next start, whatever is picked for later", 
   await vi.waitFor(() => expect(selected()).toBe("today.mov"));
   await pick("tomorrow.mov");
   expect(selected()).toBe("today.mov");
+  const isChosen = presenting.watchChoice();
   await presenting.toggleStreaming();
   await presenting.toggleStreaming();
+  expect(isChosen(), "what was begun before takes the place in a break").toBe(false);
   // A choice that is refused leaves the former film selected.
   await presenting.selectSource({ type: "file", filePath: "/films/notes.txt" });
   await pick("next client.mov");

@@ -131,7 +131,7 @@ async function beginPreparation(
   trackDamBrowseEvent(damType, "PrepareFileStart", facts);
   const id = uploadQueue.addToQueue({
     ...{ source: damType, fileName, id: assetId, status: "uploading", useMediaPackage, useDrm },
-    isForNextStart,
+    isChosen: isForNextStart ? streaming.watchChoice() : undefined,
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,

@@ -7,7 +7,6 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
 import { deselectSource, offerSource, renewSelectedCopy } from "../../../streaming/sources";
-import { streaming } from "../../../streaming/streaming";
 import { damSourceOf } from "../../files/damFileSelection";
 import { isLive, selectStored } from "../../files/pickedFile";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
@@ -32,8 +31,7 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const facts = { thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
   const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
   const place = { mediaPackageChannelId, playbackMode, isCustomerBucket };
-  if (!item.isForNextStart || isLive() || !streaming.isChoiceOpen())
-    return offerSource(damSourceOf(damType, file, place));
+  if (!item.isChosen?.() || isLive()) return offerSource(damSourceOf(damType, file, place));
   void selectStored(damType, file, place);
   return true;
 }
