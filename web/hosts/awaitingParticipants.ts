@@ -37,8 +37,3 @@ export const awaitingParticipantsActions = {
 } as const;
 
 provideSignOutCleaner("awaitingParticipants", awaitingParticipantsActions.clearZoomMeetingParticipants);
-
-/** @public */
-export function useAwaitingParticipantsActions() {
-  return awaitingParticipantsActions;
-}

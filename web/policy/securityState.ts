@@ -131,8 +131,3 @@ export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): voi
     isHardwareDrmEnforcedDefault(defaults),
   );
 }
-
-/** @public */
-export function useApplySecurityDefaults() {
-  return applySecurityDefaults;
-}

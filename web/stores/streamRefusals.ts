@@ -5,8 +5,8 @@ export interface StreamRefusal {
   blocks?: string;
   /** The service's own text says more, where it sends one. */
   prefersServiceText?: true;
-  /** It can also refuse another source for a running presentation; "protection" because of the workspace's rules. */
-  refusesSwitch?: "protection" | "file";
+  /** It can also refuse another source for a running presentation. */
+  refusesSwitch?: true;
 }
 
 const NOTHING_SHOWN_TEXT = "Nothing was shown. Try again. If it keeps happening, contact support.";
@@ -34,42 +34,42 @@ export const STREAM_REFUSALS = {
   drm_required: {
     title: "DRM required",
     body: "Your organization requires DRM. Present a buffered file or a buffered screen with DRM turned on.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   forensic_required: {
     title: "Forensic watermarking required",
     body: "Your organization requires forensic watermarking, which only works for real-time presentations. Choose a file set to Never buffer, an app window or Premiere.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   drm_unsupported_for_source: {
     title: "DRM isn't available for this source",
     body: "DRM protects buffered files and buffered screenshare only. Turn DRM off or choose one of those sources.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   drm_unavailable_for_file: {
     title: "DRM isn't available for this file",
     body: "This file can't be presented with DRM. Turn DRM off or re-upload it.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   forensic_unsupported_for_source: {
     title: "Forensic watermarking isn't available for this source",
     body: "Forensic watermarking protects real-time streams only. Turn it off or present without buffering.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   drm_forensic_exclusive: {
     title: "Choose one protection",
     body: "DRM and forensic watermarking can't both be on for one presentation. Turn one off and try again.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   forensic_stream_live: {
     title: "Can't switch to a buffered file",
     body: "This presentation is watermarked. Stop it and present again to switch to a buffered file.",
-    refusesSwitch: "protection",
+    refusesSwitch: true,
   },
   no_playable_segments: {
     title: "This file isn't ready",
     body: "This file has no playable video yet. Wait for it to finish buffering, or choose another file.",
-    refusesSwitch: "file",
+    refusesSwitch: true,
   },
   drm_not_applied: {
     title: "This presentation can't be protected with DRM",

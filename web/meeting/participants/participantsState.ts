@@ -183,6 +183,3 @@ export const participantsStore = {
 } as const;
 
 provideSignOutCleaner("participants", participantsStore.clearParticipants);
-
-/** @public */
-export const useParticipantsStore = () => participantsStore;

@@ -18,6 +18,3 @@ export const permissionSetters = {
 } as const;
 
 provideSignOutCleaner("permissions", permissionSetters.clearPermissions);
-
-/** @public */
-export const usePermissionSetters = () => permissionSetters;

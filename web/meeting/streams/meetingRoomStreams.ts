@@ -30,6 +30,3 @@ export const meetingRoomStreams = {
 } as const;
 
 provideSignOutCleaner("meetingRoomStreams", meetingRoomStreams.clearMeetingRoomStreams);
-
-/** @public */
-export const useMeetingRoomStreams = () => meetingRoomStreams;

@@ -1,3 +1,4 @@
+import { parseIceCandidateAddress } from "../../../src/shared/iceCandidateFilter";
 import {
   type GatherWaitResult,
   waitForIceGathering,
@@ -9,7 +10,6 @@ import {
   subscribeScreenshareBitrate,
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
-import { candidateAddress, filterWhipAnswerCandidates } from "../../webrtc/iceCandidateFilter";
 import { captureEnded, SOUND_BITRATE } from "../screenPicker";
 import { logConnectionHealth } from "./connectionHealth";
 import { createFramePump, type FramePump, SCREENSHARE_FPS } from "./framePump";
@@ -109,15 +109,17 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   );
   const answer = await sendOffer(options, withoutMdnsCandidates(local));
   signal.throwIfAborted();
-  const { sdp: answerSdp, usingGA } = filterWhipAnswerCandidates(answer, serverAddress);
+  const addresses = answer
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("a=candidate:"))
+    .map(parseIceCandidateAddress);
+  // Behind the accelerator a media server names other addresses than its own.
+  const usingGA = addresses.some((address) => address !== "" && address !== serverAddress);
   console.info(
     `[WhipScreenshare] answered over ${usingGA ? "Global Accelerator" : "direct EC2"}:`,
-    answer
-      .split(/\r?\n/)
-      .filter((line) => line.startsWith("a=candidate:"))
-      .map(candidateAddress),
+    addresses,
   );
-  await peer.setRemoteDescription({ type: "answer", sdp: answerSdp });
+  await peer.setRemoteDescription({ type: "answer", sdp: answer });
   signal.throwIfAborted();
   pump?.start();
   await limitSender(sender, screenshareMaxBitrate()).catch(warn("The sender parameters were refused:"));
