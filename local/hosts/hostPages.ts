@@ -2,7 +2,6 @@ import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import type { FastifyInstance, FastifyReply } from "fastify";
 import { html, sendLocalPage, sendPage } from "../service/core/htmlPage";
-import type { JsonTables } from "../service/core/jsonTables";
 import { readInput } from "../service/core/readInput";
 import type { Service } from "../service/service";
 import { ClientParam, hostMeetingRoutes, readSetup } from "./hostMeetingRoutes";
@@ -50,8 +49,8 @@ function sendHostPage(reply: FastifyReply, setup: HostSetup) {
  * Plain pages that frame the application and answer the clients' real libraries. Teams' library only talks to
  * the application's own origin and only signs in over https, so its page lies behind a TLS front.
  */
-export function hostPages(app: FastifyInstance, tables: JsonTables, service: Service) {
-  const { people, origins, startPage } = service;
+export function hostPages(app: FastifyInstance, service: Service) {
+  const { tables, people, origins, startPage } = service;
   const certificates = tables.table<Certificate>("certificates");
   let front: ReturnType<typeof startTlsFront> | undefined;
 

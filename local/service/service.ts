@@ -9,7 +9,7 @@ import type { Channels } from "./channels/channels";
 import type { Cloud } from "./cloud/cloudArea";
 import type { StorageConnections } from "./cloud/storageConnections";
 import type { Faults } from "./core/faults";
-import type { Table } from "./core/jsonTables";
+import type { JsonTables, Table } from "./core/jsonTables";
 import type { Recorder } from "./core/recorder";
 import type { ContentKeys } from "./drm/contentKeys";
 import type { LocalFiles } from "./media/localFiles";
@@ -39,6 +39,8 @@ export interface Service {
   /** The page's URL, without a slash at the end. */
   origin(): string;
   origins: LocalOrigins;
+  /** What outlives the process. */
+  tables: JsonTables;
   startPage: StartPage;
   recorder: Recorder;
   faults: Faults;

@@ -169,6 +169,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const service: Service = {
     origin: () => origin,
     origins,
+    tables,
     startPage: startPage(app, { people, workspaces, hasDesktopWindow: options.hasDesktopWindow ?? true }),
     recorder,
     faults,
@@ -225,7 +226,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   providerPages(app, service);
   mailPage(app, service);
   preferenceRoutes(app, service);
-  workspaceArea(app, tables, service);
+  workspaceArea(app, service);
   supportDesk(app, service);
   storageRoutes(app, service);
   mediaRoutes(app, service);
@@ -238,7 +239,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   browseRoutes(app, service);
   credentialPages(app, service);
   reviewRoutes(app, service);
-  streamKeyRoutes(app, tables, service);
+  streamKeyRoutes(app, service);
   preparationRoutes(app, {
     ...service,
     customerBucketOf(userId, organizationId) {
@@ -260,7 +261,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   telemetryRoutes(app, service);
   feedRoutes(app, service.releases, options.webRoot);
   updatesPage(app, service.releases, service.startPage);
-  hostPages(app, tables, service);
+  hostPages(app, service);
   helpPage(app);
   pageAssetRoutes(app);
   if (options.hasControls ?? true) controlRoutes(app, service);

@@ -2,13 +2,13 @@ import type { Server as HttpServer } from "node:http";
 import { Server, type Socket } from "socket.io";
 import type * as z from "zod/mini";
 import { type PageEvents, serviceEvents } from "../../../web/realtime/events/eventTables";
-import { isLoopbackHost, isSameOrigin, type LocalOrigins } from "../../origins";
+import { isLoopbackHost, isSameOrigin } from "../../origins";
 import { bearerOf } from "../core/callerOf";
 import { notifyAll } from "../core/listeners";
 import { isNestedTooDeeply } from "../core/readInput";
-import type { Recorder } from "../core/recorder";
 import type { Roughness } from "../core/roughness";
 import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
+import type { Service } from "../service";
 import { type RoughDelivery, roughDelivery } from "./roughDelivery";
 
 export interface Connection {
@@ -58,12 +58,7 @@ export interface EventChannel {
   stop(): Promise<void>;
 }
 
-interface ChannelDeps {
-  sessions: Sessions;
-  recorder: Recorder;
-  origins: LocalOrigins;
-  roughness?: Roughness;
-}
+type ChannelDeps = Pick<Service, "sessions" | "recorder" | "origins"> & { roughness?: Roughness };
 
 export function openEventChannel(
   http: HttpServer,

@@ -6,11 +6,9 @@ import { isDrmMediaPackageAsset } from "../../../web/analytics/drmAssets";
 import type { ChannelProbe, MediaPackageChannel } from "../../../web/api/mediaPackageApi";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../web/stores/uploadQueueState";
 import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
-import type { Bucket } from "../../bucket/startBucket";
-import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
-import { type ContentKeys, drmConfigOf } from "../drm/contentKeys";
-import type { PresentableFiles } from "../media/presentableFiles";
+import { drmConfigOf } from "../drm/contentKeys";
+import type { Service } from "../service";
 import { type PushedPlaylist, parsePushedPlaylist, totalSeconds } from "./egress";
 
 const MAX_OBJECT_BYTES = 20_000_000;
@@ -45,14 +43,9 @@ export interface ChannelFaults {
   shortEnd?: "once" | "always";
 }
 
-interface ChannelsDeps {
-  tables: JsonTables;
-  bucket: Bucket;
-  contentKeys: ContentKeys;
-  files: PresentableFiles;
+interface ChannelsDeps extends Pick<Service, "tables" | "bucket" | "contentKeys" | "files" | "origin"> {
   /** Below the bucket's root. */
   folder: string;
-  origin(): string;
 }
 
 export type Channels = ReturnType<typeof openChannels>;

@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import type { JsonTables } from "../core/jsonTables";
 import type { Service } from "../service";
 import { openNoteRelay } from "./noteRelay";
 import { openPreparations } from "./preparations";
@@ -9,9 +8,8 @@ import { openReviewNotes } from "./reviewNotes";
 
 type CloudDeps = Pick<
   Service,
-  "origin" | "mediaTokens" | "uploads" | "channels" | "channel" | "meetings" | "storage"
+  "tables" | "origin" | "mediaTokens" | "uploads" | "channels" | "channel" | "meetings" | "storage"
 > & {
-  tables: JsonTables;
   /** Where people put files of their own, and where samples and downloads lie. */
   folder: string;
 };

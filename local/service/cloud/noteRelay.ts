@@ -6,11 +6,10 @@ import {
   SourceAnnotationsEvent,
 } from "../../../web/realtime/events/annotations";
 import { type AnnotationProvider, DamType } from "../../../web/stores/vocabulary";
-import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { Meetings } from "../meeting/meetingArea";
+import type { Connection } from "../channel/eventChannel";
 import type { Seat } from "../meeting/seats";
+import type { Service } from "../service";
 import type { Preparations } from "./preparations";
-import type { StorageConnections } from "./storageConnections";
 
 const MAX_COMMITS_PER_MINUTE = 20;
 /** Shown images of one file. */
@@ -26,12 +25,7 @@ interface Comments {
   images: Map<string, string>;
 }
 
-interface RelayDeps {
-  channel: EventChannel;
-  meetings: Meetings;
-  storage: StorageConnections;
-  preparations: Preparations;
-}
+type RelayDeps = Pick<Service, "channel" | "meetings" | "storage"> & { preparations: Preparations };
 
 /**
  * Carries drawings from viewers to the presenter's page, which saves them in the review tool, and the tool's

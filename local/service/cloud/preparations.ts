@@ -8,13 +8,10 @@ import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/a
 import type { DamPrepareRequest } from "../../../web/realtime/events/files";
 import { CLOUD_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
-import type { EventChannel } from "../channel/eventChannel";
-import type { Channels } from "../channels/channels";
-import type { JsonTables } from "../core/jsonTables";
 import { Refusal } from "../core/refusal";
 import { drmConfigOf } from "../drm/contentKeys";
 import type { CustomerBucket } from "../media/localFiles";
-import type { Uploads } from "../uploads/uploads";
+import type { Service } from "../service";
 import { planConversion } from "./convertFilm";
 import { convertToChannel } from "./convertToChannel";
 import { convertToStorage } from "./convertToStorage";
@@ -53,14 +50,10 @@ export interface PreparationFault {
   isSlow?: boolean;
 }
 
-interface PreparationDeps {
-  tables: JsonTables;
+interface PreparationDeps extends Pick<Service, "tables" | "uploads" | "channels" | "channel"> {
   /** For downloads. */
   folder: string;
   trees: ProviderTrees;
-  uploads: Uploads;
-  channels: Channels;
-  channel: EventChannel;
   /** Where the service itself fetches a file for its owner. */
   downloadUrlOf(ownerId: string, provider: Provider, fileId: string): string;
 }

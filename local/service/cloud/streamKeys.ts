@@ -1,11 +1,10 @@
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { requireUser } from "../core/callerOf";
-import type { JsonTables } from "../core/jsonTables";
 import { newToken } from "../core/secrets";
 import type { Service } from "../service";
 
 /** The key with which the studio sends a stream: one for each account in each workspace. */
-export function streamKeyRoutes(app: FastifyInstance, tables: JsonTables, { sessions }: Service) {
+export function streamKeyRoutes(app: FastifyInstance, { tables, sessions }: Service) {
   const keys = tables.table<{ apiKey: string }>("stream-keys");
   // The organisation was checked already: whoever names one belongs to it.
   const nameOf = (request: FastifyRequest) =>

@@ -2,27 +2,21 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import cookie from "@fastify/cookie";
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from "fastify";
-import { isLoopbackHost, type LocalOrigins } from "../../origins";
-import type { Sessions } from "../people/sessions";
+import { isLoopbackHost } from "../../origins";
+import type { Service } from "../service";
 import { bearerOf } from "./callerOf";
-import type { Faults } from "./faults";
 import { isNestedTooDeeply } from "./readInput";
-import type { Recorder } from "./recorder";
 import { Refusal } from "./refusal";
 import type { Roughness } from "./roughness";
 import { roughRequests } from "./roughRequests";
 
-interface HttpServerDeps {
-  recorder: Recorder;
-  faults: Faults;
-  sessions: Sessions;
-  origins: LocalOrigins;
-  roughness?: Roughness;
-}
-
 const BODY_LIMIT = 64 * 1024 * 1024;
 /** Of a larger body only its size is recorded: thousands of requests are kept in memory. */
 const RECORDED_BODY_LIMIT = 16 * 1024;
+
+type HttpServerDeps = Pick<Service, "recorder" | "faults" | "sessions" | "origins"> & {
+  roughness?: Roughness;
+};
 
 export async function createHttpServer({ recorder, faults, sessions, origins, roughness }: HttpServerDeps) {
   const app = fastify({

@@ -1,17 +1,8 @@
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
-import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { Attendance } from "./attendance";
-import type { MeetingBook } from "./meetingBook";
-import type { Seats } from "./seats";
-import type { Streams } from "./streams";
+import type { Connection } from "../channel/eventChannel";
+import type { MeetingParts } from "./meetingArea";
 
-interface ConsoleDeps {
-  channel: EventChannel;
-  attendance: Attendance;
-  meetings: MeetingBook;
-  seats: Seats;
-  streams: Streams;
-}
+type ConsoleDeps = Pick<MeetingParts, "channel" | "attendance" | "meetings" | "seats" | "streams">;
 
 /** Pushes to the presenter's consoles which meetings their account has open. They never poll. */
 export function openConsoles({ channel, attendance, meetings, seats, streams }: ConsoleDeps) {

@@ -1,22 +1,15 @@
 import type { StrokeRecord } from "../../../web/realtime/events/drawing";
-import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Connection } from "../channel/eventChannel";
 import type { Table } from "../core/jsonTables";
-import type { Attendance } from "./attendance";
-import type { RoomRights } from "./roomRights";
-import type { Seat, Seats } from "./seats";
-import type { openWatching } from "./watching";
+import type { MeetingParts } from "./meetingArea";
+import type { Seat } from "./seats";
 
 /** As many as a page shows. */
 const MAX_STROKES = 100;
 
-interface DrawingDeps {
+interface DrawingDeps extends Pick<MeetingParts, "seats" | "channel" | "attendance" | "rights" | "watching"> {
   /** By room, and by meeting: a presentation can be shown in several, and each has its own marks. */
   kept: Table<Record<string, StrokeRecord[]>>;
-  seats: Seats;
-  channel: EventChannel;
-  attendance: Attendance;
-  rights: RoomRights;
-  watching: ReturnType<typeof openWatching>;
 }
 
 /** Relays the marks drawn on a presentation, and keeps the living ones for latecomers. */

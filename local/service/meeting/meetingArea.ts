@@ -1,34 +1,33 @@
 import { STREAM_KINDS } from "../../../web/stores/streamKinds";
-import type { GatewayAccess } from "../../gateway/gatewayAccess";
-import type { EventChannel } from "../channel/eventChannel";
-import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
-import type { PresentableFiles } from "../media/presentableFiles";
-import type { People } from "../people/people";
 import type { Caller } from "../people/sessions";
 import { ingestPathOf, screensharePathOf } from "../screenshares/sharePaths";
-import type { Workspaces } from "../workspaces/workspaces";
-import { openAttendance } from "./attendance";
-import { openConsoles } from "./consoles";
+import type { Service } from "../service";
+import { type Attendance, openAttendance } from "./attendance";
+import { type Consoles, openConsoles } from "./consoles";
 import { handleDrawingEvents } from "./drawings";
 import { openForensicWatermarks } from "./forensicWatermark";
-import { openMeetingBook } from "./meetingBook";
+import { type MeetingBook, openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
 import { openPins } from "./pins";
 import { handlePresenterEvents } from "./presenterEvents";
-import { openRoomRights } from "./roomRights";
-import { openSeats, type Seat } from "./seats";
-import { openStreams } from "./streams";
+import { openRoomRights, type RoomRights } from "./roomRights";
+import { openSeats, type Seat, type Seats } from "./seats";
+import { openStreams, type Streams } from "./streams";
 import { openWatching } from "./watching";
 
-interface MeetingDeps {
-  tables: JsonTables;
-  channel: EventChannel;
-  people: People;
-  workspaces: Workspaces;
-  files: PresentableFiles;
-  gateway: GatewayAccess;
+/** What the parts of a meeting use of each other and of the service. */
+export interface MeetingParts extends Pick<Service, "channel" | "people" | "workspaces" | "gateway"> {
+  attendance: Attendance;
+  meetings: MeetingBook;
+  seats: Seats;
+  streams: Streams;
+  consoles: Consoles;
+  watching: ReturnType<typeof openWatching>;
+  rights: RoomRights;
 }
+
+type MeetingDeps = Pick<Service, "tables" | "channel" | "people" | "workspaces" | "files" | "gateway">;
 
 export function openMeetings({ tables, channel, people, workspaces, files, gateway }: MeetingDeps) {
   const book = openMeetingBook(tables);

@@ -1,10 +1,8 @@
 import type { MeetingParticipants, ParticipantPage } from "../../../web/api/meetingApi";
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { JoinedParticipant, PermissionEntry } from "../../../web/realtime/events/participants";
-import type { Attendance, Participant } from "./attendance";
-import type { Consoles } from "./consoles";
-import type { MeetingBook } from "./meetingBook";
-import type { Streams } from "./streams";
+import type { Participant } from "./attendance";
+import type { MeetingParts } from "./meetingArea";
 
 /** Arrivals of this time travel together: a meeting often begins for everybody at once. */
 const BATCH_MS = 250;
@@ -34,12 +32,7 @@ interface Batch {
   left: string[];
 }
 
-interface ParticipantDeps {
-  attendance: Attendance;
-  meetings: MeetingBook;
-  streams: Streams;
-  consoles: Consoles;
-}
+type ParticipantDeps = Pick<MeetingParts, "attendance" | "meetings" | "streams" | "consoles">;
 
 export function openParticipants({ attendance, meetings, streams, consoles }: ParticipantDeps) {
   const sequences = new Map<string, number>();

@@ -1,18 +1,10 @@
-import type { EventChannel } from "../channel/eventChannel";
 import type { Table } from "../core/jsonTables";
-import type { Attendance } from "./attendance";
-import type { MeetingBook } from "./meetingBook";
-import { RETURN_MS, type Seats } from "./seats";
-import type { Streams } from "./streams";
+import type { MeetingParts } from "./meetingArea";
+import { RETURN_MS } from "./seats";
 
-interface PinDeps {
+interface PinDeps extends Pick<MeetingParts, "channel" | "attendance" | "meetings" | "seats" | "streams"> {
   /** By meeting. */
   pins: Table<{ roomId: string; pinnedBy: string }>;
-  channel: EventChannel;
-  attendance: Attendance;
-  meetings: MeetingBook;
-  seats: Seats;
-  streams: Streams;
 }
 
 /** Keeps the presentation that each meeting has pinned for everybody. */

@@ -1,17 +1,10 @@
-import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { Consoles } from "./consoles";
-import type { Seats } from "./seats";
-import type { Streams } from "./streams";
+import type { Connection } from "../channel/eventChannel";
+import type { MeetingParts } from "./meetingArea";
 
 /** A heartbeat that was on its way when its presentation ended is no sign of a lost seat. */
 const LATE_HEARTBEAT_MS = 3_000;
 
-interface PresenterDeps {
-  channel: EventChannel;
-  seats: Seats;
-  streams: Streams;
-  consoles: Consoles;
-}
+type PresenterDeps = Pick<MeetingParts, "channel" | "seats" | "streams" | "consoles">;
 
 /** Handles presenters' events about their stream. Only the seat holder's are accepted. */
 export function handlePresenterEvents({ channel, seats, streams, consoles }: PresenterDeps) {

@@ -1,14 +1,8 @@
 import type { Connection } from "../channel/eventChannel";
-import type { MeetingBook } from "./meetingBook";
+import type { MeetingParts } from "./meetingArea";
 import type { Seat } from "./seats";
-import type { Streams } from "./streams";
-import type { openWatching } from "./watching";
 
-interface RightsDeps {
-  meetings: MeetingBook;
-  streams: Streams;
-  watching: ReturnType<typeof openWatching>;
-}
+type RightsDeps = Pick<MeetingParts, "meetings" | "streams" | "watching">;
 
 /** What a page may do with a presentation that it names. */
 export function openRoomRights({ meetings, streams, watching }: RightsDeps) {

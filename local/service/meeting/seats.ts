@@ -19,11 +19,9 @@ const CHECK_INTERVAL_MS = 1_000;
 export const RETURN_MS = 15_000;
 const REGION = "us-east-1";
 
-export interface Seat {
+/** What a presentation asks for. */
+interface NewSeat {
   userId: string;
-  roomId: string;
-  pin: string;
-  server: { wsUrl: string; ipPublic: string; region: string };
   workspaceSlug: string;
   streamType: NonNullable<PublisherSeatLock["streamType"]>;
   sourceType?: string;
@@ -34,6 +32,12 @@ export interface Seat {
   forensicWatermarkEnabled: boolean;
   damOptions?: DamSeatOptions;
   mirisOptions?: MirisMetadata;
+}
+
+export interface Seat extends NewSeat {
+  roomId: string;
+  pin: string;
+  server: { wsUrl: string; ipPublic: string; region: string };
   /** Of a buffered screenshare: its name at the media server, and what opens that to its presenter. */
   ingest?: { streamId: string; token: string };
   takenAt: number;
@@ -64,20 +68,6 @@ export interface SeatEnd {
   reason: string;
   cause?: string;
 }
-
-type NewSeat = Omit<
-  Seat,
-  | "roomId"
-  | "pin"
-  | "server"
-  | "ingest"
-  | "takenAt"
-  | "firstTakenAt"
-  | "formerRoomId"
-  | "heardAt"
-  | "isLive"
-  | "shownIn"
->;
 
 interface SeatDeps {
   /** By user. */

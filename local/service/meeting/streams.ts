@@ -1,19 +1,11 @@
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { WatchAnswer } from "../../../web/realtime/events/streams";
-import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Connection } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
-import type { People } from "../people/people";
-import type { Attendance } from "./attendance";
-import type { MeetingBook } from "./meetingBook";
-import type { Seat, SeatEnd, Seats } from "./seats";
+import type { MeetingParts } from "./meetingArea";
+import type { Seat, SeatEnd } from "./seats";
 
-interface StreamDeps {
-  channel: EventChannel;
-  people: People;
-  attendance: Attendance;
-  meetings: MeetingBook;
-  seats: Seats;
-}
+type StreamDeps = Pick<MeetingParts, "channel" | "people" | "attendance" | "meetings" | "seats">;
 
 /** Brings each live presentation to the meetings that its presenter has open. */
 export function openStreams({ channel, people, attendance, meetings, seats }: StreamDeps) {

@@ -1,14 +1,10 @@
 import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 import type { ViewerReport } from "../../../web/realtime/events/streams";
 import type { StreamRefusalCode } from "../../../web/stores/streamRefusals";
-import type { GatewayAccess } from "../../gateway/gatewayAccess";
-import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Connection } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
-import type { Workspaces } from "../workspaces/workspaces";
-import type { Attendance } from "./attendance";
-import type { MeetingBook } from "./meetingBook";
-import type { Seat, Seats } from "./seats";
-import type { Streams } from "./streams";
+import type { MeetingParts } from "./meetingArea";
+import type { Seat } from "./seats";
 
 const COUNTS_INTERVAL_MS = 1_000;
 /** A publisher that reconnects is back within this time. */
@@ -19,16 +15,6 @@ export interface WatchRefusal {
   error: string;
   /** Watch requests still to refuse. */
   times: number;
-}
-
-interface WatchDeps {
-  channel: EventChannel;
-  workspaces: Workspaces;
-  attendance: Attendance;
-  meetings: MeetingBook;
-  seats: Seats;
-  streams: Streams;
-  gateway: GatewayAccess;
 }
 
 /** The code of the refusal when this caller may not watch a presentation, or undefined. */
@@ -42,6 +28,11 @@ export function watchRefusal(
   if (guestAccessDefault === "sso" && !caller.usesSso) return "guest_access_disabled";
   return undefined;
 }
+
+type WatchDeps = Pick<
+  MeetingParts,
+  "channel" | "workspaces" | "attendance" | "meetings" | "seats" | "streams" | "gateway"
+>;
 
 /** Authorises viewers and tracks their playback state. */
 export function openWatching(deps: WatchDeps) {

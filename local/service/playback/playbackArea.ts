@@ -7,26 +7,18 @@ import type {
 } from "../../../web/realtime/events/playback";
 import type { WebrtcPlaybackState } from "../../../web/realtime/events/streams";
 import { SourceType, StreamMode } from "../../../web/stores/vocabulary";
-import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { JsonTables } from "../core/jsonTables";
-import type { FileRef, PresentableFile, PresentableFiles } from "../media/presentableFiles";
-import type { Meetings } from "../meeting/meetingArea";
+import type { Connection } from "../channel/eventChannel";
+import type { FileRef, PresentableFile } from "../media/presentableFiles";
 import { protectionRefusal } from "../meeting/protectionRules";
 import type { Seat } from "../meeting/seats";
-import type { Workspaces } from "../workspaces/workspaces";
+import type { Service } from "../service";
 import { openControlGrants } from "./controlGrants";
 import { PlaybackFaults } from "./playbackFaults";
 import { openPlaybackRecords } from "./playbackRecords";
 import { describeFile } from "./presentedFile";
 import { changeOfCommand, resumeAtEdge } from "./recordRules";
 
-interface PlaybackDeps {
-  tables: JsonTables;
-  channel: EventChannel;
-  meetings: Meetings;
-  workspaces: Workspaces;
-  files: PresentableFiles;
-}
+type PlaybackDeps = Pick<Service, "tables" | "channel" | "meetings" | "workspaces" | "files">;
 
 /** Keeps a playback record for each room that shows a file, and takes the commands that change it. */
 export function openPlayback({ tables, channel, meetings, workspaces, files }: PlaybackDeps) {

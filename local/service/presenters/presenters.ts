@@ -2,11 +2,8 @@ import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { DamType, PlaybackMode, StreamMode } from "../../../web/stores/vocabulary";
 import { notFound } from "../core/refusal";
-import { type ContentKeys, encryptRendition } from "../drm/contentKeys";
-import type { LocalFiles } from "../media/localFiles";
-import type { Meetings } from "../meeting/meetingArea";
-import type { People } from "../people/people";
-import type { Sessions } from "../people/sessions";
+import { encryptRendition } from "../drm/contentKeys";
+import type { Service } from "../service";
 import { renderSampleVideo, SAMPLE_VIDEOS, type SampleRate } from "./sampleVideos";
 import { connectScriptedPresenter, type ScriptedCommand, type ScriptedPresenter } from "./scriptedPresenter";
 
@@ -24,14 +21,10 @@ export type SampleProtection = "software" | "hardware";
 export const sampleAssetId = (rate: SampleRate, isProtected = false): string =>
   `${isProtected ? "protected-" : ""}${SAMPLE_VIDEOS[rate].name}`;
 
-interface PresenterDeps {
-  origin(): string;
-  people: People;
-  sessions: Sessions;
-  meetings: Meetings;
-  localFiles: LocalFiles;
-  contentKeys: ContentKeys;
-}
+type PresenterDeps = Pick<
+  Service,
+  "origin" | "people" | "sessions" | "meetings" | "localFiles" | "contentKeys"
+>;
 
 /** The scripted presenters. Each is in one meeting at a time, may present there, and is never its admin. */
 export function openPresenters({

@@ -1,15 +1,11 @@
-import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { Meetings } from "../meeting/meetingArea";
+import type { Connection } from "../channel/eventChannel";
 import type { Seat } from "../meeting/seats";
+import type { Service } from "../service";
 import type { SceneFaults } from "./sceneFaults";
 
 const UPDATES_PER_SECOND = 20;
 
-interface PerspectiveDeps {
-  channel: EventChannel;
-  meetings: Meetings;
-  faults: SceneFaults;
-}
+type PerspectiveDeps = Pick<Service, "channel" | "meetings"> & { faults: SceneFaults };
 
 /** Relays how a scene is turned to all who have it open, and keeps the latest perspective in its stream's entry. */
 export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps) {

@@ -1,20 +1,13 @@
 import { join } from "node:path";
-import type { EventChannel } from "../channel/eventChannel";
-import type { JsonTables } from "../core/jsonTables";
 import { newToken } from "../core/secrets";
-import type { Meetings } from "../meeting/meetingArea";
 import type { Seat } from "../meeting/seats";
+import type { Service } from "../service";
 import { openSceneAccounts } from "./sceneAccounts";
 import { SceneFaults } from "./sceneFaults";
 import { openSceneLibrary } from "./sceneLibrary";
 import { relayPerspectives } from "./scenePerspectives";
 
-interface SceneDeps {
-  tables: JsonTables;
-  channel: EventChannel;
-  meetings: Meetings;
-  dataDir: string;
-}
+type SceneDeps = Pick<Service, "tables" | "channel" | "meetings"> & { dataDir: string };
 
 /** 3D scenes: the accounts they come from, their files, and how they are turned together. */
 export function openScenes({ tables, channel, meetings, dataDir }: SceneDeps) {

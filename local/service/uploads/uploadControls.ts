@@ -1,11 +1,10 @@
 import { rm } from "node:fs/promises";
 import type { BucketFault, Uplink } from "../../bucket/bucketFaults";
-import type { Bucket } from "../../bucket/startBucket";
-import type { Uploads } from "./uploads";
+import type { Service } from "../service";
 
 /** What scenarios may ask of the bucket and of uploads. */
 export function uploadControls(
-  { bucket, uploads }: { bucket: Bucket; uploads: Uploads },
+  { bucket, uploads }: Pick<Service, "bucket" | "uploads">,
   idOf: (who: string) => string,
 ) {
   return {

@@ -4,8 +4,7 @@ import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import type { CustomerBucket } from "../media/localFiles";
 import { SourceMedia } from "../media/sourceMedia";
-import type { Sessions } from "../people/sessions";
-import type { Uploads } from "./uploads";
+import type { Service } from "../service";
 
 // The id becomes a folder name.
 const AssetInput = z.object({ assetId: z.string().regex(/^[\w-]{1,100}$/) });
@@ -44,9 +43,7 @@ const CompleteInput = z.strictObject({
 const EncryptInput = z.strictObject({ ...Asset, keys: z.array(z.string()).max(50) });
 const CancelInput = z.strictObject({ s3Key: z.string().nullish(), fileName: z.string().nullish() });
 
-interface UploadRoutesDeps {
-  sessions: Sessions;
-  uploads: Uploads;
+interface UploadRoutesDeps extends Pick<Service, "sessions" | "uploads"> {
   customerBucketOf(workspaceId: string): CustomerBucket | undefined;
 }
 

@@ -13,13 +13,11 @@ import type {
 } from "../../../web/api/damApi";
 import { decodeIndexRanges, encodeIndexRanges } from "../../../web/lib/indexRanges";
 import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
-import type { Bucket } from "../../bucket/startBucket";
 import { hlsKeyTag, withKeyTag } from "../../media/commonEncryption";
-import type { EventChannel } from "../channel/eventChannel";
-import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
-import { type ContentKeys, encryptObject } from "../drm/contentKeys";
-import { type CustomerBucket, type LocalFiles, WHOLE_FILM } from "../media/localFiles";
+import { encryptObject } from "../drm/contentKeys";
+import { type CustomerBucket, WHOLE_FILM } from "../media/localFiles";
+import type { Service } from "../service";
 import { availableUntil, buildMediaPlaylist, type UploadPlan } from "./mediaPlaylist";
 
 /** A page that has been silent for longer than its own stall watchdog allows is gone. */
@@ -61,13 +59,7 @@ interface FileFacts {
   fileSize: number;
 }
 
-interface UploadsDeps {
-  tables: JsonTables;
-  bucket: Bucket;
-  localFiles: LocalFiles;
-  channel: EventChannel;
-  contentKeys: ContentKeys;
-}
+type UploadsDeps = Pick<Service, "tables" | "bucket" | "localFiles" | "channel" | "contentKeys">;
 
 /** The service's side of a progressive upload. It trusts the bucket's contents, not the page's word. */
 export function openUploads({ tables, bucket, localFiles, channel, contentKeys }: UploadsDeps) {

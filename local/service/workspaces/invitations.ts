@@ -2,9 +2,9 @@ import type { InvitationPreview, PendingInvite } from "../../../web/api/workspac
 import type { JsonTables } from "../core/jsonTables";
 import { forbidden, notFound, Refusal } from "../core/refusal";
 import { fingerprint, newId, newToken } from "../core/secrets";
-import type { MailBox } from "../people/mailBox";
-import type { People, Person } from "../people/people";
-import type { Workspace, Workspaces } from "./workspaces";
+import type { Person } from "../people/people";
+import type { Service } from "../service";
+import type { Workspace } from "./workspaces";
 
 const INVITATION_LIFE_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -22,11 +22,7 @@ interface Invitation {
   status: "pending" | "revoked" | "accepted";
 }
 
-interface InvitationDeps {
-  people: People;
-  workspaces: Workspaces;
-  mail: MailBox;
-  origin(): string;
+interface InvitationDeps extends Pick<Service, "people" | "workspaces" | "mail" | "origin"> {
   now?(): number;
 }
 

@@ -1,6 +1,5 @@
 import type { FastifyInstance } from "fastify";
 import { html } from "../core/htmlPage";
-import type { JsonTables } from "../core/jsonTables";
 import type { Service } from "../service";
 import { CLOUD_CONSOLE_PATH } from "../vendors/cloudConsole";
 import { DNS_HOST_PATH, dnsHost } from "../vendors/dnsHost";
@@ -16,7 +15,8 @@ import { usageRoutes } from "./usageRoutes";
 import { workspaceRoutes } from "./workspaceRoutes";
 
 /** Everything behind the portal, with the outside vendors that its administrators deal with. */
-export function workspaceArea(app: FastifyInstance, tables: JsonTables, service: Service) {
+export function workspaceArea(app: FastifyInstance, service: Service) {
+  const { tables } = service;
   const auditLog = openAuditLog(tables);
   const portal = openPortal(service, auditLog);
   const presentations = tables.table<Presentation>("presentations");
