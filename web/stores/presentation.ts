@@ -3,12 +3,13 @@ import {
   heldRoomAtom,
   isGatewayAwaitedAtom,
   isJanusPublishingAtom,
+  isStartPendingAtom,
   type PresentationWork,
   streamingLoadingDirectionAtom,
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom, ownPresentationAtom } from "./meetingRoomState";
 import { type PipelineName, selectedSourceAtom } from "./selectedSource";
-import { type Atom, atom } from "./sharedStore";
+import { type Atom, atom, sharedStore } from "./sharedStore";
 
 /** "ready" has a source that waits for Start. Only some pipelines tell that they start or stop: `workAtom` always does. */
 export type PipelineState = "idle" | "ready" | "starting" | "live" | "stopping";
@@ -87,6 +88,14 @@ export const isPresentingAtom = atom((get) => {
 export const isReplaceableAtom = atom(
   (get) => get(isPresentingAtom) && get(presentationAtom).phase !== "stopping",
 );
+
+/** After the press of Stop, what is chosen waits until all has ended. */
+export const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
+
+/** While something is live, only a press changes what is selected. */
+export const isLive = () =>
+  sharedStore.get(isStartPendingAtom) ||
+  !["idle", "stopping"].includes(sharedStore.get(presentationAtom).phase);
 
 /** Viewers see something. A switch passes through a moment in which they don't, and counts too. */
 export const isPresentationShownAtom = atom((get) => {

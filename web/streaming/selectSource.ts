@@ -4,10 +4,10 @@ import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import {
+  isNothingEndingAtom,
   isPresentationShownAtom,
   isReplaceableAtom,
   pipelineStatesAtom,
-  presentationAtom,
   presentedSourceAtom,
 } from "../stores/presentation";
 import { isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
@@ -30,7 +30,6 @@ export type SelectionRequest = SelectedSource & {
 
 /** After the press of Stop, what is chosen is for the next start. */
 const isSeenAtom = atom((get) => get(isPresentationShownAtom) && get(isReplaceableAtom));
-const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
 export function createSourceSelection(
   { clearRoomPlayback, held }: Pick<SwitchModeDeps & SeatDeps, "clearRoomPlayback" | "held">,

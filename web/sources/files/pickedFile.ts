@@ -10,10 +10,10 @@ import { FileBufferMode } from "../../policy/bufferModes";
 import { isChannelModeAtom, isDeliveryKnownAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
 import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { isJanusPublishingAtom, isStartPendingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { isJanusPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { selectedBrowserFileAtom } from "../../stores/browserFileList";
 import type { LocalFileRecord } from "../../stores/localFiles";
-import { isFileOnAirAtom, presentationAtom, presentedSourceAtom } from "../../stores/presentation";
+import { isFileOnAirAtom, isLive, isNothingEndingAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
@@ -245,12 +245,6 @@ async function findSelectedAmong(picked: readonly PickedFile[]): Promise<PickedF
       .sort((a, b) => (b.file.lastModified ?? 0) - (a.file.lastModified ?? 0))[0]
   );
 }
-
-/** While something is live, only a press changes what is selected. */
-export const isLive = () =>
-  sharedStore.get(isStartPendingAtom) ||
-  !["idle", "stopping"].includes(sharedStore.get(presentationAtom).phase);
-const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
 /** In a meeting, a capture or a file that the browser plays can wait beside it. */
 export function selectStored(...file: Parameters<typeof selectDamFile>): Promise<boolean> {

@@ -12,7 +12,7 @@ import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../../stores/cloudProviders";
-import { isFileOnAirAtom } from "../../../stores/presentation";
+import { isFileOnAirAtom, isLive } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -23,7 +23,6 @@ import { damSessionActions } from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { DialogKind, dialogs } from "../../../ui/dialogs";
 import { toast } from "../../../ui/toast";
-import { isLive } from "../../files/pickedFile";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import {
