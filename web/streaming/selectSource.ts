@@ -197,7 +197,8 @@ export function createSourceSelection(
         const selection = select(request);
         running = selection;
         return selection.then((result) => {
-          const isRefused = !result.success && !result.staysSelected;
+          const selected = sharedStore.get(selectedSourceAtom);
+          const isRefused = !result.success && !(selected && isSameSource(selected, request));
           // What was chosen before it counts again, but must not go on air any more.
           if (isRefused && isLatest() && !sharedStore.get(isReplaceableAtom)) {
             choices -= 1;
