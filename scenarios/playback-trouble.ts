@@ -194,13 +194,15 @@ export default scenario("playback-trouble", async (harness) => {
   await admin.getByText(/^1 out of/).waitFor({ state: "attached" });
   await bar.play();
   for (const seconds of [40, 10, 50, 20, 30]) {
+    const recordsBefore = (await records()).length;
     await bar.seek(seconds);
     // Two seconds later the player stands again, so the page itself notes what it shows.
     const shown = [...(await shownPictures(admin, 10)).keys()].map((frame) => frame / video.fps);
     // On a slow machine, the jump before may have been followed by several.
     const { anchorPos } = await until("the room comes back to the admin", async () => {
       const all = await records();
-      return all.slice(all.findLastIndex((record) => !isReanchored(record))).find(isReanchored);
+      const jump = all.findLastIndex((record) => !isReanchored(record));
+      return jump >= recordsBefore && all.slice(jump).find(isReanchored);
     });
     assert.ok(Math.abs(anchorPos - seconds) < 1, `${seconds} s: the room goes on from ${anchorPos} s`);
     assert.ok(
