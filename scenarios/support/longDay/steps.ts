@@ -139,8 +139,11 @@ async function pinAnother(day: Day): Promise<void> {
     const isPinned = async () => {
       const events = await control.listEvents("pin-room");
       if (events.some(({ direction }) => direction === "received")) return true;
-      // While the page reconnects, it refuses a press.
-      if (await chromium.getByText("Pin failed").isVisible()) await pin();
+      // While the page reconnects, it refuses a press. Each refusal is closed, so that it counts once.
+      const refusals = await chromium
+        .getByText("Pin failed")
+        .evaluateAll((texts) => texts.map((text) => (text as HTMLElement).click()));
+      if (refusals.length > 0) await pin();
       return false;
     };
     await until("the service hears of the pin", isPinned, { everyMs: 2_000 });
