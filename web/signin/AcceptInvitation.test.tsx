@@ -48,6 +48,7 @@ it("opens the workspace that somebody joins, and leaves the choice for whom they
   expect(localStorage.getItem("lastWorkspace")).toBe("acme");
 });
 
-it("names the invited address to the sign-in page once the former person is signed out", async () => {
+it("names the invited address to the sign-in page, unless its owner asks for a different account", async () => {
   expect(await press("Sign out", "lea@example.com")).toBe("/login#email=lea%40example.com");
+  expect(await press("Sign in with a different account", email)).toBe("/login");
 });

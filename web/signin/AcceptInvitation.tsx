@@ -70,13 +70,14 @@ export default function AcceptInvitation() {
   const [isAccepting, setIsAccepting] = useState(false);
   const invitedEmail = preview?.invitedEmail ?? "";
   const loginHash = `#${new URLSearchParams({ email: invitedEmail })}`;
-  const { logout, isLoading: isSigningOut } = useLogout({ loginHash });
   const state = deriveInvitationState({
     isLoading: token !== "" && isLoading,
     isUnreachable: token !== "" && (isPending || mayPass(error)),
     preview,
     session,
   });
+  // Who is signed in with the invited address and asks for a different account wants another one.
+  const { logout, isLoading: isSigningOut } = useLogout({ loginHash: state === "ready" ? "" : loginHash });
 
   // Signing out shows the sign-in page by itself; loading another page now would cut off its requests.
   const needsLogin = state === "need-login" && !isSigningOut;
