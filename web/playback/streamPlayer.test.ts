@@ -6,6 +6,7 @@ import { resetPlaybackAuth } from "../api/playbackAuth";
 import { testRefusal } from "../api/testRefusal";
 import { connectWebSocket } from "../realtime/socket";
 import { testSocket } from "../realtime/testSocket";
+import * as fairplay from "./player/fairplay/playNativeFairplay";
 import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
 import { DAMClient, type DAMStreamData } from "./sync/damClient";
 import { getMediaOffset, setMediaOffset } from "./sync/timeMapping";
@@ -185,9 +186,11 @@ test.each([
     setError({ code: 4 });
     video.dispatchEvent(new Event("error"));
   };
+  let loading: ReturnType<typeof setTimeout> | undefined;
   video.load = () => {
     setError(null);
-    if (video.hasAttribute("src") && !hasCookie) setTimeout(fail, 100);
+    clearTimeout(loading);
+    if (video.hasAttribute("src") && !hasCookie) loading = setTimeout(fail, 100);
   };
   await pass();
 
@@ -220,6 +223,27 @@ test("a film whose license was refused without the event channel goes on once th
   testSocket().open("second");
   await pass(2000);
   expect([state.error, player.port.instance === null]).toEqual([null, false]);
+});
+
+test.each<[state: string, happened: ("onShown" | "onError" | "noteRecovered")[], openings: number]>([
+  ["waits for its license", [], 2],
+  ["plays", ["onShown"], 1],
+  ["has given up", ["onShown", "onError"], 2],
+  ["has played on after an error", ["onShown", "onError", "noteRecovered"], 1],
+])("Safari's own player %s when the event channel is back", async (_state, happened, openings) => {
+  vi.stubGlobal("WebKitMediaKeys", class {});
+  const play = vi.spyOn(fairplay, "playNativeFairplay").mockClear().mockResolvedValue();
+  connectWebSocket("iris");
+  testSocket().open("first");
+  const { player } = mount(fileClient({ drmConfig: { fairplay: { licenseUrl: "l", certificateUrl: "c" } } }));
+  testSocket().lose();
+  for (const event of happened) {
+    if (event === "noteRecovered") player.noteRecovered();
+    else play.mock.calls[0]?.[3][event]("Playback error.");
+  }
+  testSocket().open("second");
+  await pass(2000);
+  expect(play).toHaveBeenCalledTimes(openings);
 });
 
 test("an error that was shown goes when the media come again, also while the room is paused", () => {

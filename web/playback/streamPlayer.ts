@@ -79,7 +79,8 @@ interface Source {
   url: string;
   key: string | null;
   assetId: string | undefined;
-  hasGivenUp?: true;
+  /** The element shows it, and has not failed since. */
+  isShown?: boolean;
 }
 
 /**
@@ -107,7 +108,7 @@ export class StreamPlayer {
       onFatalError: (error) => {
         // The instance may be about to go, and its element's position with it.
         this.leavePosition();
-        if (this.source) this.source.hasGivenUp = true;
+        if (this.source) this.source.isShown = false;
         deps.onChange({ error });
       },
       onDrmKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
@@ -208,6 +209,7 @@ export class StreamPlayer {
   /** The element went on playing under an error; loading has to resume before its buffer runs out. */
   noteRecovered(): void {
     const hls = this.port.instance;
+    if (this.source) this.source.isShown = true;
     this.deps.onChange({ error: null });
     if (!hls || hls.loadingEnabled) return;
     this.port.clearErrorState();
@@ -216,12 +218,12 @@ export class StreamPlayer {
 
   /**
    * hls.js retries through an outage, until a license is refused for too long. An element that loads its source itself
-   * gives up at once.
+   * gives up at once, or waits long for its license.
    */
   private catchUp(): void {
     if (this.port.instance) return;
     this.forgetRefusals();
-    if (this.source?.video.error || this.source?.hasGivenUp) this.restart();
+    if (this.source?.video.error || !this.source?.isShown) this.restart();
   }
 
   private forgetRefusals(): void {
@@ -351,7 +353,7 @@ export class StreamPlayer {
       ignoreElementEvents: deps.ignoreElementEvents,
       onShown: () => this.show(),
       onError: (error) => {
-        source.hasGivenUp = true;
+        source.isShown = false;
         deps.onChange({ error });
       },
       onKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
@@ -415,6 +417,7 @@ export class StreamPlayer {
   };
 
   private show(): void {
+    if (this.source) this.source.isShown = true;
     this.deps.onVideoHasData();
     this.deps.onChange({ shown: true });
   }
