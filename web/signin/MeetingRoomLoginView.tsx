@@ -80,10 +80,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
       )}
       {step.shows === "guest-form" && <GuestJoinForm onBack={showOptions} />}
       {step.shows === "code" && (
-        <EmailCodeFlow
-          initialEmail={step.email}
-          onBack={() => setStep({ shows: "options", email: step.email })}
-        />
+        <EmailCodeFlow email={step.email} onBack={() => setStep({ shows: "options", email: step.email })} />
       )}
     </SignInFrame>
   );
