@@ -16,8 +16,7 @@ import {
   recordListPlaybackToken,
   setActivePlaybackScope,
 } from "./playbackAuth";
-import { grantedPaths, requestPlaybackCookie } from "./playbackCookieRequest";
-import type { PlaybackScope } from "./playbackScope";
+import { grantedPaths } from "./playbackCookieRequest";
 import { given, listOf, type Reader, record } from "./readJson";
 
 export interface DamConnectionStatus {
@@ -288,8 +287,6 @@ export const damApi = {
     const resourcePath = typeof answer.resourcePath === "string" ? answer.resourcePath : null;
     return { url: answer.url, mode: answer.mode, cookieExpiresAt: expiresAt, resourcePath };
   },
-
-  refreshPlaybackCookie: (scope: PlaybackScope) => requestPlaybackCookie(scope, latestPlaybackToken()),
 
   async getLocalFiles(): Promise<LocalFileRecord[]> {
     const generation = playbackAuthGeneration();

@@ -3,11 +3,6 @@ import { createTicks } from "./ticks";
 /** Frames a second, also of the sender. */
 export const SCREENSHARE_FPS = 30;
 
-export const FRAME_PUMP_SIZES = {
-  motion: { width: 1920, height: 1080 },
-  text: { width: 3840, height: 2160 },
-} as const;
-
 interface Size {
   width: number;
   height: number;
@@ -95,7 +90,7 @@ export function createFramePump(capture: MediaStreamTrack, intervalMs: number): 
       .play()
       .catch((error: unknown) => console.warn("[WhipScreenshare] The capture did not play:", error));
 
-    const canvas = Object.assign(document.createElement("canvas"), FRAME_PUMP_SIZES.motion);
+    const canvas = Object.assign(document.createElement("canvas"), { width: 1920, height: 1080 });
     // Not `alpha: false`: every pixel is painted anyway, and without a graphics card that costs twice the time.
     const context = canvas.getContext("2d");
     const stream = context && canvas.captureStream(0);

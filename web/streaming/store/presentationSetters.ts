@@ -12,7 +12,6 @@ import { followEngine, nextSelection } from "./nextState";
 import { serverUrlRecord, storeBufferedSource } from "./publisherRecords";
 import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import { playbackStateAtom } from "./streamingState";
-import { streamingStoreActions } from "./streamingStoreActions";
 
 /*
  * The writers of the selected source and the held room. Other folders say in `../sources` and `../seat/heldRoom` what has
@@ -46,7 +45,6 @@ export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
 export function forgetRoom(roomId: string): void {
   if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
   setPublisherRoomId(null);
-  streamingStoreActions.setPublisherServerRegion(null);
   serverUrlRecord.write(null);
 }
 
