@@ -3,7 +3,6 @@ interface GatewayConfigInput {
   wsPort: number;
   tokenSecret: string;
   adminKey: string;
-  sessionTimeoutSeconds: number;
 }
 
 const UNUSED_PLUGINS =
@@ -22,7 +21,6 @@ export function gatewayConfig({
   wsPort,
   tokenSecret,
   adminKey,
-  sessionTimeoutSeconds,
 }: GatewayConfigInput): Record<string, string> {
   return {
     "janus.jcfg": `general: {
@@ -32,7 +30,7 @@ export function gatewayConfig({
   debug_colors = false
   token_auth = true
   token_auth_secret = "${tokenSecret}"
-  session_timeout = ${sessionTimeoutSeconds}
+  session_timeout = 60
 }
 plugins: { disable = "${libraries(UNUSED_PLUGINS)}" }
 transports: { disable = "${libraries(UNUSED_TRANSPORTS)}" }

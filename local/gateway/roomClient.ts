@@ -25,7 +25,7 @@ const ANSWER_TIMEOUT_MS = 8_000;
 /** The gateway drops a session that is silent for a minute. */
 const KEEP_ALIVE_MS = 20_000;
 
-/** One plugin handle in the gateway's video rooms, for what takes part from outside the product. */
+/** One plugin handle in the gateway's video rooms, for what takes part from outside the product, and for their owner. */
 export interface RoomClient {
   /** Returns the plugin's reply, not the acknowledgement before it. Plugin errors are returned too. */
   ask(body: Record<string, unknown>, jsep?: Description): Promise<RoomEvent>;
@@ -36,7 +36,8 @@ export interface RoomClient {
 }
 
 export async function joinGateway(wsUrl: string, token: string | undefined): Promise<RoomClient> {
-  const socket = new WebSocket(wsUrl, "janus-protocol");
+  const socket = new WebSocket(wsUrl, "janus-protocol", { handshakeTimeout: ANSWER_TIMEOUT_MS });
+  socket.on("error", () => {}); // once() below reports it; a late one has no reader and must not end the process
   await once(socket, "open");
   const waiting: Array<{ wants: string[]; resolve(event: RoomEvent): void }> = [];
   let end = () => {};

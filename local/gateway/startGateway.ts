@@ -2,25 +2,16 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { createHmac, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createWriteStream, rmSync } from "node:fs";
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { findProgram } from "../findProgram";
-import { askVideoRoom } from "./askVideoRoom";
 import { gatewayConfig } from "./gatewayConfig";
+import { joinGateway } from "./roomClient";
 
-export interface GatewayOptions {
-  /** A free port is taken when none is given. */
-  wsPort?: number;
-  /** Where the gateway writes its configuration and log; a temporary folder when none is given. */
-  dir?: string;
-  /** Seconds without a keep-alive after which a session is dropped. */
-  sessionTimeoutSeconds?: number;
-}
-
-export interface GatewayRoom {
+interface GatewayRoom {
   /** A free number is taken when none is given. */
   room?: number;
   pin?: string;
@@ -28,40 +19,14 @@ export interface GatewayRoom {
   publishers?: number;
   /** In order of preference; "vp9,av1" when not given. */
   videoCodec?: string;
-  description?: string;
 }
 
-export interface GatewayPublisher {
-  id: number;
-  display: string;
-  isPublishing: boolean;
+interface RestartOptions {
+  whileDown?: () => Promise<void>;
+  forgetRooms?: boolean;
 }
 
-export interface Gateway {
-  /** What clients connect to, with the subprotocol "janus-protocol". */
-  readonly wsUrl: string;
-  /** Of the running gateway; another one after a restart. */
-  readonly process: ChildProcess;
-  /** Returns the room's number. A room that exists already is an error. */
-  createRoom(settings: GatewayRoom): Promise<number>;
-  /** Throws everybody out. True when the room existed. */
-  destroyRoom(room: number): Promise<boolean>;
-  /** Empty when the room does not exist. */
-  listParticipants(room: number): Promise<GatewayPublisher[]>;
-  /** Also sends a publisher's RTP packets to UDP ports of this machine, one for each of its tracks. */
-  forwardRtp(room: number, publisher: number, tracks: { mid: string; port: number }[]): Promise<void>;
-  /** A token for every message of a client; 3600 s when no lifetime is given. */
-  signToken(lifetimeSeconds?: number): string;
-  /** Stops answering, with every connection left open. */
-  freeze(): void;
-  thaw(): void;
-  /**
-   * Drops every connection and comes back at the same URL, with the same rooms unless told to forget them. `whileDown` must
-   * not wait for the gateway.
-   */
-  restart(options?: { whileDown?: () => Promise<void>; forgetRooms?: boolean }): Promise<void>;
-  stop(): Promise<void>;
-}
+export type Gateway = Awaited<ReturnType<typeof startGateway>>;
 
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 3_000;
@@ -70,24 +35,17 @@ const RESPAWN_DELAY_MS = 500;
 
 const newSecret = () => randomBytes(24).toString("hex");
 
-/** The gateway checks the signature itself, so a token needs no registration. Its first field is the expiry. */
-function signGatewayToken(secret: string, lifetimeSeconds: number, now = Date.now()): string {
-  const content = `${Math.floor(now / 1000) + lifetimeSeconds},janus,janus.plugin.videoroom`;
-  return `${content}:${createHmac("sha1", secret).update(content).digest("base64")}`;
-}
-
-export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
+export async function startGateway() {
   const program = findProgram("janus");
   if (!program) throw new Error('The program "janus" is missing. On Debian: apt-get install janus');
 
-  const dir = options.dir ?? (await mkdtemp(path.join(tmpdir(), "gateway-")));
-  await mkdir(dir, { recursive: true });
+  const dir = await mkdtemp(path.join(tmpdir(), "gateway-"));
   const tokenSecret = newSecret();
   const adminKey = newSecret();
   const rooms = new Map<number, GatewayRoom>();
-  let wsPort = options.wsPort ?? (await freePort());
+  let wsPort = await freePort();
   // After the first start, clients know the address.
-  let mayChangePort = options.wsPort === undefined;
+  let mayChangePort = true;
   let child = await launch();
   mayChangePort = false;
   let isStopped = false;
@@ -120,13 +78,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   async function launch(): Promise<ChildProcess> {
     for (let attempt = 1; ; attempt++) {
-      const files = gatewayConfig({
-        dir,
-        wsPort,
-        tokenSecret,
-        adminKey,
-        sessionTimeoutSeconds: options.sessionTimeoutSeconds ?? 60,
-      });
+      const files = gatewayConfig({ dir, wsPort, tokenSecret, adminKey });
       for (const [name, text] of Object.entries(files)) {
         await writeFile(path.join(dir, name), text, { mode: 0o600 });
       }
@@ -140,11 +92,28 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }
   }
 
-  const signToken = (lifetimeSeconds = 3600) => signGatewayToken(tokenSecret, lifetimeSeconds);
+  /**
+   * A token for every message of a client. The gateway checks the signature itself, so a token needs no registration. Its
+   * first field is the expiry.
+   */
+  const signToken = (lifetimeSeconds = 3600): string => {
+    const expiry = Math.floor(Date.now() / 1000) + lifetimeSeconds;
+    const content = `${expiry},janus,janus.plugin.videoroom`;
+    return `${content}:${createHmac("sha1", tokenSecret).update(content).digest("base64")}`;
+  };
   const wsUrl = `ws://127.0.0.1:${wsPort}/janus`;
   // A room without a secret lets every client change it, end it, or have its video sent elsewhere.
-  const askNow = (body: Record<string, unknown>) =>
-    askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey, secret: adminKey });
+  const askNow = async (body: Record<string, unknown>) => {
+    const client = await joinGateway(wsUrl, signToken(60));
+    try {
+      const { plugindata } = await client.ask({ ...body, admin_key: adminKey, secret: adminKey });
+      const { data = {} } = plugindata ?? {};
+      if (data.error) throw new Error(`${data.error} (code: ${data.error_code})`);
+      return data;
+    } finally {
+      client.leave();
+    }
+  };
   const ask = async (body: Record<string, unknown>) => {
     await respawning;
     if (hasExited(child)) respawning = respawning.then(respawn);
@@ -162,7 +131,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     }
   };
 
-  const makeRoom = async (settings: GatewayRoom): Promise<number> => {
+  /** Returns the room's number. A room that exists already is an error. */
+  const createRoom = async (settings: GatewayRoom): Promise<number> => {
     const created = await ask(createRequest(settings));
     const room = Number(created.room);
     rooms.set(room, { ...settings, room });
@@ -171,21 +141,25 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   const dropOnExit = () => {
     child.kill("SIGKILL");
-    if (!options.dir) rmSync(dir, { recursive: true, force: true });
+    rmSync(dir, { recursive: true, force: true });
   };
   process.once("exit", dropOnExit);
 
   return {
+    /** What clients connect to, with the subprotocol "janus-protocol". */
     wsUrl,
+    /** Of the running gateway; another one after a restart. */
     get process() {
       return child;
     },
-    createRoom: makeRoom,
-    async destroyRoom(room) {
+    createRoom,
+    /** Throws everybody out. True when the room existed. */
+    async destroyRoom(room: number): Promise<boolean> {
       rooms.delete(room);
       return (await askRoom(room, "destroy")) !== undefined;
     },
-    async listParticipants(room) {
+    /** Empty when the room does not exist. */
+    async listParticipants(room: number) {
       const { participants = [] } = (await askRoom(room, "listparticipants")) ?? {};
       return (participants as Array<{ id: number; display?: string; publisher?: boolean }>).map((one) => ({
         id: one.id,
@@ -193,26 +167,36 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         isPublishing: one.publisher === true,
       }));
     },
-    async forwardRtp(room, publisher, tracks) {
+    /** Also sends a publisher's RTP packets to UDP ports of this machine, one for each of its tracks. */
+    async forwardRtp(
+      room: number,
+      publisher: number,
+      tracks: { mid: string; port: number }[],
+    ): Promise<void> {
       const target = { host: "127.0.0.1", host_family: "ipv4", streams: tracks };
       await ask({ request: "rtp_forward", room, publisher_id: publisher, ...target });
     },
     signToken,
+    /** Stops answering, with every connection left open. */
     freeze: () => void child.kill("SIGSTOP"),
     thaw: () => void child.kill("SIGCONT"),
-    async restart({ whileDown, forgetRooms = false } = {}) {
+    /**
+     * Drops every connection and comes back at the same URL, with the same rooms unless told to forget them. `whileDown`
+     * must not wait for the gateway.
+     */
+    async restart({ whileDown, forgetRooms = false }: RestartOptions = {}): Promise<void> {
       if (forgetRooms) rooms.clear();
       const restarting = respawning.then(end).then(whileDown).then(relaunch);
       // The caller hears of a failure; later requests only wait for the outcome.
       respawning = restarting.catch(() => {});
       await restarting;
     },
-    async stop() {
+    async stop(): Promise<void> {
       isStopped = true;
       await respawning;
       process.off("exit", dropOnExit);
       await end();
-      if (!options.dir) await rm(dir, { recursive: true, force: true });
+      await rm(dir, { recursive: true, force: true });
     },
   };
 }
@@ -222,7 +206,6 @@ function createRequest(settings: GatewayRoom) {
     request: "create",
     ...(settings.room === undefined ? {} : { room: settings.room }),
     ...(settings.pin ? { pin: settings.pin } : {}),
-    description: settings.description ?? "Room",
     permanent: false,
     is_private: true,
     publishers: settings.publishers ?? 10,
