@@ -1,15 +1,13 @@
 import { posix } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
-import { PlaybackMode } from "../../../web/stores/vocabulary";
-import { egressPathOf } from "../channels/channels";
 import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import { fileBelow, sendFile } from "../pages/servePages";
 import { cookieAttributes } from "../people/cookies";
 import type { Service } from "../service";
-import { entryOf } from "./localFiles";
+import type { FileRef } from "./presentableFiles";
 
 export const MEDIA_COOKIE = "media-tessavon";
 
@@ -43,24 +41,16 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
     return { token, expiresAt, resourcePath, resourcePaths: [resourcePath] };
   };
 
-  const ownFile = (ownerId: string, damType: string, assetId: string) => {
-    const file = localFiles.findOf(ownerId, { damType, assetId });
-    if (!file) throw notFound("There is no such file.");
-    return { path: localFiles.pathOf(ownerId, assetId), entry: entryOf(file), mode: file.playbackMode };
+  const ownFile = (userId: string, file: FileRef) => {
+    const found = service.files.find({ userId }, file);
+    if (!found) throw notFound("There is no such file.");
+    return found;
   };
 
   app.post("/api/v1/dam/playback-cookie", async (request, reply) => {
     const caller = requireCaller(sessions, request);
     const input = readInput(CookieInput, request.body);
-    if ("assetId" in input && input.damType === "mediapackage") {
-      return grant(
-        reply,
-        egressPathOf(service.channels.owned(caller.id, input.assetId).channelId),
-        caller.id,
-      );
-    }
-    if ("assetId" in input)
-      return grant(reply, ownFile(caller.id, input.damType, input.assetId).path, caller.id);
+    if ("assetId" in input) return grant(reply, ownFile(caller.id, input).mediaPath, caller.id);
     const { ingestPathFor, mediaPathFor } = service.meetings;
     const path = (input.isPublisher ? ingestPathFor : mediaPathFor)(caller, input.roomId);
     return grant(reply, path, caller.id);
@@ -68,20 +58,16 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
 
   app.get("/api/v1/dam/preview-url", async (request, reply) => {
     const { id } = requireUser(sessions, request);
-    const { damType, assetId } = readInput(
-      z.object({ damType: z.string(), assetId: z.string() }),
-      request.query,
-    );
-    const sendUrl = (path: string, url: string | undefined, mode: PlaybackMode = PlaybackMode.REMUX) => {
-      const { token, expiresAt, resourcePath } = grant(reply, path, id);
-      return { url, mode, cookieExpiresAt: expiresAt, resourcePath, token };
+    const wanted = readInput(z.object({ damType: z.string(), assetId: z.string() }), request.query);
+    const { media, mediaPath } = ownFile(id, wanted);
+    const { token, expiresAt, resourcePath } = grant(reply, mediaPath, id);
+    return {
+      url: media.manifestUrls?.high,
+      mode: media.mode,
+      cookieExpiresAt: expiresAt,
+      resourcePath,
+      token,
     };
-    if (damType === "mediapackage") {
-      const channel = service.channels.owned(id, assetId);
-      return sendUrl(egressPathOf(assetId), service.channels.describe(channel).directPreviewUrl);
-    }
-    const { path, entry, mode } = ownFile(id, damType, assetId);
-    return sendUrl(path, `${localFiles.urlOf(id, assetId)}hls/${entry}`, mode);
   });
 
   app.get("/api/v1/dam/local-files", async (request, reply) => {
