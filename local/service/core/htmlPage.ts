@@ -83,7 +83,7 @@ interface PostButtonOptions {
   isDisabled?: boolean;
 }
 
-/** A form with one button. Its route usually ends with `reply.redirect(pagePath, 303)`. */
+/** A form with one button, usually for a route by `onPress`. */
 export function postButton(label: string, action: string, options: PostButtonOptions = {}): Content {
   const { fields = {}, inputs, isStrong = false, isDisabled = false } = options;
   const hidden = Object.entries(fields).map(
@@ -91,6 +91,14 @@ export function postButton(label: string, action: string, options: PostButtonOpt
   );
   return html`<form class="actions" method="post" action="${action}">${hidden}${inputs}
 <button class="${isStrong && "strong"}" ${isDisabled && "disabled"}>${label}</button></form>`;
+}
+
+/** Handles a press of a `postButton`, and shows its page again. */
+export function onPress(app: FastifyInstance, page: string, action: string, run: (body: unknown) => unknown) {
+  app.post(`${page}/${action}`, async (request, reply) => {
+    await run(request.body);
+    return reply.redirect(page, 303);
+  });
 }
 
 export function status(tone: "success" | "warning" | "danger" | "live" | "track-off", text: string): Content {

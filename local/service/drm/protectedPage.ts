@@ -1,9 +1,10 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import { linkButton, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
+import { linkButton, onPress, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
-import type { Participant } from "../meeting/attendance";
+import type { PlaybackFault } from "../playback/playbackFaults";
 import { FILE_PRESENTER, sampleAssetId } from "../presenters/presenters";
+import { viewerFaults } from "../presenters/presentersPage";
 import { SAMPLE_VIDEOS } from "../presenters/sampleVideos";
 import type { Service } from "../service";
 import { KEY_SYSTEM_COOKIE, KEY_SYSTEMS, keySystemOf } from "./keySystemChoice";
@@ -11,11 +12,17 @@ import { KEY_SYSTEM_COOKIE, KEY_SYSTEMS, keySystemOf } from "./keySystemChoice";
 const PATH = "/protected";
 const MEETING_ID = "demo";
 const RATES = ["25", "60"] as const;
-const LICENSE_FAULTS = { Granted: undefined, Refused: "refuse", Failing: "fail", Empty: "empty" } as const;
+const LICENSE_FAULTS: Record<string, PlaybackFault> = {
+  Granted: {},
+  Refused: { license: "refuse" },
+  Failing: { license: "fail" },
+  Empty: { license: "empty" },
+};
 const KEY_SYSTEM_LABELS = { software: "Software", hardware: "Hardware", none: "None" };
 
 /** Lets a person present an encrypted sample video, choose this browser's key system, and deny licenses. */
-export function protectedPage(app: FastifyInstance, { presenters, playback, meetings, startPage }: Service) {
+export function protectedPage(app: FastifyInstance, service: Service) {
+  const { presenters, startPage } = service;
   startPage.add({
     section: "watch",
     title: "Watch a protected video",
@@ -38,20 +45,9 @@ export function protectedPage(app: FastifyInstance, { presenters, playback, meet
     return row(name, `${SAMPLE_VIDEOS[rate].fps} frames a second, one minute`, actions);
   };
 
-  const viewerRow = ({ id, name, isGuest }: Participant) => {
-    const buttons = Object.entries(LICENSE_FAULTS).map(([label, license]) =>
-      postButton(label, `${PATH}/license`, {
-        fields: { who: id, ...(license && { license }) },
-        isStrong: playback.faults.of(id).license === license,
-      }),
-    );
-    return row(name, isGuest ? "Guest" : "Signed in", buttons);
-  };
+  const faults = viewerFaults(app, PATH, service, LICENSE_FAULTS);
 
   app.get(PATH, (request, reply) => {
-    const viewers = meetings.attendance
-      .participants(MEETING_ID)
-      .filter(({ id }) => !presenters.isScripted(id));
     const keySystemButtons = KEY_SYSTEMS.map((choice) =>
       postButton(KEY_SYSTEM_LABELS[choice], `${PATH}/key-system`, {
         fields: { choice },
@@ -71,33 +67,18 @@ export function protectedPage(app: FastifyInstance, { presenters, playback, meet
           linkButton("Meeting", `/web/meeting/${MEETING_ID}`, { isStrong: true }),
         ),
       ]),
-      section(
-        "The next license of one viewer",
-        viewers.length > 0
-          ? viewers.map(viewerRow)
-          : [row("Nobody is in the meeting", "Reload this page after joining.")],
-      ),
+      faults("The next license of one viewer"),
     );
   });
 
-  app.post(`${PATH}/present`, async (request, reply) => {
+  onPress(app, PATH, "present", (body) => {
     const Input = z.object({ rate: z.enum(RATES), protection: z.enum(["software", "hardware"]) });
-    const { rate, protection } = readInput(Input, request.body);
-    await presenters.presentSample(MEETING_ID, rate, protection);
-    return reply.redirect(PATH, 303);
+    const { rate, protection } = readInput(Input, body);
+    return presenters.presentSample(MEETING_ID, rate, protection);
   });
-  app.post(`${PATH}/stop`, async (_request, reply) => {
-    await presenters.leave(FILE_PRESENTER);
-    return reply.redirect(PATH, 303);
-  });
+  onPress(app, PATH, "stop", () => presenters.leave(FILE_PRESENTER));
   app.post(`${PATH}/key-system`, (request, reply) => {
     const { choice } = readInput(z.object({ choice: z.enum(KEY_SYSTEMS) }), request.body);
     return reply.setCookie(KEY_SYSTEM_COOKIE, choice, { path: "/", sameSite: "lax" }).redirect(PATH, 303);
-  });
-  app.post(`${PATH}/license`, (request, reply) => {
-    const Input = z.object({ who: z.string(), license: z.enum(["refuse", "fail", "empty"]).optional() });
-    const { who, license } = readInput(Input, request.body);
-    playback.faults.set(who, license ? { license } : {});
-    return reply.redirect(PATH, 303);
   });
 }

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import { linkButton, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
+import { linkButton, onPress, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
 import type { Participant } from "../meeting/attendance";
 import type { PlaybackFault } from "../playback/playbackFaults";
@@ -22,9 +22,38 @@ const FAULTS: Record<string, PlaybackFault> = {
   "Media refused": { refuseMedia: 503 },
 };
 
+/** Lets a person disturb single viewers of the demo meeting. Returns the page's section for it. */
+export function viewerFaults(
+  app: FastifyInstance,
+  page: string,
+  { presenters, playback, meetings }: Service,
+  faults: Record<string, PlaybackFault>,
+) {
+  onPress(app, page, "fault", (body) => {
+    const { who, fault } = readInput(z.object({ who: z.string(), fault: z.enum(Object.keys(faults)) }), body);
+    playback.faults.set(who, faults[fault] ?? {});
+  });
+  const viewerRow = ({ id, name, isGuest }: Participant) => {
+    const buttons = Object.entries(faults).map(([label, fault]) =>
+      postButton(label, `${page}/fault`, {
+        fields: { who: id, fault: label },
+        isStrong: isDeepStrictEqual(playback.faults.of(id), fault),
+      }),
+    );
+    return row(name, isGuest ? "Guest" : "Signed in", buttons);
+  };
+  return (title: string) => {
+    const viewers = meetings.attendance
+      .participants(MEETING_ID)
+      .filter(({ id }) => !presenters.isScripted(id));
+    const nobodyRow = row("Nobody is in the meeting", "Reload this page after joining.");
+    return section(title, viewers.length > 0 ? viewers.map(viewerRow) : [nobodyRow]);
+  };
+}
+
 /** Lets a person start and stop the scripted presenters in the demo meeting, and disturb its viewers. */
 export function presentersPage(app: FastifyInstance, service: Service) {
-  const { presenters, livePresenters, playback, meetings, startPage } = service;
+  const { presenters, livePresenters, startPage } = service;
   startPage.add({
     section: "watch",
     title: "Review a video together, to the frame",
@@ -55,26 +84,13 @@ export function presentersPage(app: FastifyInstance, service: Service) {
     return row(name, `${rate} frames a second, ${Math.round(duration)} seconds`, actions);
   };
 
-  const viewerRow = ({ id, name, isGuest }: Participant) => {
-    const buttons = Object.entries(FAULTS).map(([label, fault]) =>
-      postButton(label, `${PATH}/fault`, {
-        fields: { who: id, fault: label },
-        isStrong: isDeepStrictEqual(playback.faults.of(id), fault),
-      }),
-    );
-    return row(name, isGuest ? "Guest" : "Signed in", buttons);
-  };
-
+  const faults = viewerFaults(app, PATH, service, FAULTS);
   app.get(PATH, (_request, reply) => {
-    const viewers = meetings.attendance
-      .participants(MEETING_ID)
-      .filter(({ id }) => !presenters.isScripted(id));
     const meetingRow = row(
       "Open the meeting",
       "The first person who signs in is its admin and controls playback. Open the same link in a private window to watch as a guest.",
       linkButton("Meeting", `/web/meeting/${MEETING_ID}`, { isStrong: true }),
     );
-    const nobodyRow = row("Nobody is in the meeting", "Reload this page after joining.");
     return sendLocalPage(
       reply,
       "Sample presentations",
@@ -82,34 +98,16 @@ export function presentersPage(app: FastifyInstance, service: Service) {
       section(`Videos with numbered frames, presented by ${FILE_PRESENTER.name}`, RATES.map(videoRow)),
       section("Live presenters", LIVE_NAMES.map(liveRow)),
       section("Watch", [meetingRow]),
-      section("Faults for one viewer", viewers.length > 0 ? viewers.map(viewerRow) : [nobodyRow]),
+      faults("Faults for one viewer"),
     );
   });
 
-  app.post(`${PATH}/present`, async (request, reply) => {
-    const { rate } = readInput(z.object({ rate: z.enum(RATES) }), request.body);
-    await presenters.presentSample(MEETING_ID, rate);
-    return reply.redirect(PATH, 303);
-  });
-  app.post(`${PATH}/stop`, async (_request, reply) => {
-    await presenters.leave(FILE_PRESENTER);
-    return reply.redirect(PATH, 303);
-  });
+  const press = (action: string, run: (body: unknown) => unknown) => onPress(app, PATH, action, run);
   const liveNameOf = (body: unknown) => readInput(z.object({ name: z.enum(LIVE_NAMES) }), body).name;
-  app.post(`${PATH}/live`, async (request, reply) => {
-    await livePresenters.present(MEETING_ID, liveNameOf(request.body));
-    return reply.redirect(PATH, 303);
-  });
-  app.post(`${PATH}/live/stop`, async (request, reply) => {
-    await livePresenters.leave(liveNameOf(request.body));
-    return reply.redirect(PATH, 303);
-  });
-  app.post(`${PATH}/fault`, (request, reply) => {
-    const { who, fault } = readInput(
-      z.object({ who: z.string(), fault: z.enum(Object.keys(FAULTS)) }),
-      request.body,
-    );
-    playback.faults.set(who, FAULTS[fault] ?? {});
-    return reply.redirect(PATH, 303);
-  });
+  press("present", (body) =>
+    presenters.presentSample(MEETING_ID, readInput(z.object({ rate: z.enum(RATES) }), body).rate),
+  );
+  press("stop", () => presenters.leave(FILE_PRESENTER));
+  press("live", (body) => livePresenters.present(MEETING_ID, liveNameOf(body)));
+  press("live/stop", (body) => livePresenters.leave(liveNameOf(body)));
 }

@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import { html, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
+import { html, onPress, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
 import type { StartPage } from "../pages/startPage";
 import { FEED_FAULTS, type FeedFault, type ReleaseFeed } from "./releaseFeed";
@@ -60,14 +60,9 @@ export function updatesPage(app: FastifyInstance, feed: ReleaseFeed, startPage: 
     );
   });
 
-  const onPost = (action: string, run: (body: unknown) => unknown) =>
-    app.post(`${PAGE}/${action}`, (request, reply) => {
-      run(request.body);
-      return reply.redirect(PAGE, 303);
-    });
-  onPost("publish", (body) => feed.publish(readInput(versionForm, body).version));
-  onPost("withdraw", (body) => feed.withdraw(readInput(versionForm, body).version));
-  onPost("fault", (body) => {
+  onPress(app, PAGE, "publish", (body) => feed.publish(readInput(versionForm, body).version));
+  onPress(app, PAGE, "withdraw", (body) => feed.withdraw(readInput(versionForm, body).version));
+  onPress(app, PAGE, "fault", (body) => {
     feed.fault = readInput(faultForm, body).fault;
   });
 }

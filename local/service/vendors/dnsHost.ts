@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import { html, postButton, row, section, sendLocalPage } from "../core/htmlPage";
+import { html, onPress, postButton, row, section, sendLocalPage } from "../core/htmlPage";
 import type { JsonTables } from "../core/jsonTables";
 import { readInput } from "../core/readInput";
 import { newId } from "../core/secrets";
@@ -15,13 +15,10 @@ const RecordInput = z.object({
   value: z.string().trim(),
 });
 
-export interface DnsHost {
-  /** The values of the TXT records at a fully qualified name. */
-  resolveTxt(name: string): string[];
-}
+export type DnsHost = ReturnType<typeof dnsHost>;
 
 /** The DNS host of every domain. It publishes what is pasted, right or wrong. */
-export function dnsHost(app: FastifyInstance, tables: JsonTables): DnsHost {
+export function dnsHost(app: FastifyInstance, tables: JsonTables) {
   const records = tables.table<{ type: string; name: string; value: string }>("dns-records");
 
   app.get(DNS_HOST_PATH, (_request, reply) => {
@@ -59,13 +56,13 @@ export function dnsHost(app: FastifyInstance, tables: JsonTables): DnsHost {
     return reply.redirect(DNS_HOST_PATH, 303);
   });
 
-  app.post(`${DNS_HOST_PATH}/delete`, (request, reply) => {
-    records.delete(readInput(z.object({ id: z.string() }), request.body).id);
-    return reply.redirect(DNS_HOST_PATH, 303);
-  });
+  onPress(app, DNS_HOST_PATH, "delete", (body) =>
+    records.delete(readInput(z.object({ id: z.string() }), body).id),
+  );
 
   return {
-    resolveTxt: (name) =>
+    /** The values of the TXT records at a fully qualified name. */
+    resolveTxt: (name: string) =>
       records
         .values()
         .filter((record) => record.type === "TXT" && record.name === name)
