@@ -25,17 +25,10 @@ const ANSWER_TIMEOUT_MS = 8_000;
 /** The gateway drops a session that is silent for a minute. */
 const KEEP_ALIVE_MS = 20_000;
 
-/** One plugin handle in the gateway's video rooms, for what takes part from outside the product, and for their owner. */
-export interface RoomClient {
-  /** Returns the plugin's reply, not the acknowledgement before it. Plugin errors are returned too. */
-  ask(body: Record<string, unknown>, jsep?: Description): Promise<RoomEvent>;
-  trickle(candidate: Candidate | null): void;
-  /** Resolves when the peer connection has ended, or the connection to the gateway. */
-  ended: Promise<void>;
-  leave(): void;
-}
+export type RoomClient = Awaited<ReturnType<typeof joinGateway>>;
 
-export async function joinGateway(wsUrl: string, token: string | undefined): Promise<RoomClient> {
+/** One plugin handle in the gateway's video rooms, for what takes part from outside the product, and for their owner. */
+export async function joinGateway(wsUrl: string, token: string | undefined) {
   const socket = new WebSocket(wsUrl, "janus-protocol", { handshakeTimeout: ANSWER_TIMEOUT_MS });
   socket.on("error", () => {}); // once() below reports it; a late one has no reader and must not end the process
   await once(socket, "open");
@@ -84,9 +77,13 @@ export async function joinGateway(wsUrl: string, token: string | undefined): Pro
   const keepAlive = setInterval(() => send({ janus: "keepalive", handle_id: undefined }), KEEP_ALIVE_MS);
   socket.once("close", () => clearInterval(keepAlive));
   return {
-    ask: (body, jsep) => request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event", "success"]),
+    /** Returns the plugin's reply, not the acknowledgement before it. Plugin errors are returned too. */
+    ask: (body: Record<string, unknown>, jsep?: Description) =>
+      request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event", "success"]),
+    /** Resolves when the peer connection has ended, or the connection to the gateway. */
     ended,
-    trickle: (candidate) => send({ janus: "trickle", candidate: candidate ?? { completed: true } }),
+    trickle: (candidate: Candidate | null) =>
+      send({ janus: "trickle", candidate: candidate ?? { completed: true } }),
     leave: () => socket.terminate(),
   };
 }

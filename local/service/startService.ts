@@ -2,7 +2,6 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { startBucket } from "../bucket/startBucket";
-import type { Gateway } from "../gateway/startGateway";
 import { hostPages } from "../hosts/hostPages";
 import { type MediaPlane, openMediaPlane } from "../mediaServer/mediaPlane";
 import { LocalOrigins } from "../origins";
@@ -40,7 +39,7 @@ import { meetingRoutes } from "./meeting/meetingRoutes";
 import { seatRoutes } from "./meeting/seatRoutes";
 import { helpPage } from "./pages/helpPage";
 import { type SourcePages, servePages } from "./pages/servePages";
-import { type StartPage, startPage } from "./pages/startPage";
+import { startPage } from "./pages/startPage";
 import { openClientGrants } from "./people/clientGrants";
 import { openEmailCodes } from "./people/emailCodes";
 import { openMailBox } from "./people/mailBox";
@@ -95,19 +94,9 @@ export interface ServiceOptions {
   rough?: string;
 }
 
-export interface LocalService {
-  /** The URL of the page, such as "http://localhost:4400". */
-  readonly origin: string;
-  /** Names the server in front of this one, at which people open the page. */
-  publishAt(origin: string): void;
-  origins: LocalOrigins;
-  startPage: StartPage;
-  /** The media gateway, started by this if it doesn't run yet. */
-  gateway(): Promise<Gateway>;
-  stop(): Promise<void>;
-}
+export type LocalService = Awaited<ReturnType<typeof startService>>;
 
-export async function startService(options: ServiceOptions): Promise<LocalService> {
+export async function startService(options: ServiceOptions) {
   const giveBackFolder = claimFolder(options.dataDir);
   const tables = openJsonTables(options.dataDir);
   const recorder = new Recorder();
@@ -282,16 +271,19 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   resumePreparations();
 
   return {
+    /** The URL of the page, such as "http://localhost:4400". */
     get origin() {
       return origin;
     },
-    publishAt(url) {
+    /** Names the server in front of this one, at which people open the page. */
+    publishAt(url: string) {
       origin = url;
       origins.add(url, { isApplication: true });
     },
     origins,
     startPage: service.startPage,
-    gateway: () => gateway.get(),
+    /** The media gateway, started by this if it doesn't run yet. */
+    gateway: gateway.get,
     async stop() {
       service.livePresenters.stop();
       await service.presenters.stop();

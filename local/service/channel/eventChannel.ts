@@ -34,36 +34,11 @@ const IGNORED: readonly string[] = ["set-workspace", "set-desktop-workspace"] sa
 // A committed drawing carries its image, about a megabyte.
 const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
 
-export interface EventChannel {
-  /** A message that the event's schema refuses is dropped with a log line. */
-  on<Event extends ServiceEvent>(
-    event: Event,
-    handler: (
-      connection: Connection,
-      payload: z.output<(typeof serviceEvents)[Event]>,
-      acknowledge: Acknowledge,
-    ) => void | Promise<void>,
-  ): void;
-  /** Throws when pages can send an event that nobody here handles. */
-  requireHandlers(): void;
-  onOpen(listener: (connection: Connection) => void): void;
-  onClose(listener: (connection: Connection) => void): void;
-  connections(): Connection[];
-  /** To every page of a user or guest. */
-  sendTo<Event extends keyof PageEvents>(callerId: string, event: Event, payload: PageEvents[Event]): void;
-  /** While set, every new connection is refused. */
-  isRefusing: boolean;
-  /** Resolves when what was sent until now has arrived. Only a rough service takes time for it. */
-  settled(): Promise<unknown>;
-  stop(): Promise<void>;
-}
+export type EventChannel = ReturnType<typeof openEventChannel>;
 
 type ChannelDeps = Pick<Service, "sessions" | "recorder" | "origins"> & { roughness?: Roughness };
 
-export function openEventChannel(
-  http: HttpServer,
-  { sessions, recorder, origins, roughness }: ChannelDeps,
-): EventChannel {
+export function openEventChannel(http: HttpServer, { sessions, recorder, origins, roughness }: ChannelDeps) {
   const io = new Server(http, {
     path: "/api/socket.io/",
     transports: ["websocket"],
@@ -132,9 +107,18 @@ export function openEventChannel(
     notifyAll(openListeners, connection);
   });
 
-  const channel: EventChannel = {
+  const channel = {
+    /** While set, every new connection is refused. */
     isRefusing: false,
-    on(event, handler) {
+    /** A message that the event's schema refuses is dropped with a log line. */
+    on<Event extends ServiceEvent>(
+      event: Event,
+      handler: (
+        connection: Connection,
+        payload: z.output<(typeof serviceEvents)[Event]>,
+        acknowledge: Acknowledge,
+      ) => void | Promise<void>,
+    ): void {
       handlers.set(event, async (connection, input, acknowledge) => {
         const result = isNestedTooDeeply(input) ? undefined : serviceEvents[event].safeParse(input ?? {});
         if (!result?.success) {
@@ -151,22 +135,25 @@ export function openEventChannel(
         }
       });
     },
-    requireHandlers() {
+    /** Throws when pages can send an event that nobody here handles. */
+    requireHandlers(): void {
       const missing = Object.keys(serviceEvents).filter(
         (event) => !handlers.has(event) && !IGNORED.includes(event),
       );
       if (missing.length > 0) throw new Error(`No handler for ${missing.join(", ")}`);
     },
-    onOpen: (listener) => void openListeners.push(listener),
-    onClose: (listener) => void closeListeners.push(listener),
-    connections: () => [...open.values()],
-    sendTo(callerId, event, payload) {
+    onOpen: (listener: (connection: Connection) => void) => void openListeners.push(listener),
+    onClose: (listener: (connection: Connection) => void) => void closeListeners.push(listener),
+    connections: (): Connection[] => [...open.values()],
+    /** To every page of a user or guest. */
+    sendTo<Event extends keyof PageEvents>(callerId: string, event: Event, payload: PageEvents[Event]): void {
       for (const connection of open.values()) {
         if (connection.caller.id === callerId) connection.send(event, payload);
       }
     },
+    /** Resolves when what was sent until now has arrived. Only a rough service takes time for it. */
     settled: () => Promise.all([...deliveries.values()].map((delivery) => delivery.settled())),
-    stop() {
+    stop(): Promise<void> {
       // Pages come back to the next service: nobody is told that they have left.
       closeListeners.length = 0;
       return io.close();

@@ -20,16 +20,7 @@ type Payload =
   | null
   | undefined;
 
-export interface RoughDelivery {
-  send: Connection["send"];
-  /** Delivers the reply to an event of the page. */
-  reply(answer: () => void): void;
-  /** Whether the node doesn't know the presenter's seat now. */
-  isSeatUnknown(): boolean;
-  /** Resolves when everything that was sent until now has arrived. */
-  settled(): Promise<unknown>;
-  close(): void;
-}
+export type RoughDelivery = ReturnType<typeof roughDelivery>;
 
 const wait = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
 
@@ -44,7 +35,7 @@ export function roughDelivery(
   roughness: Roughness,
   { caller, send: deliver, dismiss }: Connection,
   latestMs = LATEST_MS,
-): RoughDelivery {
+) {
   const recipient = caller.name;
   const random = roughness.randomFor(recipient);
   const log = (text: string) => console.log(`  [rough] ${recipient}: ${text}`);
@@ -103,8 +94,11 @@ export function roughDelivery(
       log(`${former.roomId} became ${payload?.roomId}, its end is told ${isTold ? "late" : "never"}`);
       if (isTold) void wait(latestMs * (1 + random())).then(former.tell);
     },
-    reply: (answer) => void travel().then(answer),
+    /** Delivers the reply to an event of the page. */
+    reply: (answer: () => void) => void travel().then(answer),
+    /** Whether the node doesn't know the presenter's seat now. */
     isSeatUnknown: () => roughness.has("forget") && Date.now() - openedAt < FORGETFUL_MS && random() < 0.3,
+    /** Resolves when everything that was sent until now has arrived. */
     settled: () => Promise.all(lastOf.values()),
     close: () => clearTimeout(dismissal),
   };

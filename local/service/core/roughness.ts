@@ -24,19 +24,12 @@ export type Trouble = (typeof TROUBLES)[number];
 const OUTAGE_MS = 2_000;
 const UNKNOWN_SESSIONS_MS = 3_000;
 
-export interface Roughness {
-  has(trouble: Trouble): boolean;
-  /** The same numbers for the same seed and subject; further ones when a subject comes back. */
-  randomFor(subject: string): () => number;
-  isOut(): boolean;
-  /** Whether a node responds that doesn't know the sessions of users yet. */
-  isForgetful(): boolean;
-}
+export type Roughness = NonNullable<ReturnType<typeof openRoughness>>;
 
 const isTrouble = (name: string): name is Trouble => (TROUBLES as readonly string[]).includes(name);
 
 /** Takes a seed, such as "7", or also the only troubles to make: "7:late,twice". */
-export function openRoughness(setting: string | undefined, now = Date.now): Roughness | undefined {
+export function openRoughness(setting: string | undefined, now = Date.now) {
   if (!setting) return undefined;
   const [, seed, list] = /^(\d+)(?::(.+))?$/.exec(setting) ?? [];
   const chosen = list?.split(",") ?? TROUBLES;
@@ -46,6 +39,7 @@ export function openRoughness(setting: string | undefined, now = Date.now): Roug
   const has = (trouble: Trouble) => chosen.includes(trouble);
 
   const visits = new Map<string, number>();
+  /** The same numbers for the same seed and subject; further ones when a subject comes back. */
   const randomFor = (subject: string) => {
     const visit = visits.get(subject) ?? 0;
     visits.set(subject, visit + 1);
@@ -68,6 +62,7 @@ export function openRoughness(setting: string | undefined, now = Date.now): Roug
     has,
     randomFor,
     isOut: recurring("outage", "outages", OUTAGE_MS),
+    /** Whether a node responds that doesn't know the sessions of users yet. */
     isForgetful: recurring("session", "sessions", UNKNOWN_SESSIONS_MS),
   };
 }

@@ -21,10 +21,7 @@ export interface StartEntry {
   links?: Record<string, string>;
 }
 
-export interface StartPage {
-  /** A function is called for every request: use one for what is only known once a server listens. */
-  add(entry: StartEntry | (() => StartEntry)): void;
-}
+export type StartPage = ReturnType<typeof startPage>;
 
 const MEETING_PATH = "/web/meeting/demo";
 
@@ -72,13 +69,10 @@ const WITHOUT_DESKTOP: StartEntry[] = [
 export function startPage(
   app: FastifyInstance,
   deps: { people: People; workspaces: Workspaces; hasDesktopWindow: boolean },
-): StartPage {
-  const added: Parameters<StartPage["add"]>[0][] = [
-    ...(deps.hasDesktopWindow ? WITH_DESKTOP : WITHOUT_DESKTOP),
-  ];
+) {
+  const entries = [...(deps.hasDesktopWindow ? WITH_DESKTOP : WITHOUT_DESKTOP)];
 
   app.get(START_PATH, (_request, reply) => {
-    const entries = added.map((entry) => (typeof entry === "function" ? entry() : entry));
     const sections = Object.entries(SECTIONS).map(([name, title]) => {
       const rows = entries.filter((entry) => entry.section === name).map(entryRow);
       return rows.length > 0 && section(title, rows);
@@ -93,7 +87,7 @@ export function startPage(
     );
   });
 
-  return { add: (entry) => void added.push(entry) };
+  return { add: (entry: StartEntry) => void entries.push(entry) };
 }
 
 function entryRow({ title, text, links = {} }: StartEntry): Content {

@@ -52,18 +52,12 @@ function parseCors(text: string): z.output<typeof CorsRules> | undefined {
   }
 }
 
-export interface CloudAccount {
-  bucketByName(name: string): Bucket | undefined;
-  saveBucket(bucket: Bucket): void;
-  /** As a new bucket of S3, one without a CORS configuration refuses every page. */
-  allowsUploads(bucket: string, origin: string): boolean;
-  roleByArn(arn: string): Role | undefined;
-}
+export type CloudAccount = ReturnType<typeof cloudConsole>;
 
 const arnOf = ({ name }: Role) => `arn:aws:iam::${CUSTOMER_ACCOUNT_ID}:role/${name}`;
 
 /** The console of a customer's cloud account: buckets, roles and their policies. */
-export function cloudConsole(app: FastifyInstance, tables: JsonTables): CloudAccount {
+export function cloudConsole(app: FastifyInstance, tables: JsonTables) {
   const buckets = tables.table<Bucket>("cloud-buckets");
   const roles = tables.table<Role>("cloud-roles");
 
@@ -95,8 +89,9 @@ export function cloudConsole(app: FastifyInstance, tables: JsonTables): CloudAcc
 
   return {
     bucketByName: buckets.get,
-    saveBucket: (bucket) => buckets.set(bucket.name, bucket),
-    allowsUploads: (bucket, origin) =>
+    saveBucket: (bucket: Bucket) => buckets.set(bucket.name, bucket),
+    /** As a new bucket of S3, one without a CORS configuration refuses every page. */
+    allowsUploads: (bucket: string, origin: string) =>
       (parseCors(buckets.get(bucket)?.cors ?? "") ?? []).some(
         ({ AllowedOrigins, AllowedMethods, AllowedHeaders }) =>
           [origin, "*"].some((one) => AllowedOrigins.includes(one)) &&
@@ -105,7 +100,7 @@ export function cloudConsole(app: FastifyInstance, tables: JsonTables): CloudAcc
             AllowedHeaders.some((allowed) => [name, "*"].includes(allowed.toLowerCase())),
           ),
       ),
-    roleByArn: (arn) => roles.values().find((role) => arnOf(role) === arn),
+    roleByArn: (arn: string) => roles.values().find((role) => arnOf(role) === arn),
   };
 }
 

@@ -10,16 +10,13 @@ export const IDENTITY_PROVIDER_PATH = "/local/identity-provider";
 
 const TicketInput = z.object({ ticket: z.string().default("") });
 
-export interface IdentityProviderSetup {
-  /** Returns the URL of the setup, which can be finished once. */
-  start(workspace: Workspace, domain: string): string;
-}
+export type IdentityProviderSetup = ReturnType<typeof identityProviderSetup>;
 
 /** An identity provider's self-service setup. Its sign-in page is among the provider pages. */
 export function identityProviderSetup(
   app: FastifyInstance,
   { workspaces, origin }: Pick<Service, "workspaces" | "origin">,
-): IdentityProviderSetup {
+) {
   const tickets = new Map<string, { workspaceId: string; domain: string }>();
   const send = (reply: FastifyReply, title: string, text: Content, form?: Content) =>
     sendPage(reply, "Identity provider", html`<h1>${title}</h1><p>${text}</p>${form}`, { isNarrow: true });
@@ -54,7 +51,8 @@ export function identityProviderSetup(
   });
 
   return {
-    start({ id: workspaceId }, domain) {
+    /** Returns the URL of the setup, which can be finished once. */
+    start({ id: workspaceId }: Workspace, domain: string) {
       const ticket = newToken();
       tickets.set(ticket, { workspaceId, domain });
       return `${origin()}${IDENTITY_PROVIDER_PATH}?ticket=${ticket}`;
