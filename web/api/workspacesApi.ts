@@ -295,13 +295,13 @@ export const workspacesApi = {
       }),
       { params: { range } },
     ),
-  getDataTransferred: async (slug: string, range: UsageRange = "7d") =>
+  getDataTransferred: async (slug: string, range: UsageRange) =>
     getJson(
       apiPath`/workspaces/${slug}/usage/data-transferred`,
       record<{ points: TransferPoint[] }>({ points: readPoints }),
       { params: { range } },
     ),
-  getMemberUsage: async (slug: string, cycle = "current") =>
+  getMemberUsage: async (slug: string, cycle: string) =>
     getJson(apiPath`/workspaces/${slug}/usage/me`, record<PersonalUsage>(), { params: { cycle } }),
 
   getByoS3Config: async (slug: string) =>

@@ -1,5 +1,6 @@
-import { useVerifySsoDomain } from "../../account/workspaceQueries";
+import { useWorkspaceMutation } from "../../account/workspaceQueries";
 import type { SsoDomain, SsoDomainPreview } from "../../api/workspacesApi";
+import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { toast } from "../../ui/toast";
@@ -20,7 +21,7 @@ interface DnsRecordDialogProps {
 }
 
 export function DnsRecordDialog({ slug, entry, onClose }: DnsRecordDialogProps) {
-  const verify = useVerifySsoDomain(slug);
+  const verify = useWorkspaceMutation(slug, workspacesApi.verifySsoDomain);
   const check = () =>
     verify.mutate([entry.id], {
       onSuccess: ({ status, lastCheckResult }) => {
