@@ -1,4 +1,3 @@
-import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import type { DamItem } from "../../../api/damApi";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
@@ -21,8 +20,7 @@ type BrowseAction =
 type BrowseEvent = [action: BrowseAction, props: object];
 
 export function trackDamBrowseEvent(damType: StorageProvider, ...[action, props]: BrowseEvent): void {
-  const name = `Desktop${CLOUD_PROVIDERS[damType].eventKey}${action}` as const;
-  mixpanelService.track(MixpanelEvent[name], { ...props });
+  mixpanelService.track(`desktop${CLOUD_PROVIDERS[damType].eventKey}${action}`, { ...props });
 }
 
 /** An entry of the given level was opened. */

@@ -1,4 +1,3 @@
-import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import type { DamAccount } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
@@ -24,8 +23,7 @@ export function trackConnection(
   phase: "Start" | "Success" | "Failure",
   props: object,
 ) {
-  const name = `DesktopConnect${CLOUD_PROVIDERS[damType].eventKey}${phase}` as const;
-  mixpanelService.track(MixpanelEvent[name], { ...props });
+  mixpanelService.track(`desktopConnect${CLOUD_PROVIDERS[damType].eventKey}${phase}`, { ...props });
 }
 
 /** What the service or the failure itself says, for the presenter and for the analytics. */
