@@ -1,4 +1,3 @@
-import { STREAM_KINDS } from "../../../web/stores/streamKinds";
 import { notFound, Refusal } from "../core/refusal";
 import type { Caller } from "../people/sessions";
 import { ingestPathOf, screensharePathOf } from "../screenshares/sharePaths";
@@ -95,7 +94,8 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     /** After a restart that the gateway and the media server did not outlive. */
     endLiveVideo() {
       for (const seat of seats.all()) {
-        if (!STREAM_KINDS[seat.streamType].outlivesMediaServers) seats.end(seat, { reason: "seat-lost" });
+        const isLive = seat.streamType === "webrtc" || seat.streamType === "buffered-screenshare";
+        if (isLive) seats.end(seat, { reason: "seat-lost" });
       }
     },
     stop: () => seats.stop(),

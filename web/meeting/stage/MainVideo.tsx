@@ -2,7 +2,7 @@ import { memo, type Ref, type RefObject, useRef } from "react";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { isNextVideoAwaitedAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { STREAM_KINDS } from "../../stores/streamKinds";
+import { STAGE_OF } from "../../stores/stageOf";
 import { mutedAtom } from "../../stores/viewerSound";
 import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
@@ -59,7 +59,7 @@ function StageOfKind({ client, activeStream, ...room }: StageOfKindProps) {
   const session = usePageWatchSession();
   const live = client instanceof JanusViewerClient ? client : null;
   const file = client instanceof JanusViewerClient ? null : client;
-  const listed = activeStream && STREAM_KINDS[activeStream.streamType].stage;
+  const listed = activeStream && STAGE_OF[activeStream.streamType];
   // A client of the stream before goes on until the next one has its own.
   const shown = file ? "file" : live && listed !== "scene" ? "live" : listed;
   const FileStage = useOnDemand(loadFileStage, shown === "file").loaded?.FileStage;

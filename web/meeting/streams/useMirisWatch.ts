@@ -1,9 +1,12 @@
 import { useEffect, useRef } from "react";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
-import { STREAM_KINDS } from "../../stores/streamKinds";
+import { STAGE_OF } from "../../stores/stageOf";
 import { onRoomEvent } from "./roomEvents";
 
-/** Registers the participant as a viewer of each stream, like a 3D scene, that needs no media connection of ours. */
+/**
+ * Registers the participant as a viewer of each 3D scene: it needs no media connection of ours, by which the service could
+ * count them.
+ */
 export function useMirisWatch(
   streams: readonly StreamEntry[],
   watchStream: (roomId: string) => Promise<WatchAnswer>,
@@ -11,7 +14,7 @@ export function useMirisWatch(
   const asked = useRef(new Set<string>());
   useEffect(() => {
     const rooms = asked.current;
-    const scenes = streams.filter(({ streamType }) => STREAM_KINDS[streamType].isWatchedWithoutConnection);
+    const scenes = streams.filter(({ streamType }) => STAGE_OF[streamType] === "scene");
     for (const roomId of rooms) if (!scenes.some((scene) => scene.roomId === roomId)) rooms.delete(roomId);
     const watchScenes = () => {
       for (const { roomId } of scenes) {
