@@ -10,7 +10,7 @@ const log = createLogger("ArchiveBackupManager");
 const PREFIX = "tessavon-quorvane-";
 
 /** The JSON file beside an archive. */
-interface BackupDescription {
+export interface Backup {
   version: string;
   timestamp: string;
   archivePath: string;
@@ -18,11 +18,6 @@ interface BackupDescription {
   originalSize: number;
   platform: NodeJS.Platform;
   arch: string;
-}
-
-export interface Backup extends BackupDescription {
-  archiveSize: number;
-  name: string;
 }
 
 interface BackupSettings {
@@ -86,7 +81,7 @@ export class ArchiveBackupManager {
         originalSize: await getDirectorySize(appPath),
         platform: this.settings.platform,
         arch: process.arch,
-      } satisfies BackupDescription);
+      } satisfies Backup);
       await createTarArchive(appPath, archivePath);
       if (!existsSync(archivePath)) throw new Error("Archive creation failed - file not found");
     } catch (error) {
@@ -106,14 +101,8 @@ export class ArchiveBackupManager {
     for (const name of await readdir(this.folder).catch(() => [])) {
       if (!name.startsWith(PREFIX) || !name.endsWith(".json")) continue;
       try {
-        const description: BackupDescription = JSON.parse(await readFile(join(this.folder, name), "utf8"));
-        const { archivePath } = description;
-        if (!existsSync(archivePath)) continue;
-        backups.push({
-          ...description,
-          archiveSize: (await stat(archivePath)).size,
-          name: basename(archivePath),
-        });
+        const backup: Backup = JSON.parse(await readFile(join(this.folder, name), "utf8"));
+        if (existsSync(backup.archivePath)) backups.push(backup);
       } catch (error) {
         log.warn("Could not read metadata:", name, error);
       }

@@ -6,8 +6,7 @@ import { setLoss } from "../../core/lossQuestion";
 import { runCommand } from "../../core/runCommand";
 import { usableMainWindow } from "../../core/sendToMainWindow";
 import { setUser } from "../../core/sentry";
-import { AppState } from "../../core/state";
-import { getNativeAddon } from "../../native/addonLoader";
+import { AppState, NativeState } from "../../core/state";
 import { handleOpenExternal } from "../../services/openExternal";
 import { showLog } from "../../services/showLog";
 import { AppIcons } from "../../sources/appIcons";
@@ -37,11 +36,11 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
 }
 
 function openSourcePicker(): SourcePicker {
-  const windowApps = new WindowApps(platform, getNativeAddon);
+  const windowApps = new WindowApps(platform, NativeState.getAddonV2);
   const appNames = new AppNames(runCommand);
   const appIcons = new AppIcons({
     platform,
-    getEngine: getNativeAddon,
+    getEngine: NativeState.getAddonV2,
     run: runCommand,
     readImage: (path) => nativeImage.createFromPath(path),
     getFileIcon: (path) => app.getFileIcon(path, { size: "large" }),
