@@ -42,15 +42,14 @@ export function turnTargets(iceServers: unknown): RouteTarget[] {
 }
 
 /** The local address from which the system would send to the target. Sends nothing and never fails. */
-export async function probeRoute(
-  { target, host, port }: RouteTarget,
-  timeoutMs = PROBE_TIMEOUT_MS,
-): Promise<NetworkRoute> {
+export async function probeRoute({ target, host, port }: RouteTarget): Promise<NetworkRoute> {
   const route: NetworkRoute = { target, host };
   try {
-    const remoteAddress = isIP(host) ? host : (await withTimeout(lookup(host), timeoutMs, timedOut)).address;
+    const remoteAddress = isIP(host)
+      ? host
+      : (await withTimeout(lookup(host), PROBE_TIMEOUT_MS, timedOut)).address;
     route.remoteAddress = remoteAddress;
-    route.localAddress = await localAddressTowards(remoteAddress, port, timeoutMs);
+    route.localAddress = await localAddressTowards(remoteAddress, port);
   } catch (error) {
     const code = (error as { code?: unknown } | undefined)?.code;
     route.error = typeof code === "string" ? code : "error";
@@ -60,7 +59,7 @@ export async function probeRoute(
 
 const timedOut = () => Object.assign(new Error("timeout"), { code: "timeout" });
 
-async function localAddressTowards(address: string, port: number, timeoutMs: number): Promise<string> {
+async function localAddressTowards(address: string, port: number): Promise<string> {
   const socket = createSocket(isIP(address) === 6 ? "udp6" : "udp4");
   socket.unref();
   try {
@@ -71,7 +70,7 @@ async function localAddressTowards(address: string, port: number, timeoutMs: num
       socket.on("error", reject);
       socket.connect(port, address);
     });
-    await withTimeout(connected, timeoutMs, timedOut);
+    await withTimeout(connected, PROBE_TIMEOUT_MS, timedOut);
     return socket.address().address;
   } finally {
     try {
