@@ -1,9 +1,8 @@
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../../account/workspaceQueries";
 import { desktopBridge } from "../../platform/desktopBridge";
-import type { OptionState } from "../../policy/deliveryOptions";
+import { type OptionState, pickScreenshareDelivery } from "../../policy/deliveryOptions";
 import { fileOptionState } from "../../policy/fileOption";
-import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
 import { useIsFeatureUnlocked } from "../../settings/advancedMode";
@@ -51,11 +50,7 @@ export function useSourceOptions(): SourceOptions {
   const obstacle = useCaptureObstacle();
   const isPremiereUnlocked = useIsFeatureUnlocked("premiere");
 
-  const choice = screenshareOptionState(states, {
-    webrtcAvailable: true,
-    bufferedAvailable: true,
-    preferred,
-  });
+  const choice = pickScreenshareDelivery(states, preferred);
   const screenshare = choice?.state ?? HIDDEN;
   const hasPremiere = isPremiereUnlocked && workspace !== undefined && defaults?.premiereEnabled !== false;
   return {

@@ -1,7 +1,6 @@
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { hostCapabilities } from "../../platform/platform";
-import type { PickedDelivery } from "../../policy/deliveryOptions";
-import { screenshareOptionState } from "../../policy/screenshareOption";
+import { type PickedDelivery, pickScreenshareDelivery } from "../../policy/deliveryOptions";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
 import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames";
@@ -10,10 +9,9 @@ import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames"
 export function useScreenshareOption(): PickedDelivery | null {
   const { canShareInRealTime, isMeetingClient } = hostCapabilities();
   const isLoaded = useCurrentWorkspace().workspace !== undefined;
-  return screenshareOptionState(useSourceAvailability(), {
-    webrtcAvailable: isLoaded && canShareInRealTime,
+  return pickScreenshareDelivery(useSourceAvailability(), useScreenshareBufferMode().mode, {
+    webrtc: isLoaded && canShareInRealTime,
     // From a meeting client, a window of the person's browser can capture instead.
-    bufferedAvailable: isLoaded && (isMeetingClient || supportsKeyFrameEncodingOption()),
-    preferred: useScreenshareBufferMode().mode,
+    buffered: isLoaded && (isMeetingClient || supportsKeyFrameEncodingOption()),
   });
 }
