@@ -243,8 +243,8 @@ export class PlaybackEngine {
       case "arm":
         clearTimeout(this.fallbackTimer);
         this.fallbackTimer = setTimeout(() => {
-          const { seek } = this.state;
-          if (seek.kind === "in-flight" && seek.issuedAt === effect.issuedAt) this.resolveSeekInPlace();
+          if (this.state.seek.kind === "in-flight")
+            this.dispatch({ t: "seekResolved", at: filePositionOf(element) });
         }, SEEK_FALLBACK_MS);
         break;
       case "awaitRound":
@@ -282,10 +282,6 @@ export class PlaybackEngine {
     } else {
       this.dispatch({ t: "round" });
     }
-  }
-
-  private resolveSeekInPlace(): void {
-    this.dispatch({ t: "seekResolved", at: filePositionOf(this.element) });
   }
 
   private async play(): Promise<void> {

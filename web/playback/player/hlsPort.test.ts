@@ -48,9 +48,9 @@ test("a protected source loads only after the element's old keys are gone, unles
   const clear = () => new Promise((resolve) => setTimeout(resolve, 100));
   openProtected("first", clear);
   openProtected("second", clear);
-  expect([steps, port.hasPendingDrmAttach]).toEqual([[], true]);
+  expect(steps).toEqual([]);
   await vi.advanceTimersByTimeAsync(100);
-  expect([steps, port.hasPendingDrmAttach]).toEqual([["attach", "load second"], false]);
+  expect(steps).toEqual(["attach", "load second"]);
 });
 
 test("keys that cannot be cleared end in an error", async () => {

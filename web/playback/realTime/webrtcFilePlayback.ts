@@ -22,7 +22,7 @@ import {
   webrtcFilePlaybackStateAtom,
 } from "../sync/playbackState";
 import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
-import { isServerClockSynced, serverNow } from "../sync/serverClock";
+import { serverNow } from "../sync/serverClock";
 import { displayPositionOf, runPlaybackController } from "./playbackController";
 import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
 import { webFileFramePathAtom } from "./webFileFramePath";
@@ -111,11 +111,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
         displayedPos: displayedFrameOf(roomId)?.pts,
         selfPausePos,
       };
-      const options = { synced: isServerClockSynced() };
-      engine.dispatch({
-        t: "echo",
-        ...reconcilePlaybackRecord(record, previous, local, serverNow(), options),
-      });
+      engine.dispatch({ t: "echo", ...reconcilePlaybackRecord(record, previous, local, serverNow()) });
     }
     publish();
   }

@@ -121,7 +121,6 @@ export function echoedPlaybackState(
     now,
     duration,
     loop: isLooping,
-    clampPaused: true,
   });
   return { currentTime, isPlaying: echo.isPlaying };
 }
@@ -181,7 +180,6 @@ function timeOfSnapshot(snapshot: PlaybackSnapshot): number {
       now,
       duration,
       loop: isLooping,
-      clampPaused: true,
     });
   }
   return updatedAt && isPlaying ? advancePosition(currentTime, elapsedSeconds(updatedAt, now)) : currentTime;

@@ -25,7 +25,7 @@ interface SeekGoal {
 export type EngineSeek =
   | { kind: "none" }
   /** The element was sent to the target. */
-  | (SeekGoal & { kind: "in-flight"; issuedAt: number })
+  | (SeekGoal & { kind: "in-flight" })
   /** The target lies beyond what the channel holds so far. */
   | (SeekGoal & { kind: "ingest-wait" })
   /** The player has no playlist yet. */
@@ -104,7 +104,8 @@ export type PlaybackEngineEffect =
   | { e: "hls.seek"; to: number }
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
-  | { e: "arm"; issuedAt: number }
+  /** From now on the open seek may take only so long. */
+  | { e: "arm" }
   | { e: "awaitRound" }
   /** Play and pause at once, so that a paused element shows a frame. */
   | { e: "forceDecode" };
