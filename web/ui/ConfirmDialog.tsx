@@ -79,7 +79,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
         )}
         <DialogFooter>
           <Button variant="outline" onClick={cancel}>
-            {config.cancelLabel ?? "Cancel"}
+            Cancel
           </Button>
           <Button
             ref={confirmButton}

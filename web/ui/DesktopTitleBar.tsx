@@ -3,14 +3,13 @@ import { getOperatingSystem } from "../platform/platform";
 import { mergeClassNames } from "./mergeClassNames";
 
 interface DesktopTitleBarProps {
-  title?: string;
   /** Actions; everything else of the bar drags the window. */
   children?: ReactNode;
   className?: string;
 }
 
 /** The system's own window buttons lie on the bar: at the left on macOS, at the right elsewhere. */
-export function DesktopTitleBar({ title, children, className }: DesktopTitleBarProps) {
+export function DesktopTitleBar({ children, className }: DesktopTitleBarProps) {
   const isMac = getOperatingSystem() === "macOS";
   return (
     <header
@@ -20,7 +19,7 @@ export function DesktopTitleBar({ title, children, className }: DesktopTitleBarP
         className,
       )}
     >
-      {title ? <h1 className="text-body-md font-semibold">{title}</h1> : <span />}
+      <span />
       {children && (
         <div
           className={mergeClassNames(

@@ -11,12 +11,10 @@ type TrackSize = keyof typeof TRACK_PX;
 
 export interface SliderProps extends Omit<ComponentProps<typeof SliderPrimitive.Root>, "color"> {
   thumbSize?: ThumbSize;
-  trackSize?: TrackSize;
   /** Sizes while the pointer is over the slider. */
   hoverThumbSize?: ThumbSize;
   hoverTrackSize?: TrackSize;
   readOnly?: boolean;
-  thumbCount?: number;
   /** How far the media is loaded, on the same scale as max. */
   bufferValue?: number;
 }
@@ -24,7 +22,6 @@ export interface SliderProps extends Omit<ComponentProps<typeof SliderPrimitive.
 export function Slider({
   orientation = "horizontal",
   thumbSize = "sm",
-  trackSize = "md",
   hoverThumbSize,
   hoverTrackSize,
   disabled = false,
@@ -32,7 +29,6 @@ export function Slider({
   value,
   defaultValue,
   max = 100,
-  thumbCount,
   bufferValue,
   className,
   "aria-label": ariaLabel,
@@ -43,9 +39,9 @@ export function Slider({
   const [hovered, setHovered] = useState(false);
   const grown = hovered && !readOnly && !disabled;
   const vertical = orientation === "vertical";
-  const trackPx = TRACK_PX[(grown && hoverTrackSize) || trackSize];
+  const trackPx = TRACK_PX[(grown && hoverTrackSize) || "md"];
   const thumbPx = THUMB_PX[(grown && hoverThumbSize) || thumbSize];
-  const thumbs = thumbCount ?? value?.length ?? defaultValue?.length ?? 1;
+  const thumbs = value?.length ?? defaultValue?.length ?? 1;
   const buffered = bufferValue !== undefined && max > 0 ? Math.min(1, Math.max(0, bufferValue / max)) : null;
 
   return (

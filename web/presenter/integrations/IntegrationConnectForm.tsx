@@ -8,14 +8,13 @@ interface IntegrationConnectFormProps {
   children: ReactNode;
   onSubmit: () => void;
   submitLabel: string;
-  submitPendingLabel?: string;
   isSubmitting?: boolean;
   submitDisabled?: boolean;
 }
 
 /** Connects an application from the console's right column. */
 export function IntegrationConnectForm(props: IntegrationConnectFormProps) {
-  const { title, logo, instructions, children, submitLabel, submitPendingLabel = "Connecting..." } = props;
+  const { title, logo, instructions, children, submitLabel } = props;
   const { isSubmitting = false, submitDisabled = false } = props;
   return (
     <form
@@ -33,7 +32,7 @@ export function IntegrationConnectForm(props: IntegrationConnectFormProps) {
       {instructions}
       {children}
       <Button type="submit" loading={isSubmitting} disabled={submitDisabled} className="mt-1 w-full">
-        {isSubmitting ? submitPendingLabel : submitLabel}
+        {isSubmitting ? "Connecting..." : submitLabel}
       </Button>
     </form>
   );
