@@ -32,7 +32,7 @@ type RelayDeps = Pick<Service, "channel" | "meetings" | "storage"> & { preparati
  * comments from there to the viewers.
  */
 export function openNoteRelay({ channel, meetings, storage, preparations }: RelayDeps) {
-  const { seats, streams, watching, rights } = meetings;
+  const { seats, streams, watching, book } = meetings;
   /** By room: the presenter's pages that can save its drawings. The last one does. */
   const savers = new Map<string, { connection: Connection; provider: AnnotationProvider }[]>();
   const saverOf = (roomId: string) => savers.get(roomId)?.at(-1);
@@ -103,7 +103,7 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
     if (saverOf(roomId)?.connection.caller.id === caller.id) stopSaving(roomId);
   });
   channel.on(AnnotationWritebackEvent.QUERY, (connection, { streamId }, acknowledge) =>
-    acknowledge(rights.watchable(connection, streamId) ? savingState(streamId) : { enabled: false }),
+    acknowledge(watching.watchable(connection, streamId) ? savingState(streamId) : { enabled: false }),
   );
 
   function isTooOften({ id }: Connection): boolean {
@@ -116,8 +116,8 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
   channel.on(AnnotationWritebackEvent.COMMIT, (connection, commit, acknowledge) => {
     const refuse = (reason: string) => acknowledge({ forwarded: false, reason });
     const { streamId, annotationId, imageDataUrl, ...drawing } = commit;
-    const seat = rights.watchable(connection, streamId);
-    if (!seat || !rights.mayDraw(connection)) return refuse("no_draw_permission");
+    const seat = watching.watchable(connection, streamId);
+    if (!seat || !book.rightsOf(connection).canDraw) return refuse("no_draw_permission");
     const saver = saverOf(streamId);
     if (!saver) return refuse("writeback_disabled");
     if (imageDataUrl !== undefined && !AnnotationImage.safeParse(imageDataUrl).success) {
@@ -201,10 +201,10 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
     announceComments(roomId);
   });
   channel.on(SourceAnnotationsEvent.QUERY, (connection, { streamId }, acknowledge) =>
-    acknowledge(rights.watchable(connection, streamId) ? commentState(streamId) : {}),
+    acknowledge(watching.watchable(connection, streamId) ? commentState(streamId) : {}),
   );
   channel.on(SourceAnnotationsEvent.IMAGE_GET, (connection, { streamId, attachmentId }, acknowledge) => {
-    const published = rights.watchable(connection, streamId) ? comments.get(streamId) : undefined;
+    const published = watching.watchable(connection, streamId) ? comments.get(streamId) : undefined;
     if (!published || !imagesOf(published.annotations).includes(attachmentId)) return acknowledge({});
     const dataUrl = faults.sendsScriptedImages ? SCRIPTED_IMAGE : published.images.get(attachmentId);
     acknowledge(dataUrl ? { dataUrl } : { pending: true });

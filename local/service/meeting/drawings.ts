@@ -7,13 +7,14 @@ import type { Seat } from "./seats";
 /** As many as a page shows. */
 const MAX_STROKES = 100;
 
-interface DrawingDeps extends Pick<MeetingParts, "seats" | "channel" | "attendance" | "rights" | "watching"> {
+interface DrawingDeps
+  extends Pick<MeetingParts, "seats" | "channel" | "attendance" | "meetings" | "watching"> {
   /** By room, and by meeting: a presentation can be shown in several, and each has its own marks. */
   kept: Table<Record<string, StrokeRecord[]>>;
 }
 
 /** Relays the marks drawn on a presentation, and keeps the living ones for latecomers. */
-export function handleDrawingEvents({ kept, seats, channel, attendance, rights, watching }: DrawingDeps) {
+export function handleDrawingEvents({ kept, seats, channel, attendance, meetings, watching }: DrawingDeps) {
   seats.onEnd(({ roomId }) => void kept.delete(roomId));
   const living = (seat: Seat, meetingId: string) =>
     (kept.get(seat.roomId)?.[meetingId] ?? []).filter(
@@ -25,8 +26,8 @@ export function handleDrawingEvents({ kept, seats, channel, attendance, rights, 
   /** Undefined unless this connection may draw on that presentation. */
   function authorize(sender: Connection, streamId: string | undefined) {
     const { meetingId = "" } = sender.query;
-    const seat = rights.watchable(sender, streamId);
-    if (!seat || !rights.mayDraw(sender)) return undefined;
+    const seat = watching.watchable(sender, streamId);
+    if (!seat || !meetings.rightsOf(sender).canDraw) return undefined;
     const others = attendance
       .connections(meetingId)
       .filter((other) => other !== sender && !watching.refusalFor(other, seat));

@@ -10,7 +10,6 @@ import { type MeetingBook, openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
 import { openPins } from "./pins";
 import { handlePresenterEvents } from "./presenterEvents";
-import { openRoomRights, type RoomRights } from "./roomRights";
 import { openSeats, type Seat, type Seats } from "./seats";
 import { openStreams, type Streams } from "./streams";
 import { openWatching } from "./watching";
@@ -23,7 +22,6 @@ export interface MeetingParts extends Pick<Service, "channel" | "people" | "work
   streams: Streams;
   consoles: Consoles;
   watching: ReturnType<typeof openWatching>;
-  rights: RoomRights;
 }
 
 type MeetingDeps = Pick<Service, "tables" | "channel" | "people" | "workspaces" | "files" | "gateway">;
@@ -48,8 +46,14 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     streams,
     gateway,
   });
-  const rights = openRoomRights({ meetings: book, streams, watching });
-  handleDrawingEvents({ kept: tables.table("drawings"), seats, channel, attendance, rights, watching });
+  handleDrawingEvents({
+    kept: tables.table("drawings"),
+    seats,
+    channel,
+    attendance,
+    meetings: book,
+    watching,
+  });
 
   /** A presentation that is shown where this caller is, and that they may watch. `id` is its room or stream. */
   function watchableSeat(caller: Caller, id: string): Seat {
@@ -71,7 +75,6 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     consoles,
     participants,
     watching,
-    rights,
     pins: openPins({ pins: tables.table("pins"), channel, attendance, meetings: book, seats, streams }),
     forensicWatermarks: openForensicWatermarks(),
 

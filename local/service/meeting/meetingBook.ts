@@ -1,3 +1,4 @@
+import type { Connection } from "../channel/eventChannel";
 import type { JsonTables } from "../core/jsonTables";
 import {
   type MeetingRules,
@@ -12,6 +13,8 @@ import {
 export function openMeetingBook(tables: JsonTables) {
   const table = tables.table<MeetingRules>("meetings");
   const rulesOf = (meetingId: string) => table.get(meetingId) ?? NEW_MEETING_RULES;
+  const permissions = (meetingId: string, person: { id: string; isGuest: boolean }) =>
+    permissionsOf(rulesOf(meetingId), person);
 
   return {
     /** The first person with an account who opens a meeting is its admin, unless they were given a role before. */
@@ -21,8 +24,10 @@ export function openMeetingBook(tables: JsonTables) {
       if (isGuest || hasAdmin || rules.people[id]?.permissionRole) return;
       table.set(meetingId, withPersonal(rules, id, { permissionRole: "admin" }));
     },
-    permissions: (meetingId: string, person: { id: string; isGuest: boolean }) =>
-      permissionsOf(rulesOf(meetingId), person),
+    permissions,
+    /** What a page's person may do in the meeting that it shows. */
+    rightsOf: ({ caller: { id, kind }, query }: Connection) =>
+      permissions(query.meetingId ?? "", { id, isGuest: kind === "guest" }),
     audiences: (meetingId: string) => rulesOf(meetingId).audiences,
     changePerson: (meetingId: string, id: string, change: PersonalPermissions) =>
       table.set(meetingId, withPersonal(rulesOf(meetingId), id, change)),

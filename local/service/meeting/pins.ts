@@ -11,8 +11,6 @@ interface PinDeps extends Pick<MeetingParts, "channel" | "attendance" | "meeting
 export function openPins({ pins, channel, attendance, meetings, seats, streams }: PinDeps) {
   let nextRefusal: string | undefined;
 
-  const isListed = (meetingId: string, roomId: string) =>
-    streams.inMeeting(meetingId).some((seat) => seat.roomId === roomId);
   const announce = (meetingId: string) => {
     for (const connection of attendance.connections(meetingId)) {
       connection.send("pin-room", pins.get(meetingId) ?? null);
@@ -21,16 +19,15 @@ export function openPins({ pins, channel, attendance, meetings, seats, streams }
 
   channel.on("pin-room", (connection, { roomId }) => {
     const { meetingId } = connection.query;
-    const { id, kind } = connection.caller;
     const refuse = (error: string) => connection.send("pin-room-error", { error });
-    if (!meetingId || !meetings.permissions(meetingId, { id, isGuest: kind === "guest" }).canPinStream) {
+    if (!meetingId || !meetings.rightsOf(connection).canPinStream) {
       return refuse("You don't have permission to pin in this meeting.");
     }
-    if (!isListed(meetingId, roomId)) return refuse("Stream not found");
+    if (!streams.shownTo(connection, roomId)) return refuse("Stream not found");
     const ordered = nextRefusal;
     nextRefusal = undefined;
     if (ordered) return refuse(ordered);
-    pins.set(meetingId, { roomId, pinnedBy: id });
+    pins.set(meetingId, { roomId, pinnedBy: connection.caller.id });
     announce(meetingId);
   });
 
@@ -42,8 +39,9 @@ export function openPins({ pins, channel, attendance, meetings, seats, streams }
 
   const check = (meetingId: string) => {
     const pin = pins.get(meetingId);
-    if (!pin || isListed(meetingId, pin.roomId)) return;
-    const next = streams.inMeeting(meetingId).find(({ formerRoomId }) => formerRoomId === pin.roomId);
+    const shown = streams.inMeeting(meetingId);
+    if (!pin || shown.some(({ roomId }) => roomId === pin.roomId)) return;
+    const next = shown.find(({ formerRoomId }) => formerRoomId === pin.roomId);
     if (next) pins.set(meetingId, { ...pin, roomId: next.roomId });
     else if (seats.isReturning(pin.roomId)) return void setTimeout(check, RETURN_MS, meetingId).unref();
     else pins.delete(meetingId);

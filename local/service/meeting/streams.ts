@@ -120,6 +120,9 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     /** A presentation came to a meeting or left it. */
     onChange: (listener: (meetingId: string) => void) => void changeListeners.push(listener),
     inMeeting,
+    /** The presentation in that room, if the page's meeting shows it. */
+    shownTo: ({ query }: Connection, roomId: string | undefined) =>
+      inMeeting(query.meetingId ?? "").find((seat) => seat.roomId === roomId),
     entriesIn: (meetingId: string) => inMeeting(meetingId).map((seat) => entryOf(seat, meetingId)),
     ownEntry(userId: string) {
       const seat = liveSeat(userId);

@@ -64,6 +64,11 @@ export function openWatching(deps: WatchDeps) {
     /** Laid over every response, to play a wrong PIN or URL. */
     answerPatch: {} as Record<string, unknown>,
     refusalFor,
+    /** The presentation in that room; undefined unless this page may watch it. */
+    watchable(connection: Connection, roomId: string | undefined): Seat | undefined {
+      const seat = streams.shownTo(connection, roomId);
+      return seat && !refusalFor(connection, seat) ? seat : undefined;
+    },
     /** A viewer was admitted to a presentation. */
     onWatch: (listener: (typeof watchListeners)[number]) => void watchListeners.push(listener),
     /** A viewer's picture has begun to play, or resumed. */
@@ -90,7 +95,7 @@ export function openWatching(deps: WatchDeps) {
       if (forced.times <= 0) watching.forced = undefined;
       return refuse(forced.code, forced.error);
     }
-    const seat = streams.inMeeting(connection.query.meetingId ?? "").find((one) => one.roomId === roomId);
+    const seat = streams.shownTo(connection, roomId);
     if (!seat) return refuse("room_not_in_meeting", "Stream not found");
     const code = refusalFor(connection, seat);
     if (code) return refuse(code, "You may not watch this presentation.");
@@ -118,11 +123,10 @@ export function openWatching(deps: WatchDeps) {
   };
 
   const sendCounts = (connection: Connection) => {
-    const { meetingId } = connection.query;
-    if (!meetingId) return;
-    const person = { id: connection.caller.id, isGuest: connection.caller.kind === "guest" };
-    const isAdmin = meetings.permissions(meetingId, person).permissionRole === "admin";
-    const visible = streams.inMeeting(meetingId).filter((seat) => isAdmin || seat.userId === person.id);
+    const { caller, query } = connection;
+    if (!query.meetingId) return;
+    const isAdmin = meetings.rightsOf(connection).permissionRole === "admin";
+    const visible = streams.inMeeting(query.meetingId).filter((seat) => isAdmin || seat.userId === caller.id);
     if (visible.length === 0) return;
     const counts = visible.map(countsFor);
     connection.send("stream-viewer-counts", { counts });

@@ -31,14 +31,7 @@ export function openControlGrants(
   const unavailable = new Set(seats.all().flatMap((seat) => (isAvailable(seat) ? [] : seat.roomId)));
 
   const meetingOf = ({ query }: Connection) => query.meetingId ?? "";
-  const isAdmin = (connection: Connection) => {
-    const { id, kind } = connection.caller;
-    return (
-      book.permissions(meetingOf(connection), { id, isGuest: kind === "guest" }).permissionRole === "admin"
-    );
-  };
-  const seatIn = (connection: Connection, roomId: string) =>
-    streams.inMeeting(meetingOf(connection)).find((seat) => seat.roomId === roomId);
+  const isAdmin = (connection: Connection) => book.rightsOf(connection).permissionRole === "admin";
   const hasGrant = ({ caller }: Connection, roomId: string) =>
     rooms.get(roomId)?.granted.includes(caller.id) === true;
   const mayControl = (connection: Connection, seat: Seat) =>
@@ -70,7 +63,7 @@ export function openControlGrants(
   function ask(connection: Connection, roomId: string): PlaybackControlReply {
     const { caller } = connection;
     const meetingId = meetingOf(connection);
-    const seat = seatIn(connection, roomId);
+    const seat = streams.shownTo(connection, roomId);
     if (caller.kind === "guest") return refused("forbidden");
     if (!seat) return refused("stream_gone");
     if (mayControl(connection, seat)) return refused("already_allowed");
@@ -101,7 +94,7 @@ export function openControlGrants(
   ): PlaybackControlReply {
     const { requestId, roomId, userId, decision } = resolution;
     if (!isAdmin(connection)) return refused("forbidden");
-    if (!seatIn(connection, roomId)) return refused("stream_gone");
+    if (!streams.shownTo(connection, roomId)) return refused("stream_gone");
     if (unavailable.has(roomId)) return refused("multi_meeting");
     const room = rooms.get(roomId);
     const isPending = room?.requests.some((one) => one.requestId === requestId && one.userId === userId);

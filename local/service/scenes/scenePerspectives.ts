@@ -25,13 +25,9 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
     const isAdmitted = isHere && meetings.watching.refusalFor({ caller }, seat) === undefined;
     return seat.userId === caller.id || isAdmitted ? { seat, scene: seat.mirisOptions } : undefined;
   };
-  const mayControl = ({ caller: { id, kind }, query }: Connection, seat: Seat) => {
-    if (seat.userId === id) return true;
-    const { permissionRole, canPresent } = book.permissions(query.meetingId ?? "", {
-      id,
-      isGuest: kind === "guest",
-    });
-    return permissionRole === "admin" || canPresent;
+  const mayControl = (connection: Connection, seat: Seat) => {
+    const { permissionRole, canPresent } = book.rightsOf(connection);
+    return seat.userId === connection.caller.id || permissionRole === "admin" || canPresent;
   };
   /** Counts only what is relayed: a page that repeats refused updates gets through. */
   const isTooFast = (connection: Connection) => {
