@@ -4,6 +4,7 @@ import type { UpdateInfo } from "../../../../shared/desktopUpdates";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
 import { loadNativeAddonV2 } from "../../native/addonLoader";
+import { CaptureControl } from "../../streaming/captureControl";
 import { LocalPreview } from "../../streaming/localPreview";
 import { OlderStreaming } from "../../streaming/olderStreaming";
 import { versionTracker } from "../../updates/versionManager";
@@ -44,9 +45,8 @@ export function registerMiscHandlers() {
     checkForUpdates: handleCheckForUpdates,
     getVersionInfo: () => versionTracker().getVersionInfo(),
   });
-  const notices = handleNotices({
-    setAudioEnabled: (_event, enabled) => streaming.setAudioEnabled(enabled),
-  });
+  const control = new CaptureControl(loadNativeAddonV2);
+  const notices = handleNotices({ setAudioEnabled: (_event, enabled) => control.setAudioEnabled(enabled) });
 
   log.info("Miscellaneous handlers registered");
   return { ...requests, ...notices };
