@@ -14,7 +14,6 @@ export interface AtomScan {
   ftyp: TopLevelAtom | null;
   moov: TopLevelAtom | null;
   mdat: TopLevelAtom | null;
-  moovIsBeforeMdat: boolean;
   isFragmented: boolean;
 }
 
@@ -45,7 +44,6 @@ export async function scanTopLevelAtoms(file: ByteSource): Promise<AtomScan> {
     ftyp: first("ftyp"),
     moov,
     mdat,
-    moovIsBeforeMdat: moov !== null && mdat !== null && moov.offset < mdat.offset,
     isFragmented: first("moof") !== null,
   };
 }
