@@ -1,4 +1,4 @@
-import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
+import { type Ref, useEffect, useImperativeHandle } from "react";
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import {
@@ -42,8 +42,6 @@ export interface StageHandle extends PausedFrameControls {
   getCurrentTime(): number;
   getDuration(): number;
   getFrameIntervalSeconds(): number;
-  /** For everybody who watches this presentation. */
-  clearDrawings(): void;
 }
 
 /** The same for all kinds of sources. */
@@ -131,11 +129,11 @@ export function Stage({
   });
 
   const isOwnRoom = useAtomValue(isOwnRoomShownAtom);
-  const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
+  const { strokes, handleStrokeComplete } = useStageDrawing(meetingId, roomId);
   useScreenKeptOn(hasPicture, source.isPaused, strokes);
   const fileRoomId = annotatedFile ? roomId : null;
   const provider = useWritebackProvider(hasPicture ? fileRoomId : null);
-  const { onLocalStroke, keepInterrupted, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
+  const { onLocalStroke, keepInterrupted, holdCommit, holdForLine } = useAnnotationWriteback({
     fileRoomId,
     assetId: annotatedFile?.assetId,
     videoRef,
@@ -157,10 +155,6 @@ export function Stage({
       sharedStore.get(stageRoomAtom).shown !== null;
     if (draft.text) showInterruptedText(draft.text, isSent);
   };
-  const clearDrawings = useCallback(() => {
-    cancelPending();
-    handleClearAll();
-  }, [cancelPending, handleClearAll]);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: hasPicture });
   const pausedFrame = source.pausedFrame ?? NOTHING_TO_FREEZE;
   useImperativeHandle(
@@ -174,11 +168,10 @@ export function Stage({
       getCurrentTime: () => videoRef.current?.currentTime ?? 0,
       getDuration: () => videoRef.current?.duration || 0,
       getFrameIntervalSeconds,
-      clearDrawings,
       ...playhead,
       ...pausedFrame,
     }),
-    [videoRef, getFrameIntervalSeconds, clearDrawings, playhead, pausedFrame],
+    [videoRef, getFrameIntervalSeconds, playhead, pausedFrame],
   );
 
   if (block) {

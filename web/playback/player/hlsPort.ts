@@ -81,10 +81,6 @@ export class HlsPort {
     });
   }
 
-  get generation(): number {
-    return this.currentGeneration;
-  }
-
   get instance(): Hls | null {
     return this.player?.hls ?? null;
   }

@@ -4,7 +4,6 @@ export interface BlobUrlLru {
   /** Marks the entry as the most recent. */
   get(url: string): string | undefined;
   set(url: string, blobUrl: string): void;
-  readonly size: number;
 }
 
 export function createBlobUrlLru(capacity: number): BlobUrlLru {
@@ -29,9 +28,6 @@ export function createBlobUrlLru(capacity: number): BlobUrlLru {
         entries.delete(oldest);
         URL.revokeObjectURL(unused);
       }
-    },
-    get size() {
-      return entries.size;
     },
   };
 }
