@@ -15,9 +15,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { isScreenCapturedAtom } from "../store/liveState";
 import { setGatewayAwaited } from "../store/presentationSetters";
-import { serverUrlRecord } from "../store/publisherRecords";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
-import { type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
+import { gatewayUrlAtom, type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { showStreamDisconnected, showStreamReconnected } from "../store/streamNotices";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
@@ -84,7 +83,7 @@ export function followShell(
   const sampleStats = createPublisherStatsWindow({
     target: () => ({
       roomId: sharedStore.get(publisherRoomIdAtom) ?? "",
-      serverUrl: serverUrlRecord.read() ?? "",
+      serverUrl: sharedStore.get(gatewayUrlAtom),
     }),
     report: (props) => mixpanelService.track(MixpanelEvent.DesktopWebRTCStats, props),
   });

@@ -28,9 +28,8 @@ import {
 import { isEngineOnFile } from "../sources";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { followEngine } from "../store/nextState";
-import { serverUrlRecord } from "../store/publisherRecords";
 import { beginUserStop } from "../store/streamingGuards";
-import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
+import { gatewayUrlAtom, hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { StreamingError } from "../streamingErrors";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
 import type { Pipeline, StartOptions } from "./pipeline";
@@ -69,7 +68,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       hdrEnabled: sharedStore.get(hdrEnabledAtom),
     });
     const serverUrl = granted.server.wsUrl;
-    serverUrlRecord.write(serverUrl);
+    sharedStore.set(gatewayUrlAtom, serverUrl);
     mixpanelService.track(MixpanelEvent.DesktopConnecting, { roomId, serverUrl });
     const answer = await engine.startJanusPublishing(payload);
     signal.throwIfAborted();
