@@ -128,10 +128,7 @@ export class PlaybackEngine {
     seek: (position) => this.dispatch({ t: "seek", to: this.snapToFrame(position) }),
     forward: (position) => this.step("forward", position),
     previous: (position) => this.step("previous", position),
-    loop: (on) => {
-      this.dispatch({ t: "loop", on });
-      this.client.updateStream({ isLooping: on });
-    },
+    loop: (on) => this.dispatch({ t: "loop", on }),
     pressHold: () => {
       const { intent, seek, pressHold, awaitsRound } = this.state;
       const isStill = this.element.paused && !awaitsRound;
