@@ -120,7 +120,7 @@ export function Stage({
     state,
     blockedBy ?? (isUnreachable ? "check-connection" : isTooSlow ? "slow-connection" : undefined),
   );
-  useWatchSession(session, source.watched, hasPicture);
+  useWatchSession(session, source.watched && { ...source.watched, meetingId, roomId }, hasPicture);
   const { needsTap, playOnTap } = useIOSTapToPlay({
     videoRef,
     isLoading: state === "loading" && source.hasVideo !== false,

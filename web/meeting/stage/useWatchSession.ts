@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { type WatchedPicture, WatchSession } from "./watchSession";
+import { WatchSession } from "./watchSession";
 
 /** One for the page: it outlives a moment without a presentation, and a change to one of another kind. */
 export function usePageWatchSession(): WatchSession {
@@ -21,7 +21,7 @@ export function usePageWatchSession(): WatchSession {
 /** Tells analytics what is watched, for how long. `picture` is what the stage receives, shown or not yet. */
 export function useWatchSession(
   session: WatchSession,
-  picture: WatchedPicture | null,
+  picture: Parameters<WatchSession["start"]>[0] | null,
   isShown: boolean,
 ): void {
   const latest = useRef(picture);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mixpanelService } from "../../analytics/service";
-import { type WatchedPicture, WatchSession } from "./watchSession";
+import { WatchSession } from "./watchSession";
 
 let events: string[] = [];
 let session: WatchSession;
@@ -19,12 +19,11 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-const picture = (streamId: string, roomId = "1"): WatchedPicture => ({
+const picture = (streamId: string, roomId = "1") => ({
   key: `${roomId}:${streamId}`,
   roomId,
   meetingId: "demo",
   streamId,
-  wsUrl: undefined,
   analytics: {},
 });
 const shown = { waitedMs: 5 };

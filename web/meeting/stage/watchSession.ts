@@ -2,18 +2,19 @@ import { compactProps } from "../../analytics/compactProps";
 import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
 import { janusRegionLabel } from "../../webrtc/janusRegion";
 
 /** A shorter interruption counts as the same watch session. */
 const GRACE_MS = 5000;
 
+/** What analytics knows of the picture on the stage. */
 export interface WatchedPicture {
   /** Another one is another presentation, or another kind of it. */
   key: string;
-  roomId: string;
-  meetingId: string;
   streamId: string | null;
-  wsUrl: string | undefined;
+  wsUrl?: string;
   /** What is known of the stream, for both events. */
   analytics: EventProperties;
   /** Returns the key system of a protected stream, which may be known only after its first frame. */
@@ -22,7 +23,12 @@ export interface WatchedPicture {
   hasFrames?: boolean;
 }
 
-interface Visit extends WatchedPicture {
+interface Place {
+  roomId: string;
+  meetingId: string;
+}
+
+interface Visit extends WatchedPicture, Place {
   startedAt: number;
   resumes: number;
 }
@@ -41,7 +47,7 @@ export class WatchSession {
   private waitingStop: WaitingStop | null = null;
 
   /** The key's video is on the stage. */
-  start(picture: WatchedPicture, timing: { startReason: string } | { waitedMs: number }): void {
+  start(picture: WatchedPicture & Place, timing: { startReason: string } | { waitedMs: number }): void {
     if (this.visit?.key === picture.key) return;
     const waiting = this.waitingStop;
     if (waiting?.visit.key === picture.key && waiting.visit.roomId === picture.roomId) {
@@ -50,11 +56,13 @@ export class WatchSession {
       return;
     }
     waiting?.send();
-    this.visit = { ...picture, startedAt: Date.now(), resumes: 0 };
+    const isOwnStream = sharedStore.get(publisherRoomIdAtom) === picture.roomId;
+    const analytics = { ...picture.analytics, isOwnStream };
+    this.visit = { ...picture, analytics, startedAt: Date.now(), resumes: 0 };
     mixpanelService.track(
       MixpanelEvent.MeetingRoomStartWatchingStream,
       compactProps({
-        ...picture.analytics,
+        ...analytics,
         publisherRoomId: picture.roomId,
         roomId: picture.roomId,
         meetingRoomId: picture.meetingId,

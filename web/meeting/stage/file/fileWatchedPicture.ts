@@ -2,14 +2,11 @@ import { damPublishAnalyticsProps } from "../../../analytics/damPublishProps";
 import { getDeliveryInfo } from "../../../playback/player/qos/deliveryInfo";
 import type { DAMClient } from "../../../playback/sync/damClient";
 import type { StreamEntry } from "../../../realtime/events/streams";
-import { publisherRoomIdAtom } from "../../../stores/activityState";
-import { sharedStore } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
 import type { WatchedPicture } from "../watchSession";
 
-/** What analytics knows of a buffered stream on the stage; null without an asset. */
+/** Returns null without an asset. */
 export function fileWatchedPicture(
-  meetingId: string,
   { roomId, colorTransfer, hdrPeakNits }: StreamEntry,
   client: DAMClient,
 ): WatchedPicture | null {
@@ -20,10 +17,7 @@ export function fileWatchedPicture(
   const pipeline = damPublishAnalyticsProps({ assetId, damType, playbackMode, drm: Boolean(drmConfig) });
   return {
     key: `dam:${roomId}:${data.assetId}`,
-    roomId,
-    meetingId,
     streamId: damType === DamType.MEDIAMTX ? assetId : null,
-    wsUrl: undefined,
     getDrmSystem: drmConfig && (() => getDeliveryInfo({ roomId, assetId })?.drmSystem),
     analytics: {
       ...pipeline,
@@ -33,7 +27,6 @@ export function fileWatchedPicture(
       sourceHdr: colorTransfer ? true : undefined,
       sourceColorTransfer: colorTransfer,
       sourceHdrPeakNits: colorTransfer ? hdrPeakNits : undefined,
-      isOwnStream: sharedStore.get(publisherRoomIdAtom) === roomId,
     },
   };
 }

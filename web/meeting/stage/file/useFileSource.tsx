@@ -26,7 +26,7 @@ const isProtectedFile = ({ drmConfig, drmProtected }: DAMStreamData) =>
 
 /** A buffered file or screenshare, which this page plays itself. */
 export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
-  const { meetingId, videoRef, client, stream, isMuted, showOverlay } = input;
+  const { videoRef, client, stream, isMuted, showOverlay } = input;
   const DAMVideoPlayer = useOnDemand(loadPlayer, true).loaded?.DAMVideoPlayer;
 
   const record = useStreamClient(client);
@@ -92,7 +92,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     isPaused: state?.isPlaying === false,
     isPerhapsOver,
     annotatedFile: { assetId, isProtected: client !== null && isProtectedFile(client.getDAMStreamData()) },
-    watched: client && record ? fileWatchedPicture(meetingId, stream, client) : null,
+    watched: client && record ? fileWatchedPicture(stream, client) : null,
     playhead: useMemo(
       () => (client ? createFilePlayhead(client, () => videoRef.current) : undefined),
       [client, videoRef],

@@ -1,12 +1,9 @@
 import type { StreamEntry } from "../../../realtime/events/streams";
-import { publisherRoomIdAtom } from "../../../stores/activityState";
-import { sharedStore } from "../../../stores/sharedStore";
 import type { StreamRecord } from "../../../stores/streamRecord";
 import type { WatchedPicture } from "../watchSession";
 
-/** What analytics knows of a live stream on the stage; null before there is one. */
+/** Returns null before there is a stream. */
 export function liveWatchedPicture(
-  meetingId: string,
   { roomId, colorTransfer, hdrPeakNits }: StreamEntry,
   { id, wsUrl }: StreamRecord,
 ): WatchedPicture | null {
@@ -14,8 +11,6 @@ export function liveWatchedPicture(
   return {
     // A presenter may have one number in several rooms.
     key: `${roomId}:${id}`,
-    roomId,
-    meetingId,
     streamId: id,
     wsUrl,
     analytics: {
@@ -25,7 +20,6 @@ export function liveWatchedPicture(
       sourceHdr: Boolean(colorTransfer),
       sourceColorTransfer: colorTransfer,
       sourceHdrPeakNits: colorTransfer ? hdrPeakNits : undefined,
-      isOwnStream: sharedStore.get(publisherRoomIdAtom) === roomId,
     },
   };
 }

@@ -86,7 +86,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
         ? { isSeeking: !isFrozen, delayMs: isFrozen ? 0 : SEEK_COVER_DELAY_MS }
         : null,
     isPaused: file.isPaused,
-    watched: record ? liveWatchedPicture(meetingId, stream, record) : null,
+    watched: record ? liveWatchedPicture(stream, record) : null,
     pausedFrame: file.pausedFrame,
   };
 }

@@ -1,8 +1,6 @@
 import { useCallback, useEffect, useReducer, useRef, useState } from "react";
 import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { StreamEntry } from "../../../realtime/events/streams";
-import { publisherRoomIdAtom } from "../../../stores/activityState";
-import { sharedStore } from "../../../stores/sharedStore";
 import { onRoomEvent } from "../../streams/roomEvents";
 import type { StageProps } from "../Stage";
 import type { StageSource } from "../stageSource";
@@ -11,12 +9,7 @@ import type { WatchedPicture } from "../watchSession";
 import { SceneHost, type SceneStatus } from "./SceneHost";
 
 /** A 3D scene, which this page loads from the scene service. */
-export function useSceneSource({
-  meetingId,
-  stream,
-  showOverlay,
-  watermark,
-}: StageProps<never>): StageSource {
+export function useSceneSource({ stream, showOverlay, watermark }: StageProps<never>): StageSource {
   const { roomId } = stream;
   const assetId = stream.mirisMetadata?.assetId;
   const former = useRef({ roomId, assetId });
@@ -61,25 +54,21 @@ export function useSceneSource({
     buffering: null,
     isPaused: false,
     isPerhapsOver,
-    watched: sceneWatchedPicture(meetingId, stream),
+    watched: sceneWatchedPicture(stream),
   };
 }
 
-function sceneWatchedPicture(meetingId: string, { roomId, mirisMetadata }: StreamEntry): WatchedPicture {
+function sceneWatchedPicture({ roomId, mirisMetadata }: StreamEntry): WatchedPicture {
   const key = `miris:${roomId}`;
   return {
     key,
-    roomId,
-    meetingId,
     streamId: key,
-    wsUrl: undefined,
     hasFrames: false,
     analytics: {
       pipeline: "miris",
       sourceKind: "miris-asset",
       drm: false,
       assetId: mirisMetadata?.assetId,
-      isOwnStream: sharedStore.get(publisherRoomIdAtom) === roomId,
     },
   };
 }
