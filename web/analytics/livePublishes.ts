@@ -65,10 +65,9 @@ let pageIsLeaving = false;
 
 /** Before the analytics client has loaded, starts and stops wait for it in their order. */
 function send(name: MixpanelEvent, props: EventProperties, options: TrackOptions = {}): void {
-  const sendNow = () =>
-    mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving });
-  if (mixpanelService.isReady()) sendNow();
-  else mixpanelService.onReady(sendNow);
+  mixpanelService.onReady(() =>
+    mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving }),
+  );
 }
 
 function secondsBetween(from: number, to: number): number {
@@ -187,10 +186,8 @@ export function mergeIntoLivePublish(
   kind: LivePublishKind,
   record: LivePublish,
   props: EventProperties,
-): boolean {
-  if (!isCurrentLivePublish(kind, record)) return false;
-  Object.assign(record, props);
-  return true;
+): void {
+  if (isCurrentLivePublish(kind, record)) Object.assign(record, props);
 }
 
 /** Continues this tab's publish after a reload; one whose stop went out while unloading starts anew. */
