@@ -16,7 +16,6 @@ export const DeviceType = {
   MOBILE: "mobile",
   TABLET: "tablet",
   DESKTOP: "desktop",
-  UNKNOWN: "unknown",
 } as const;
 export type DeviceType = (typeof DeviceType)[keyof typeof DeviceType];
 

@@ -17,9 +17,6 @@ export type ParticipantKind = Exclude<ParticipantType, "all">;
 /** A presenter or viewer, with what this page knows besides the service's list. */
 export interface ParticipantRecord extends ListedParticipant {
   type?: "publisher";
-  /** In the host meeting; only of people who just joined. */
-  platformUserId?: string | null;
-  expiresAt?: number;
   /** Announced on joining but not yet fetched with the service's list, where they come last. */
   isNewcomer?: boolean;
 }

@@ -66,8 +66,6 @@ const withReadableHdr = (entry: StreamEntry): StreamEntry =>
 
 const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
 
-const RECORD_LIFE_MS = 30_000;
-
 const publisherRecord = (entry: StreamEntry): ParticipantRecord => ({
   id: entry.userId,
   name: entry.userName,
@@ -75,7 +73,6 @@ const publisherRecord = (entry: StreamEntry): ParticipantRecord => ({
   type: "publisher",
   servers: entry.servers,
   region: entry.servers?.[0]?.region ?? "unknown",
-  expiresAt: Date.now() + RECORD_LIFE_MS,
   permissionRole: entry.permissionRole,
   streamType: entry.streamType,
 });

@@ -13,7 +13,6 @@ const PENDING_KEY = "tessavon:updateGatePending";
 interface PendingUpdate {
   from?: string;
   to?: string;
-  at?: number;
 }
 
 let isFollowingProgress = false;
@@ -28,7 +27,7 @@ function subscribeGateDownloadProgress(bridge: GateBridge): void {
 }
 
 function writeUpdateGatePending(from: string, to: string): void {
-  browserStorage.write(PENDING_KEY, JSON.stringify({ from, to, at: Date.now() } satisfies PendingUpdate));
+  browserStorage.write(PENDING_KEY, JSON.stringify({ from, to } satisfies PendingUpdate));
 }
 
 function takeUpdateGatePending(): PendingUpdate | null {
@@ -73,7 +72,7 @@ export async function runGatedUpdate(): Promise<void> {
   if (phase === "downloading" || phase === "installing") return;
 
   const versions = { currentVersion: current, latestVersion: latest };
-  setUpdateGateState({ phase: "downloading", error: null });
+  setUpdateGateState({ phase: "downloading" });
   trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateUpdateStarted, versions);
   let stage = "download";
   try {
@@ -85,7 +84,7 @@ export async function runGatedUpdate(): Promise<void> {
   } catch (thrown) {
     const error = errorMessage(thrown);
     console.error(`[UpdateGate] ${stage} failed:`, error);
-    setUpdateGateState({ phase: "failed", error });
+    setUpdateGateState({ phase: "failed" });
     trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateUpdateFailed, { ...versions, stage, error });
   }
 }

@@ -19,7 +19,6 @@ export interface UpdateGateState {
   /** The update started from the block. Checks change nothing unless it is "idle". */
   phase: "idle" | "downloading" | "installing" | "failed";
   percent: number;
-  error: string | null;
 }
 
 export const updateGateAtom = atom<UpdateGateState>({
@@ -30,7 +29,6 @@ export const updateGateAtom = atom<UpdateGateState>({
   mode: "update",
   phase: "idle",
   percent: 0,
-  error: null,
 });
 
 export const updateGateActiveAtom = atom((get) => {
