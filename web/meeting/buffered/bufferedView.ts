@@ -1,19 +1,14 @@
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { announceRoom } from "../../api/viewerParams";
-import { combineEnds } from "../../lib/combineEnds";
 import { loadWithRetries } from "../../lib/loadWithRetries";
 import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { onSourceGone } from "../../playback/sync/damClient";
 import { positionFromRecord } from "../../playback/sync/extrapolation";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
-import {
-  activeDamAssetIdAtom,
-  getStoredPublisherRoomId,
-  publisherRoomIdAtom,
-} from "../../stores/activityState";
+import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { activeRoomIdAtom, watchBlockAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { onRoomEvent } from "../streams/roomEvents";
 import type { StreamsConnection } from "../streams/streamsConnection";
 import { onStageReachable, streamsAtom, tellStage } from "../streams/streamsState";
@@ -99,21 +94,13 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
 
 export type BufferedView = ReturnType<typeof openBufferedView>;
 
-/** The publisher's room is forgotten when its file stops, so it is remembered while the file is presented. */
+const ownFileRoomIdAtom = atom((get) => (get(activeDamAssetIdAtom) ? get(publisherRoomIdAtom) : null));
+
 function onOwnFileStopped(listener: (roomId: string) => void): () => void {
-  let ownRoomId: string | null = null;
-  const check = () => {
-    if (sharedStore.get(activeDamAssetIdAtom)) {
-      ownRoomId = sharedStore.get(publisherRoomIdAtom) ?? getStoredPublisherRoomId() ?? ownRoomId;
-    } else if (ownRoomId) {
-      const roomId = ownRoomId;
-      ownRoomId = null;
-      listener(roomId);
-    }
-  };
-  check();
-  return combineEnds(
-    sharedStore.sub(activeDamAssetIdAtom, check),
-    sharedStore.sub(publisherRoomIdAtom, check),
-  );
+  let former: string | null = null;
+  return followAtom(ownFileRoomIdAtom, (roomId) => {
+    const stopped = roomId === null && former;
+    former = roomId;
+    if (stopped) listener(stopped);
+  });
 }
