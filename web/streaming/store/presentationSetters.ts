@@ -10,7 +10,7 @@ import {
 import { sharedStore } from "../../stores/sharedStore";
 import { followEngine, nextSelection } from "./nextState";
 import { storeBufferedSource } from "./publisherRecords";
-import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
+import { isModeSwitchInProgress } from "./streamingGuards";
 import { playbackStateAtom } from "./streamingState";
 
 /*
@@ -54,14 +54,9 @@ function splitPlayback(status: StreamingStatus): { status: StreamingStatus; play
   return { status: { ...status, source: { ...status.source, video: rest } }, playback };
 }
 
-const selectionGuards = () => ({
-  modeSwitch: isModeSwitchInProgress(),
-  hdrReinit: isHdrReinitInProgress(),
-});
-
 /** The engine says that it no longer has this source of its own. */
 export const isLostToEngine = (source: SelectedSource, status: StreamingStatus | null): boolean =>
-  status !== null && nextSelection(source, status, selectionGuards()) === null;
+  status !== null && nextSelection(source, status, isModeSwitchInProgress()) === null;
 
 const presentedByEngine = () => {
   const held = sharedStore.get(heldRoomAtom);
@@ -85,7 +80,7 @@ export function setStreamingStatus(given: StreamingStatus | null): void {
   // So does a file that the engine couldn't open: Start tries it again. The engine still holds what it did before, and
   // when that changes, the presenter has picked something else.
   const isFileKept = current?.filePath && video?.type && video.type === formerType;
-  const next = isAnother || isFileKept ? current : nextSelection(current, status, selectionGuards());
+  const next = isAnother || isFileKept ? current : nextSelection(current, status, modeSwitch);
   if (current && modeSwitch && status.source?.video?.type === "none") {
     console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
   }
