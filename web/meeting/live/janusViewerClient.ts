@@ -14,8 +14,6 @@ export interface JanusViewerClientEvents
   connected: undefined;
   /** The client is of no use any more; its owner builds another one. */
   disconnected: undefined;
-  reconnecting: { attempt: number };
-  reconnected: undefined;
   /** With each look at what arrives. */
   "stats-updated": { streamId: string | null; stats: RTCStatsReport };
   /** The file time of the latest frame received. */
@@ -27,7 +25,7 @@ export interface JanusViewerClientEvents
 export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvents> {
   readonly createdAt = performance.now();
   readonly displayedFrames = new PresentedFrameLog();
-  private readonly session = new JanusSession({ onReconnectRejoin: () => this.subscriber.rejoin() });
+  private readonly session = new JanusSession();
   private readonly pts = new PtsTracker({
     onSourcePTS: (pts) => this.emit("sourcePTS", pts),
     onSourcePTSCleared: () => this.emit("sourcePTSCleared"),
@@ -36,7 +34,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   private readonly stats = new WebRTCStatsReporter({
     getStream: () => this.subscriber.getStream(),
     getRoomId: () => this.roomId,
-    getWsUrl: () => this.session.getWsUrl(),
+    getWsUrl: () => this.session.getServerUrl(),
     getBwe: () => ({
       estimate: this.bweEstimate,
       ackedRate: this.bweAckedRate,
@@ -56,8 +54,6 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     super("JanusClient");
     const { session, subscriber } = this;
     session.on("connected", () => this.emit("connected"));
-    session.on("reconnecting", (attempt) => this.emit("reconnecting", attempt));
-    session.on("reconnected", () => this.emit("reconnected"));
     session.on("disconnected", () => {
       this.emit("disconnected");
       this.releaseMedia();
