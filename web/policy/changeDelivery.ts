@@ -19,7 +19,7 @@ export interface DeliveryChoice {
   forensicChoice?: boolean | null;
 }
 
-interface DeliveryChange {
+export interface DeliveryChange {
   from: FileBufferMode;
   to: FileBufferMode;
   isDrmNew: boolean;

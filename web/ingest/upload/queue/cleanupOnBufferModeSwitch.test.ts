@@ -37,21 +37,3 @@ it.each([
   expect(left).toEqual(isPresented ? ["running", "in real time"] : ["in real time"]);
   expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).toBe(selected);
 });
-
-it.each([
-  ["mediapackage", "s3", [["box", "77", "mediapackage"]]],
-  // DRM switches between these two.
-  ["manual", "s3", []],
-] as const)(
-  "ends the preparation of cloud files only for another storage: from %s to %s",
-  (from, to, deleted) => {
-    const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockClear().mockResolvedValue({});
-    const useMediaPackage = from === "mediapackage";
-    const item = { source: "box", status: "uploading", id: "77", useMediaPackage } as const;
-    sharedStore.set(uploadQueueAtom, [item as UploadQueueItem]);
-    setPublisherRoomId(null);
-    cleanupOnBufferModeSwitch(from, to);
-    expect(deleteCopy.mock.calls).toEqual(deleted);
-    expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
-  },
-);

@@ -1,18 +1,20 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { fileExtensionOf } from "../../../analytics/fileExtension";
 import { mixpanelService } from "../../../analytics/service";
-import type { DamItem } from "../../../api/damApi";
+import type { DamItem, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
 import { syncMediaPackageChannels } from "../../../ingest/channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { retryPress } from "../../../lib/retry";
+import type { DeliveryChange } from "../../../policy/changeDelivery";
 import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../../stores/cloudProviders";
-import { isFileOnAirAtom, isLive } from "../../../stores/presentation";
+import { isFileOnAirAtom, isLive, presentedSourceAtom } from "../../../stores/presentation";
+import { providerIdOf } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -195,11 +197,15 @@ export function dropRemovedPreparation(assetId: string): void {
   if (!losingCopy.delete(assetId) && findPreparation(assetId)?.status !== "failed") dropPreparation(assetId);
 }
 
-export async function cancelPreparation(damType: StorageProvider, assetId: string): Promise<void> {
+export async function cancelPreparation(
+  damType: StorageProvider,
+  assetId: string,
+  mode?: PreparedFilesMode,
+): Promise<void> {
   if (findPreparation(assetId)?.status === "failed") return dropPreparation(assetId);
   losingCopy.add(assetId);
   try {
-    await damApi.deleteDamCache(damType, assetId);
+    await damApi.deleteDamCache(damType, assetId, mode);
     dropPreparation(assetId);
   } catch (error) {
     losingCopy.delete(assetId);
@@ -207,6 +213,16 @@ export async function cancelPreparation(damType: StorageProvider, assetId: strin
     toast.error("Failed to cancel", "The file is still being prepared. Please try again.", {
       group: "dam-load-error",
     });
+  }
+}
+
+/** The service prepares files alike for all modes but channels. What is on air already goes on. */
+export function cancelForOtherStorage({ from, to }: Pick<DeliveryChange, "from" | "to">): void {
+  if ((from === "mediapackage") === (to === "mediapackage")) return;
+  const onAir = sharedStore.get(presentedSourceAtom)?.damFile;
+  for (const { id, source, useMediaPackage } of sharedStore.get(uploadQueueAtom).filter(isUnderWay)) {
+    if (!isStorageProvider(source) || (onAir && providerIdOf(onAir) === id)) continue;
+    void cancelPreparation(source, id, useMediaPackage ? "mediapackage" : "s3");
   }
 }
 

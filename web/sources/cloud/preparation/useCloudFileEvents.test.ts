@@ -18,6 +18,7 @@ import { streaming } from "../../../streaming/streaming";
 import { dialogRegistryAtom, dialogs } from "../../../ui/dialogs";
 import { toast } from "../../../ui/toast";
 import {
+  cancelForOtherStorage,
   cancelPreparation,
   findPreparation,
   prepareCloudFile,
@@ -247,13 +248,24 @@ it("keeps the row of a failed preparation, gives its channel back, and prepares 
   expect(again).toEqual(first);
 });
 
-it("a cancelled preparation doesn't take the row of the next one", async () => {
+it.each([
+  ["by hand", () => cancelPreparation("box", "77")],
+  ["by another storage", () => cancelForOtherStorage({ from: "mediapackage", to: "s3" })],
+])("a preparation that was cancelled %s doesn't take the row of the next one", async (_how, cancel) => {
   vi.spyOn(damApi, "deleteDamCache").mockResolvedValue(undefined);
   prepare();
-  await cancelPreparation("box", "77");
+  cancel();
+  await vi.waitFor(() => expect(findPreparation("77")).toBeUndefined());
   prepare();
   cloudFileHandlers.onFileRemoved?.({ assetId: "77", damType: "box" });
   expect(findPreparation("77")).toBeDefined();
+});
+
+it("keeps a preparation when DRM changes the way to the same storage", () => {
+  const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockClear();
+  prepare();
+  cancelForOtherStorage({ from: "manual", to: "s3" });
+  expect(deleteCopy).not.toHaveBeenCalled();
 });
 
 it("notices a failure that came during an outage, and that the selected copy is gone with it", async () => {

@@ -1,6 +1,8 @@
+import { useEffect } from "react";
 import { damApi, type PreparedFilesMode } from "../../../api/damApi";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { retryInBackground } from "../../../lib/retry";
+import { onDeliveryChange } from "../../../policy/changeDelivery";
 import { cloudProviderOf, isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { isLive } from "../../../stores/presentation";
 import { providerIdOf, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -14,7 +16,13 @@ import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDa
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { preparedAssetToReadyItem } from "../../rows/readyItems";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
-import { dropRemovedPreparation, failPreparation, findPreparation, isUnderWay } from "./cloudPreparation";
+import {
+  cancelForOtherStorage,
+  dropRemovedPreparation,
+  failPreparation,
+  findPreparation,
+  isUnderWay,
+} from "./cloudPreparation";
 import { fetchPreparedFiles, preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
 import { cloudPickOf } from "./useCloudReadyList";
 
@@ -146,4 +154,5 @@ async function noticeFailure(damType: StorageProvider, item: UploadQueueItem, si
 /** Follows the preparation of cloud files, for the whole page: it goes on while no panel is open. */
 export function useCloudFileEvents(): void {
   useDamSocketMessages(cloudFileHandlers);
+  useEffect(() => onDeliveryChange(cancelForOtherStorage), []);
 }

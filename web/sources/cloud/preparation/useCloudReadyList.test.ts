@@ -25,7 +25,7 @@ test("a prepared copy is deleted after a question, and a preparation is cancelle
   } as UploadQueueItem;
   const question = () => sharedStore.get(dialogRegistryAtom).confirm;
   for (const row of cloudReadyItems([], [running])) removeCloudFile(row);
-  expect([deleteCopy.mock.calls, question()]).toEqual([[["box", "b"]], null]);
+  expect([deleteCopy.mock.calls, question()]).toEqual([[["box", "b", undefined]], null]);
 
   for (const row of cloudReadyItems([copy], [])) removeCloudFile(row);
   expect(question()?.body).toBe("To present this file later, you would have to prepare it again.");
