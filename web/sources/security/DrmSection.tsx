@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { lossByDelivery } from "../../policy/changeDelivery";
 import {
   DRM_DESCRIPTION,
@@ -24,16 +25,11 @@ const DRM_PROTECTION_TYPES = [
   { value: "hardware-based", label: "Hardware-based protection" },
 ] as const;
 
-interface DrmSectionProps {
-  variant: SecurityVariant;
-  /** Every buffered channel is in use. */
-  isAtChannelLimit: boolean;
-}
-
-export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
+export function DrmSection({ variant }: { variant: SecurityVariant }) {
   const { forensic, forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmDefaultOn, isDrmHardware, setDrmHardware } = useDrmMode();
   const isPresenting = useAtomValue(isPresentingAtom);
+  const isAtChannelLimit = (useAtomValue(mediaPackageChannelCountAtom) ?? 0) >= MEDIA_PACKAGE_FILE_LIMIT;
   const look = SECURITY_VARIANTS[variant];
   const type = isDrmHardware ? "hardware-based" : "file-based";
 
@@ -63,7 +59,11 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
       isOnByDefault={isDrmDefaultOn}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
       wrapSwitch={(control) =>
-        isAtChannelLimit && !isDrmEnabled ? <SlotsTooltip>{control}</SlotsTooltip> : control
+        variant === "meeting" && isAtChannelLimit && !isDrmEnabled ? (
+          <SlotsTooltip>{control}</SlotsTooltip>
+        ) : (
+          control
+        )
       }
     >
       {isDrmEnabled && (

@@ -13,8 +13,6 @@ interface SecurityPanelProps {
   /** Gives the panel a bar with a button that collapses it. */
   onCollapse?: () => void;
   showNextPresentationNote?: boolean;
-  /** Every buffered channel is in use. */
-  isAtChannelLimit?: boolean;
 }
 
 /** How the next presentation is protected. The text watermark also reaches the one that is live. */
@@ -23,7 +21,6 @@ export function SecurityPanel({
   className,
   onCollapse,
   showNextPresentationNote = false,
-  isAtChannelLimit = false,
 }: SecurityPanelProps) {
   const { forensicEnforced } = useProtectionToggles();
   const { isDrmEnforced } = useDrmMode();
@@ -43,7 +40,7 @@ export function SecurityPanel({
         )}
         <div>
           {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
-          {!forensicEnforced && <DrmSection variant={variant} isAtChannelLimit={isAtChannelLimit} />}
+          {!forensicEnforced && <DrmSection variant={variant} />}
         </div>
       </div>
     </div>

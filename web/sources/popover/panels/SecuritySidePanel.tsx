@@ -1,6 +1,4 @@
-import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../stores/uploadQueueState";
 import { SecurityPanel } from "../../security/SecurityPanel";
 import { closeSidePanel, type SidePanelProps, showSidePanel, sidePanelAtom } from "./sidePanel";
 
@@ -12,13 +10,5 @@ export function useSecurityToggle() {
 }
 
 export function SecuritySidePanel({ onClose }: SidePanelProps) {
-  const isAtCap = (useAtomValue(mediaPackageChannelCountAtom) ?? 0) >= MEDIA_PACKAGE_FILE_LIMIT;
-  return (
-    <SecurityPanel
-      variant="meeting"
-      onCollapse={onClose}
-      showNextPresentationNote
-      isAtChannelLimit={isAtCap}
-    />
-  );
+  return <SecurityPanel variant="meeting" onCollapse={onClose} showNextPresentationNote />;
 }
