@@ -23,7 +23,7 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
-import { streamingStoreActions } from "./store/streamingStoreActions";
+import { playbackStateAtom, watermarkTextAtom } from "./store/streamingState";
 import {
   showPresentedFileRemoved,
   showPresentedPremiereGone,
@@ -96,7 +96,7 @@ export function renewSelectedCopy(listed: readonly SelectedSource[]): void {
   if (facts.every(([name, value]) => file[name as keyof SelectedDamFile] === value)) return;
   const isOther = isOtherCut(copy.damFile, file);
   // The position was one in the former cut.
-  if (isOther) streamingStoreActions.setPlaybackState(null);
+  if (isOther) sharedStore.set(playbackStateAtom, null);
   // The list may leave out what is already known of this copy.
   const damFile =
     !isOther && isSameSource(copy, selected) ? { ...file, ...Object.fromEntries(facts) } : copy.damFile;
@@ -270,7 +270,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
   async function resetStreaming(): Promise<void> {
     await clear();
-    streamingStoreActions.setWatermark("");
+    sharedStore.set(watermarkTextAtom, "");
     // The engine sends no status when nothing has changed for it.
     await actions.readEngineStatus();
   }

@@ -11,7 +11,7 @@ import { atom, sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
 import type { SelectionRequest } from "./selectSource";
-import { streamingStoreActions } from "./store/streamingStoreActions";
+import { playbackStateAtom } from "./store/streamingState";
 import { CrossWorkspaceSupersedeCancelledError } from "./streamingErrors";
 import { createTestStreaming as stage } from "./testStreaming";
 
@@ -186,7 +186,7 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
 it("starts a buffered file as its preview stands, and stops it, without the engine", async () => {
   const { selectSource, toggleStreaming, log, locks } = stage();
   await selectSource(BUFFERED);
-  streamingStoreActions.setPlaybackState({ currentTime: 12.5, isLooping: true });
+  sharedStore.set(playbackStateAtom, { currentTime: 12.5, isLooping: true });
   await toggleStreaming();
   expect(locks[0]).toMatchObject({
     streamType: "dam",

@@ -20,7 +20,11 @@ import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import {
+  clearConnectedPlatforms,
+  setConnectedPlatform,
+  setMeetingWithRoles,
+} from "../../streaming/store/openMeetings";
 import { useUnseenNotice } from "./useUnseenNotice";
 
 /** Handles the service's events for a presenter's console. */
@@ -30,9 +34,9 @@ function followConsoleEvents(): () => void {
     hear(seatEvents, {
       "meeting-permissions-update": (update) => {
         const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
-        streamingStoreActions.setMeetingWithRoles(meetings);
+        setMeetingWithRoles(meetings);
       },
-      "platform-update": streamingStoreActions.setConnectedPlatform,
+      "platform-update": setConnectedPlatform,
     }),
     hear(streamEvents, { "stream-blocked": takeStreamBlocked }),
     followOwnPresentation(),
@@ -82,7 +86,7 @@ export function useSocketEvents(): WebSocketState {
   const { isConnected } = state;
   useEffect(followConsoleEvents, []);
   useEffect(() => {
-    if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
+    if (!isConnected) clearConnectedPlatforms();
   }, [isConnected]);
   useUnseenNotice(isConnected);
   useEffect(() => () => clearPendingPublishRecord(), []);

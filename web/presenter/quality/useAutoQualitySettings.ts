@@ -1,8 +1,11 @@
 import { useEffect, useRef } from "react";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import {
+  autoDetectSettingsAtom,
+  currentFpsAtom,
+  currentResolutionAtom,
+} from "../../streaming/store/streamingState";
 import { applyOutput } from "./applyOutput";
 import { automaticOutput } from "./streamQuality";
 
@@ -19,7 +22,7 @@ export function useAutoQualitySettings(isEnabled: boolean): void {
     applied.current = key;
     // Also in force where no choice is offered. What was chosen by hand then waits until it is again.
     if (!sharedStore.get(autoDetectSettingsAtom)) return;
-    streamingStoreActions.setCurrentResolution("source");
-    streamingStoreActions.setCurrentFps("source");
+    sharedStore.set(currentResolutionAtom, "source");
+    sharedStore.set(currentFpsAtom, "source");
   }, [isEnabled, key, output]);
 }

@@ -15,7 +15,6 @@ import {
 } from "../store/presentationSetters";
 import { beginUserStop, setModeSwitchInProgress } from "../store/streamingGuards";
 import { watermarkTextAtom } from "../store/streamingState";
-import { streamingStoreActions } from "../store/streamingStoreActions";
 import { followShell, type ShellSyncOptions } from "./followShell";
 
 beforeEach(() => {
@@ -111,12 +110,12 @@ it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
 });
 
 it("keeps a text watermark that was typed before the shell's state is known", async () => {
-  streamingStoreActions.setWatermark("Reel 3");
+  sharedStore.set(watermarkTextAtom, "Reel 3");
   const end = followShell(fakeShell().bridge, options);
   await vi.advanceTimersByTimeAsync(0);
   expect(sharedStore.get(watermarkTextAtom)).toBe("Reel 3");
   end();
-  streamingStoreActions.setWatermark("");
+  sharedStore.set(watermarkTextAtom, "");
 });
 
 it.each<[when: string, lost: string[], isNext: boolean, ends: number]>([

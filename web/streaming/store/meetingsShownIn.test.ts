@@ -4,8 +4,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { warnOfSeveralMeetings } from "./meetingsShownIn";
-import { meetingClientsAtom } from "./openMeetings";
-import { streamingStoreActions } from "./streamingStoreActions";
+import { meetingClientsAtom, setMeetingWithRoles } from "./openMeetings";
 
 test("warns when a presentation reaches a second meeting, at its start and later, once for each", () => {
   const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
@@ -32,7 +31,7 @@ test("warns when a presentation reaches a second meeting, at its start and later
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(meetingClientsAtom, null);
   const refusing = { meetingId: "c", canPresent: false };
-  streamingStoreActions.setMeetingWithRoles([{ meetingId: "a" }, { meetingId: "b" }, refusing]);
+  setMeetingWithRoles([{ meetingId: "a" }, { meetingId: "b" }, refusing]);
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "browser" });
   expect(texts()[2]).toBe("“a”, “b”");
   end();

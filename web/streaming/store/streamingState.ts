@@ -6,7 +6,6 @@ import { ConnectionStatus, Quality } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
- * Written through `streamingStoreActions`.
  */
 
 /** Position and frame facts of a file that the engine plays. */
@@ -25,17 +24,18 @@ export const isStoppedByHandAtom = atom<boolean | null>(null);
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
 
 export interface ScreenAccessState {
-  screen: {
-    hasPermission: boolean;
-    checking: boolean;
-    /** Something runs that must not be captured. */
-    blocked: boolean;
-    blockedProcesses: unknown[];
-  };
+  hasPermission: boolean;
+  checking: boolean;
+  /** Something runs that must not be captured. */
+  blocked: boolean;
+  blockedProcesses: unknown[];
 }
 
 export const screenAccessStateAtom = atom<ScreenAccessState>({
-  screen: { hasPermission: false, checking: true, blocked: false, blockedProcesses: [] },
+  hasPermission: false,
+  checking: true,
+  blocked: false,
+  blockedProcesses: [],
 });
 
 export const watermarkTextAtom = atom("");
