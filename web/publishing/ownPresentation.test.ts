@@ -133,17 +133,24 @@ function openGateway(changes: Changes = {}) {
   connection.break = () => handlers.hangup?.({ reason: "Close PC" });
   const service = { isHeard: true };
   let tokens = 0;
+  let told: string | undefined;
   const controller = createWebPublisherController({
     fetchToken: async () => `token ${++tokens}`,
     createClient: () => client as unknown as JanusPublisherClient,
     createPlayer: vi.fn(),
     clearRoomPlayback() {},
     hearsService: () => service.isHeard,
-    tellFailure() {},
+    tellFailure: ({ message }) => (told = message),
     tellFileUnreadable() {},
     ...deps,
   });
   const unregister = controller.registerConsumer();
+  /** Resolves with what the presenter is told of a failure. */
+  async function start() {
+    told = undefined;
+    await controller.startPresenting();
+    return told;
+  }
   return {
     ...page,
     controller,
@@ -153,24 +160,18 @@ function openGateway(changes: Changes = {}) {
     unregister,
     connection,
     pick: controller.prepareScreen,
-    /** Resolves with what the presenter is told of a failure. */
-    async start() {
-      await controller.startPresenting();
-      return controller.getSnapshot().error?.message;
+    start,
+    told: () => told,
+    async share() {
+      if (await controller.prepareScreen()) await start();
+    },
+    play(file: File) {
+      controller.prepareFile(file);
+      return start();
     },
     stop: controller.stop,
     lose: () => handlers.lost?.(),
-    state() {
-      const { status } = controller.getSnapshot().lifecycle;
-      const phase = {
-        preview: "ready",
-        publishing: "live",
-        starting: status,
-        stopping: status,
-        idle: status,
-      };
-      return { phase: phase[status], ...state() };
-    },
+    state: () => ({ phase: sharedStore.get(controller.stateAtom).phase, ...state() }),
   };
 }
 
@@ -451,11 +452,11 @@ describe("through the gateway", () => {
     ],
   ])("%s: the capture and the seat end, and %i notices say so", async (_cause, notices, left, end) => {
     const page = openGateway();
-    await page.controller.startScreenShare();
+    await page.share();
     end(page);
     await later(SEAT_LAPSE_MS);
     expect(page.state()).toEqual(left);
-    expect(page.controller.getSnapshot().error).toBeNull();
+    expect(page.told()).toBeUndefined();
     expect(page.client.unpublish).toHaveBeenCalledOnce();
     expect(page.log.filter((entry) => entry === "connection lost")).toHaveLength(notices);
   });
@@ -477,13 +478,12 @@ describe("through the gateway", () => {
       .fn(() => Promise.reject<MediaStream>(refusal))
       .mockResolvedValueOnce(createCapture() as unknown as MediaStream)
       .mockResolvedValueOnce(createCapture() as unknown as MediaStream);
-    const { controller, pick, start, state } = openGateway({ captureScreen });
-    await controller.startScreenShare();
+    const { share, pick, start, told: heard, state } = openGateway({ captureScreen });
+    await share();
     await pick();
     expect(await pick()).toBe(false);
     expect(state()).toMatchObject({ phase: "live", room: "1" });
-    const error = controller.getSnapshot().error?.message;
-    expect(error).toEqual(told && expect.stringContaining(told));
+    expect(heard()).toEqual(told && expect.stringContaining(told));
     await start();
     expect(state().room).toBe("2");
   });
@@ -507,50 +507,50 @@ describe("through the gateway", () => {
   });
 
   test("a silent gateway doesn't keep the seat, and with it the last picture", async () => {
-    const { controller, client, state } = openGateway();
-    await controller.startScreenShare();
+    const { share, stop, client, state } = openGateway();
+    await share();
     client.unpublish.mockReturnValue(new Promise(() => {}));
-    void controller.stop();
+    void stop();
     await later(2_000);
     expect(state()).toEqual(ENDED);
   });
 
   test("a start waits for the gateway's token while the service is away", async () => {
     const fetchToken = vi.fn().mockRejectedValueOnce(testRefusal(503)).mockResolvedValue("token");
-    const { controller, state } = openGateway({ fetchToken });
-    void controller.startScreenShare();
+    const { share, state } = openGateway({ fetchToken });
+    void share();
     await later();
     expect(state()).toEqual(liveIn("1"));
   });
 
   test("the token is renewed while it is live, and no longer", async () => {
-    const { controller, client } = openGateway();
-    await controller.startScreenShare();
+    const { share, stop, client } = openGateway();
+    await share();
     await later(300_000);
-    await controller.stop();
+    await stop();
     await later(300_000);
     expect(client.updateToken.mock.calls).toEqual([["token 2"]]);
   });
 
   test("the bitrate follows the size of a window, as long as it is live", async () => {
-    const { controller, client, captures } = openGateway();
-    await controller.startScreenShare();
+    const { share, stop, client, captures } = openGateway();
+    await share();
     const grow = (width: number, height: number) => {
       Object.assign(captures[0]?.track ?? {}, { size: { width, height } });
       return later(SEAT_LAPSE_MS);
     };
     await grow(1280, 720);
     await grow(2560, 1440);
-    await controller.stop();
+    await stop();
     await grow(640, 360);
     expect(client.setVideoBitrate.mock.calls).toEqual([[11_059_200]]);
   });
 
   test("after an unmount the page no longer counts as presenting", async () => {
-    const { controller, unregister, state } = openGateway();
-    await controller.startScreenShare();
+    const { share, unregister, state } = openGateway();
+    await share();
     unregister();
-    await controller.startScreenShare();
+    await share();
     expect(state()).toEqual({ ...ENDED, seats: ["1"] });
   });
 });
@@ -584,21 +584,22 @@ describe("a film through the gateway", () => {
   ])("takes no seat if the browser can't play it or it was moved: one that %s", async (_film, told, read) => {
     const file = fileThat(read);
     const player = createPlayer(file, { load: () => Promise.reject(new FileLoadError("", true)) });
-    const { controller, state } = openGateway({ createPlayer: () => player });
-    await controller.startFilePresentation(file);
+    const { play, state } = openGateway({ createPlayer: () => player });
+    expect(await play(file)).toContain(told);
     expect(state()).toEqual({ ...WAITING, captures: 0 });
-    expect(controller.getSnapshot().error?.message).toContain(told);
     expect(player.dispose).toHaveBeenCalled();
   });
 
   test("on a drive that doesn't answer holds up neither a stop nor the next start", async () => {
     const load = () => new Promise<void>(() => {});
-    const { controller, state } = openGateway({ createPlayer: (file) => createPlayer(file, { load }) });
-    const started = controller.startFilePresentation(new File([], "film.mp4"));
+    const { share, play, stop, state } = openGateway({
+      createPlayer: (file) => createPlayer(file, { load }),
+    });
+    const started = play(new File([], "film.mp4"));
     await later(0);
-    await controller.stop();
+    await stop();
     await started;
-    await controller.startScreenShare();
+    await share();
     expect(state()).toEqual(liveIn("1"));
   });
 
@@ -607,11 +608,11 @@ describe("a film through the gateway", () => {
     const on = (name: string, hear: () => void) => Object.assign(heard, { [name]: hear });
     const tellFileUnreadable = vi.fn();
     const file = fileThat(cantBeRead);
-    const { controller, client, state } = openGateway({
+    const { play, client, state } = openGateway({
       createPlayer: () => createPlayer(file, { on }),
       tellFileUnreadable,
     });
-    await controller.startFilePresentation(file);
+    await play(file);
     expect(state()).toEqual({ ...liveIn("1"), captures: 0 });
     heard.unreadable?.();
     heard.unreadable?.();
@@ -623,10 +624,10 @@ describe("a film through the gateway", () => {
   });
 
   test("loops if the one before did and it is short", async () => {
-    const { controller } = openGateway({ createPlayer });
+    const { controller, play } = openGateway({ createPlayer });
     const loops: unknown[] = [];
     for (const name of ["plain.mp4", "next.mp4", "looped.mp4", "shot.mp4", "long.mp4"]) {
-      await controller.startFilePresentation(new File([], name));
+      await play(new File([], name));
       const { file, isLooping } = controller.getFilePlayer() ?? {};
       loops.push([file?.name, isLooping?.()]);
     }

@@ -15,10 +15,6 @@ import { useServerTimeSync } from "../../playback/sync/serverClock";
 import type { WebFilePlayer } from "../../publishing/filePlayer/webFilePlayer";
 import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
 import {
-  isWebPublishInFlight,
-  webPublisherLifecycleView,
-} from "../../publishing/realTime/createWebPublisherController";
-import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
@@ -28,11 +24,9 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 
 /** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
 export function useWebPublisher(): void {
-  const { lifecycle } = useAtomValue(webPublisherAtom);
-  const isInFlight = isWebPublishInFlight(lifecycle);
-  const isFile = webPublisherLifecycleView(lifecycle).kind === "file";
-  const presentedFile = isInFlight ? webPublisherLifecycleView(lifecycle).file : null;
-  const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
+  const { phase, file, roomId: room = null } = useAtomValue(webPublisherAtom);
+  const presentedFile = phase === "starting" || phase === "live" ? file : undefined;
+  const roomId = phase === "live" ? room : null;
 
   useEffect(() => controller.registerConsumer(), []);
   useEffect(() => {
@@ -41,7 +35,7 @@ export function useWebPublisher(): void {
     browserFileList.setPresenting(files.find(({ file }) => file === presentedFile)?.id ?? null);
     return () => browserFileList.setPresenting(null);
   }, [presentedFile]);
-  const isFilePreviewed = lifecycle.status === "preview" && isFile;
+  const isFilePreviewed = phase === "ready" && file !== undefined;
   const isFileSelected = useAtomValue(localFileListAtom).selectedId !== null;
   useEffect(() => {
     // It was withdrawn, such as by DRM, which no real-time stream can carry.

@@ -1,4 +1,3 @@
-import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
 import {
   captureHasAudioAtom,
@@ -15,9 +14,8 @@ import { captureToReadyItem, screenshareRow } from "../rows/screenshareRow";
 import { detachedRowAtom } from "./detachedPipeline";
 
 const browserRowAtom = atom((get) => {
-  const { lifecycle } = get(webPublisherAtom);
-  const { previewStream } = webPublisherLifecycleView(lifecycle);
-  return previewStream && lifecycle.status !== "stopping" ? captureToReadyItem(previewStream) : null;
+  const { phase, capture } = get(webPublisherAtom);
+  return capture && phase !== "stopping" ? captureToReadyItem(capture) : null;
 });
 
 const sceneRowAtom = atom((get): ReadyItem | null => {

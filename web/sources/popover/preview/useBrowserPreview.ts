@@ -1,5 +1,4 @@
 import { useMemo } from "react";
-import { webPublisherLifecycleView } from "../../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../../publishing/realTime/webPublisherController";
 import { selectedBrowserFileAtom } from "../../../stores/browserFileList";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -9,12 +8,11 @@ import { previewOfCapture } from "./previewOfCapture";
 
 /** A capture or a file that the browser would send in real time. */
 export function useBrowserPreview(): PopoverPreview | null {
-  const { lifecycle } = useAtomValue(webPublisherAtom);
-  const { previewStream, file: held } = webPublisherLifecycleView(lifecycle);
+  const { phase, capture, file: held } = useAtomValue(webPublisherAtom);
   const file = useAtomValue(selectedBrowserFileAtom);
-  const isLive = file === held && lifecycle.status !== "preview";
+  const isLive = file === held && phase !== "ready";
   return useMemo(() => {
-    if (previewStream) return previewOfCapture(previewStream);
+    if (capture) return previewOfCapture(capture);
     return file ? previewOfFile(file, isLive) : null;
-  }, [previewStream, file, isLive]);
+  }, [capture, file, isLive]);
 }
