@@ -68,13 +68,13 @@ export async function requestElevatedCopy(
   sourcePath: string,
   destinationPath: string,
   { platform, temporaryFolder, start }: ElevationDeps,
-): Promise<ChildProcess | undefined> {
+): Promise<void> {
   if (platform !== "win32") {
     log.error("Elevated copy only supported on Windows");
-    return undefined;
+    return;
   }
   log.info("Requesting administrator privileges for plugin installation...");
-  const fallBack = (error: unknown): undefined => {
+  const fallBack = (error: unknown): void => {
     log.error("Error requesting elevated permissions:", error);
     openExplorerFallback(sourcePath, destinationPath, start);
   };
@@ -93,9 +93,8 @@ export async function requestElevatedCopy(
       if (code) log.warn("User cancelled elevated copy; skipping plugin installation.");
     });
     log.info("UAC permission dialog should appear now...");
-    return child;
   } catch (error) {
-    return fallBack(error);
+    fallBack(error);
   }
 }
 

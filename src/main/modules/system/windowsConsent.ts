@@ -7,10 +7,8 @@ const CONSENT_SUBKEY =
 const NON_PACKAGED_KEY = "graphicscaptureprogrammatic\\nonpackaged";
 const VALUE_LINE = /^\s*Value\s+REG_SZ\s+(\w+)/im;
 
-const isDeny = (line: string): boolean => VALUE_LINE.exec(line)?.[1]?.toLowerCase() === "deny";
-
-/** The first value in a query's output. */
-export const parseRegValueIsDeny = isDeny;
+/** By the first value. */
+const isDeny = (output: string): boolean => VALUE_LINE.exec(output)?.[1]?.toLowerCase() === "deny";
 
 /** The first value under the first key that ends so; keys are compared in lower case. */
 function isDeniedUnder(output: string, keyEnd: string): boolean {
@@ -21,13 +19,6 @@ function isDeniedUnder(output: string, keyEnd: string): boolean {
   }
   return false;
 }
-
-export const parseNonPackagedMasterDenied = (output: string): boolean =>
-  isDeniedUnder(output, NON_PACKAGED_KEY);
-
-/** Each program has a key named after its path, with "#" for every backslash. */
-export const parseNonPackagedAppDenied = (output: string, exePath: string): boolean =>
-  exePath !== "" && isDeniedUnder(output, exePath.replaceAll("\\", "#").toLowerCase());
 
 interface ConsentOptions {
   exePath: string;
@@ -52,8 +43,10 @@ export async function isWindowsScreenRecordingAllowed({
       return "";
     }
   };
-  if (parseRegValueIsDeny(await read(`HKLM\\${CONSENT_SUBKEY}`))) return false;
-  if (parseRegValueIsDeny(await read(`HKCU\\${CONSENT_SUBKEY}`))) return false;
+  if (isDeny(await read(`HKLM\\${CONSENT_SUBKEY}`)) || isDeny(await read(`HKCU\\${CONSENT_SUBKEY}`)))
+    return false;
   const nonPackaged = await read(`HKCU\\${CONSENT_SUBKEY}\\NonPackaged`, "/s");
-  return !parseNonPackagedMasterDenied(nonPackaged) && !parseNonPackagedAppDenied(nonPackaged, exePath);
+  // Each program has a key named after its path, with "#" for every backslash.
+  const ownKey = exePath.replaceAll("\\", "#").toLowerCase();
+  return !isDeniedUnder(nonPackaged, NON_PACKAGED_KEY) && !isDeniedUnder(nonPackaged, ownKey);
 }
