@@ -63,8 +63,7 @@ async function joined(...answers: GatewayMessage[]) {
   publisher.on("hangup", onHangup);
   await publisher.joinRoom({ roomId: "12" });
   const stream = { getTracks: () => [] } as unknown as MediaStream;
-  const publish = () =>
-    publisher.publish(stream, { preferredVideoCodecs: ["H264"], pinPreferredVideoCodec: true });
+  const publish = () => publisher.publish(stream, { videoBitrateBps: 2_000_000 });
   return { session, publisher, publish, onHangup };
 }
 
