@@ -6,13 +6,12 @@ import type { JanusViewerClient } from "./live/janusViewerClient";
  * function.
  */
 export function offerFrameTimes(roomId: string, client: JanusViewerClient): () => void {
-  const { getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames } = playbackRegistry;
-  getPTS[roomId] = () => client.getLastSourcePTS();
-  getDisplayedPTS[roomId] = () => client.getLastDisplayedPTS();
-  getDisplayedFps[roomId] = () => client.getLastDisplayedFps();
+  const { getPTS, displayedFrames } = playbackRegistry;
+  getPTS[roomId] = () => client.pts.getLastSourcePTS();
   displayedFrames[roomId] = client.displayedFrames;
   const withdraw = () => {
-    for (const readers of [getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames]) delete readers[roomId];
+    delete getPTS[roomId];
+    delete displayedFrames[roomId];
     client.off("disconnected", withdraw);
   };
   client.on("disconnected", withdraw);

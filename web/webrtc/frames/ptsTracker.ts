@@ -4,11 +4,6 @@ import { type FrameTime, PTS_RING_SLOTS, PtsRing } from "./ptsRing";
 const MAX_LOAD_RETRIES = 3;
 const LOAD_RETRY_STEP_MS = 1_000;
 
-export interface PtsTrackerCallbacks {
-  onSourcePTS?(pts: number): void;
-  onSourcePTSCleared?(): void;
-}
-
 type ReceiverWithTransforms = Omit<RTCRtpReceiver, "transform"> & {
   transform?: unknown;
   createEncodedStreams?(): { readable: ReadableStream; writable: WritableStream };
@@ -62,11 +57,9 @@ export class PtsTracker {
   /** In place of the ring where pages get no shared memory; oldest first. */
   private recent: { rtp: number; pts: number; fps: number }[] = [];
   private lastSourcePTS: number | null = null;
-  private lastDisplayedPTS: number | null = null;
-  private lastDisplayedFps: number | null = null;
   private readonly hit: FrameTime = { pts: 0, fps: null };
 
-  constructor(private readonly callbacks: PtsTrackerCallbacks = {}) {
+  constructor() {
     // Created while the page joins the room. Frames that arrive before the worker is ready are handed over by
     // Chromium in a way that loses one, and then the video freezes until the next key frame.
     try {
@@ -91,7 +84,8 @@ export class PtsTracker {
   attach(receiver: RTCRtpReceiver): void {
     clearTimeout(this.retry);
     if (this.receiver) this.detach();
-    this.forgetSourceTime();
+    // The next stream may carry no timestamps at all, and would then never clear those of the previous one.
+    this.lastSourcePTS = null;
     try {
       this.connect(receiver as unknown as ReceiverWithTransforms);
     } catch (error) {
@@ -151,17 +145,9 @@ export class PtsTracker {
       this.lastSourcePTS = pts;
       if (typeof rtp === "number") this.recent.push({ rtp, pts, fps });
       if (this.recent.length > PTS_RING_SLOTS) this.recent.shift();
-      this.callbacks.onSourcePTS?.(pts);
     } else {
-      this.forgetSourceTime();
+      this.lastSourcePTS = null;
     }
-  }
-
-  /** The next stream may carry no timestamps at all, and would then never clear those of the previous one. */
-  private forgetSourceTime(): void {
-    if (this.lastSourcePTS === null) return;
-    this.lastSourcePTS = null;
-    this.callbacks.onSourcePTSCleared?.();
   }
 
   private detach(): void {
@@ -177,16 +163,6 @@ export class PtsTracker {
     return this.ring ? this.ring.latestPts() : this.lastSourcePTS;
   }
 
-  getLastDisplayedPTS = (): number | null => this.lastDisplayedPTS;
-  setLastDisplayedPTS(pts: number | null): void {
-    this.lastDisplayedPTS = pts;
-  }
-
-  getLastDisplayedFps = (): number | null => this.lastDisplayedFps;
-  setLastDisplayedFps(fps: number | null): void {
-    this.lastDisplayedFps = fps;
-  }
-
   /** The result is overwritten by the next look-up. */
   lookupForRtp(rtp: number): Readonly<FrameTime> | null {
     const { hit, ring } = this;
@@ -196,14 +172,6 @@ export class PtsTracker {
     hit.pts = entry.pts;
     hit.fps = entry.fps || null;
     return hit;
-  }
-
-  lookupPtsForRtp(rtp: number): number | null {
-    return this.lookupForRtp(rtp)?.pts ?? null;
-  }
-
-  lookupFpsForRtp(rtp: number): number | null {
-    return this.lookupForRtp(rtp)?.fps ?? null;
   }
 
   lookupNearestForRtp(rtp: number, tolerance: number): FrameTime | null {
@@ -222,7 +190,5 @@ export class PtsTracker {
     this.detach();
     this.loadFailures = 0;
     this.lastSourcePTS = null;
-    this.lastDisplayedPTS = null;
-    this.lastDisplayedFps = null;
   }
 }
