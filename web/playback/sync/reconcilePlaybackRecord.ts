@@ -1,6 +1,5 @@
 import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import type { EngineAction } from "./extrapolation";
 import { clampBeforeEnd, DEFAULT_FRAME_DURATION } from "./frameMath";
 import type { PauseFrameFacts } from "./pause/pausePositionTracker";
 import { recordPositionAt, servicePositionAt } from "./playbackRecord";
@@ -15,6 +14,8 @@ const SOFT_PAUSE_SECONDS = 2;
 
 const SYNC_TOLERANCE_SECONDS = { playing: 0.35, paused: 0.1 };
 
+export type EngineAction = "play" | "pause" | "seek";
+
 export interface PlaybackIntent {
   play: boolean;
   loop: boolean;
@@ -24,8 +25,6 @@ export interface PlaybackIntent {
 export interface Echo {
   intent: PlaybackIntent;
   videoTime: number;
-  /** Server time at which the echo was built. */
-  updatedAt: number;
   /** Absent when the player already matches the record. */
   action?: EngineAction;
   isLooping?: boolean;
@@ -86,7 +85,6 @@ export function reconcilePlaybackRecord(
   return {
     intent: { play, loop: record.loop },
     videoTime,
-    updatedAt: now,
     action,
     isLooping: record.loop,
     ...(action === "seek" && !play && { pauseAfterSeek: true }),
