@@ -1,11 +1,11 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { BridgeEventValues, SocketRelayMessage } from "../../../shared/desktopApi";
-import { Windows } from "./state";
+import { appState } from "./state";
 
 /** The main window while it can be talked to. */
 export function usableMainWindow(): BrowserWindow | null {
-  const window = Windows.getMainWindow();
+  const window = appState.mainWindow;
   return window && !window.isDestroyed() ? window : null;
 }
 

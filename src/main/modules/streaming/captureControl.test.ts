@@ -3,7 +3,7 @@ import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { EngineSourceVideo } from "../../../shared/streamingStatus";
 import { setCrashReporter } from "../core/crashReporter";
-import { Windows } from "../core/state";
+import { appState } from "../core/state";
 import type { NativeEngine } from "../native/nativeEngine";
 import { CaptureControl } from "./captureControl";
 import { ScreenshareBitrate } from "./screenshareBitrate";
@@ -28,9 +28,11 @@ beforeEach(() => {
   };
   const send = (_event: string, { event, data }: { event: string; data: object }) =>
     seen.push([event, ...Object.values(data)].join(" "));
-  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
+  appState.mainWindow = { isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow;
 });
-afterEach(() => Windows.setMainWindow(null));
+afterEach(() => {
+  appState.mainWindow = null;
+});
 
 const getEngine = () => engine;
 

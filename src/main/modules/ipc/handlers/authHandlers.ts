@@ -6,7 +6,7 @@ import { focusMainWindow } from "../../core/focusMainWindow";
 import { createLogger } from "../../core/logging";
 import { advancedModeFile } from "../../core/paths";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
-import { AppState, NativeState } from "../../core/state";
+import { appState } from "../../core/state";
 import { resetEngine } from "../../services/resetEngine";
 import { SignInHandOff } from "../../services/signInHandOff";
 import { handleNotices, handleRequests } from "../bridgeHandlers";
@@ -21,7 +21,9 @@ const handOff = new SignInHandOff({
   },
   sendCode: (code) => sendToMainWindow(bridgeEvents.signInCode, code),
   bringWindowForward: focusMainWindow,
-  keepToken: (code) => AppState.setAuthToken(code),
+  keepToken(code) {
+    appState.authToken = code;
+  },
 });
 
 /** Hands the code of a sign-in link to the page. */
@@ -31,21 +33,21 @@ export function handleOAuthCallback(urlString: string): void {
 
 function handleSetToken(token: unknown): true {
   handOff.forgetKeptCode();
-  if (typeof token === "string" && token !== "") AppState.setAuthToken(token);
+  if (typeof token === "string" && token !== "") appState.authToken = token;
   return true;
 }
 
 function handleLogout(): void {
   log.info("Logout received");
   handOff.forgetKeptCode();
-  const engine = NativeState.getAddonV2();
+  const engine = appState.engine;
   if (engine) resetEngine(engine, log);
-  AppState.setAuthToken(null);
+  appState.authToken = null;
 }
 
 export function registerAuthHandlers() {
   const requests = handleRequests({
-    "auth.getToken": (event) => (isTrustedSender(event) ? AppState.getAuthToken() : null),
+    "auth.getToken": (event) => (isTrustedSender(event) ? appState.authToken : null),
     "auth.setToken": (_event, token: unknown) => handleSetToken(token),
     "auth.syncToken": (_event, token: unknown) => handleSetToken(token),
     "auth.startWatchingAuthToken": () => handOff.startWatching(),

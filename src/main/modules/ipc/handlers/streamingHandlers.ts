@@ -1,5 +1,5 @@
 import { createLogger } from "../../core/logging";
-import { NativeState } from "../../core/state";
+import { loadedEngine } from "../../core/state";
 import { CaptureControl } from "../../streaming/captureControl";
 import { ScreenshareBitrate } from "../../streaming/screenshareBitrate";
 import { SourceAnnouncer } from "../../streaming/sourceAnnouncer";
@@ -11,11 +11,11 @@ import { forcePublisherKeyframe } from "./janusHandlers";
 const log = createLogger("StreamingHandlers");
 
 export function registerStreamingHandlers() {
-  const control = new CaptureControl(NativeState.getAddonV2);
-  const bitrate = new ScreenshareBitrate(NativeState.getAddonV2);
+  const control = new CaptureControl(loadedEngine);
+  const bitrate = new ScreenshareBitrate(loadedEngine);
   const sources = new SourceSelection({
-    getEngine: NativeState.getAddonV2,
-    announcer: new SourceAnnouncer(NativeState.getAddonV2),
+    getEngine: loadedEngine,
+    announcer: new SourceAnnouncer(loadedEngine),
     bitrate,
     forcePublisherKeyframe,
   });

@@ -6,7 +6,7 @@ import { setLoss } from "../../core/lossQuestion";
 import { runCommand } from "../../core/runCommand";
 import { usableMainWindow } from "../../core/sendToMainWindow";
 import { setUser } from "../../core/sentry";
-import { AppState, NativeState } from "../../core/state";
+import { appState, loadedEngine } from "../../core/state";
 import { handleOpenExternal } from "../../services/openExternal";
 import { showLog } from "../../services/showLog";
 import { AppIcons } from "../../sources/appIcons";
@@ -36,11 +36,11 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
 }
 
 function openSourcePicker(): SourcePicker {
-  const windowApps = new WindowApps(platform, NativeState.getAddonV2);
+  const windowApps = new WindowApps(platform, loadedEngine);
   const appNames = new AppNames(runCommand);
   const appIcons = new AppIcons({
     platform,
-    getEngine: NativeState.getAddonV2,
+    getEngine: loadedEngine,
     run: runCommand,
     readImage: (path) => nativeImage.createFromPath(path),
     getFileIcon: (path) => app.getFileIcon(path, { size: "large" }),
@@ -78,7 +78,7 @@ export function registerSystemHandlers() {
   let deviceName: Promise<string> | undefined;
 
   const requests = handleRequests({
-    getDesktopStartUrl: () => AppState.getConfig()?.startUrl ?? null,
+    getDesktopStartUrl: () => appState.config?.startUrl ?? null,
     getDeviceName: () => {
       deviceName ??= computeDeviceName(platform, runCommand);
       return deviceName;
