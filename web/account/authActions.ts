@@ -160,7 +160,3 @@ export const authActions = {
     return guest;
   },
 } as const;
-
-export function useAuthActions(): typeof authActions {
-  return authActions;
-}
