@@ -26,11 +26,10 @@ import { MarkedPicture } from "./MarkedPicture";
 import { MediaVolumeSync } from "./MediaVolumeSync";
 import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { PausedFrameControls, StageSource, StageSourceInput } from "./stageSource";
-import { decideStageState } from "./stageState";
+import { decideStageState, useStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
 import { unseenFileAtom } from "./unseenFile";
 import { useIOSTapToPlay } from "./useIOSTapToPlay";
-import { useStageState } from "./useStageState";
 import { useWatchSession } from "./useWatchSession";
 import type { WatchSession } from "./watchSession";
 

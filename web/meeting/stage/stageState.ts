@@ -1,4 +1,6 @@
-import type { StageState } from "../../stores/meetingRoomState";
+import { useEffect } from "react";
+import { type StageNoticeKind, type StageState, stageStateAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
 import type { Buffering } from "./stageSource";
 
 export interface StageFacts {
@@ -18,4 +20,12 @@ export function decideStageState(facts: StageFacts): StageState {
   if (!hasPicture) return "loading";
   if (!buffering) return needsGesture ? "stalled" : "playing";
   return buffering.isSeeking ? "seeking" : "stalled";
+}
+
+/** Publishes the stage's state for the page's reports. */
+export function useStageState(roomId: string, state: StageState, notice: StageNoticeKind | undefined): void {
+  useEffect(() => {
+    sharedStore.set(stageStateAtom, { roomId, state, notice });
+  }, [roomId, state, notice]);
+  useEffect(() => () => sharedStore.set(stageStateAtom, null), []);
 }

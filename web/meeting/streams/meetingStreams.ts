@@ -1,3 +1,5 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
 import { streamNameFromFile } from "../../lib/fileNames";
 import {
   isMediaInfoKnown,
@@ -22,11 +24,14 @@ import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { followAtom, sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { leaveJoinedRoom } from "../../streaming/seat/heldRoom";
-import { ownSeat } from "../../streaming/seat/ownSeat";
+import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { dismissLapse } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
-import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
-import { hasEndedHere, trackOwnStart } from "./ownPresentation";
+import {
+  type ParticipantRecord,
+  participantsStore,
+  viewerTotalAtom,
+} from "../participants/participantsState";
 import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { NEXT_VIDEO_MS, tellRoomEvent } from "./roomEvents";
@@ -63,6 +68,18 @@ interface MeetingStreamsDeps {
 /** HDR metadata is dropped in other browsers, so that the page does not tone-map a second time. */
 const withReadableHdr = (entry: StreamEntry): StreamEntry =>
   needsOwnHdrConversion() ? entry : { ...entry, colorTransfer: undefined, hdrPeakNits: undefined };
+
+/** A presentation that has ended on this page can be listed for a moment, and after an outage. */
+const hasEndedHere = (entry: StreamEntry) => ownSeat.isStopped(listedPresentation(entry));
+
+function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): void {
+  mixpanelService.track(MixpanelEvent.MeetingRoomPublisherStreamStarted, {
+    publisherRoomId: roomId,
+    streamType,
+    ...(sourceApp && { sourceApp }),
+    viewerCount: sharedStore.get(viewerTotalAtom),
+  });
+}
 
 const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
 
