@@ -1,4 +1,5 @@
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { createHmac } from "node:crypto";
+import { isSameSecret } from "../service/core/secrets";
 
 /** Permission to PUT one object. */
 export interface PutGrant {
@@ -35,7 +36,5 @@ export function verifyPut(
     expiresAtMs: Number(query.get("Expires")),
     ...(query.has("MaxBytes") && { maxBytes: Number(query.get("MaxBytes")) }),
   };
-  const given = Buffer.from(query.get("Signature") ?? "");
-  const expected = Buffer.from(signatureOf(secret, grant));
-  return given.length === expected.length && timingSafeEqual(given, expected) ? grant : undefined;
+  return isSameSecret(signatureOf(secret, grant), query.get("Signature") ?? "") ? grant : undefined;
 }

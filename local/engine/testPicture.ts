@@ -22,8 +22,11 @@ const DIGITS = [
 const WHITE = 235;
 const BLACK = 16;
 
+/** U and V. */
+export type Tint = readonly [u: number, v: number];
+
 /** A test pattern that carries its frame number: in digits for people, in cells for `readFrameNumber`. */
-export function drawTestPicture(size: Size, number: number): Picture {
+export function drawTestPicture(size: Size, number: number, tint?: Tint): Picture {
   const picture = blackFrame(size);
   const { width, height, data } = picture;
   const box = (x: number, y: number, w: number, h: number, luma: number) => {
@@ -35,6 +38,7 @@ export function drawTestPicture(size: Size, number: number): Picture {
     }
   };
   data.fill(70, 0, width * height);
+  if (tint) data.fill(tint[0], width * height).fill(tint[1], width * height * 1.25);
 
   const cell = width * CELL_OF_WIDTH;
   const top = height * ROW_TOP_OF_HEIGHT;

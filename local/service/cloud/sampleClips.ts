@@ -15,13 +15,11 @@ export interface SampleClip {
   isDamaged?: boolean;
 }
 
-function numberedFrame({ firstNumber }: SampleClip, frame: number): Buffer {
-  const luma = SIZE.width * SIZE.height;
-  const { data } = drawTestPicture(SIZE, firstNumber + frame);
+function numberedFrame({ firstNumber }: SampleClip, frame: number): Uint8Array {
   // A colour of its own for each clip.
   const angle = firstNumber / 700;
-  const chroma = [Math.sin(angle), Math.cos(angle)].map((share) => Math.round(128 + 26 * share));
-  return Buffer.from(data.fill(chroma[0] ?? 128, luma, luma * 1.25).fill(chroma[1] ?? 128, luma * 1.25));
+  const chroma = (share: number) => Math.round(128 + 26 * share);
+  return drawTestPicture(SIZE, firstNumber + frame, [chroma(Math.sin(angle)), chroma(Math.cos(angle))]).data;
 }
 
 const INPUT = words(`-f rawvideo -pix_fmt yuv420p -s ${SIZE.width}x${SIZE.height} -r ${SAMPLE_FPS} -i -`);

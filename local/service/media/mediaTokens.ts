@@ -1,6 +1,6 @@
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { createHmac } from "node:crypto";
 import type { JsonTables } from "../core/jsonTables";
-import { newToken } from "../core/secrets";
+import { isSameSecret, newToken } from "../core/secrets";
 
 const LIFE_MS = 15 * 60 * 1000;
 
@@ -23,10 +23,8 @@ export function openMediaTokens(tables: JsonTables, now: () => number = Date.now
   const sign = (text: string) => createHmac("sha256", secret).update(text).digest("base64url");
 
   const read = (token: string): Claims | undefined => {
-    const [header, body, signature = ""] = token.split(".");
-    const expected = Buffer.from(sign(`${header}.${body}`));
-    const given = Buffer.from(signature);
-    if (given.length !== expected.length || !timingSafeEqual(given, expected)) return undefined;
+    const [header, body, signature] = token.split(".");
+    if (!isSameSecret(sign(`${header}.${body}`), signature)) return undefined;
     const claims = JSON.parse(Buffer.from(body ?? "", "base64url").toString()) as Claims;
     return claims.exp * 1000 > now() ? claims : undefined;
   };

@@ -5,7 +5,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { HdrTransfer } from "../../../web/media/info/transferClass";
 import { Decoder } from "../../engine/decoder";
 import type { Picture } from "../../engine/picture";
-import { drawTestPicture } from "../../engine/testPicture";
 import { runFfmpeg, words } from "../../media/runFfmpeg";
 
 export const LIVE_SIZE = { width: 640, height: 360 };
@@ -26,14 +25,6 @@ export const CHART_PATCHES: Signal[] = [
 ];
 
 const FFMPEG_TRANSFERS = { hlg: "arib-std-b67", pq: "smpte2084" };
-
-/** A numbered frame in the colour of these chroma values. */
-export function tintedPicture(number: number, [u, v]: readonly [number, number]): Picture {
-  const picture = drawTestPicture(LIVE_SIZE, number);
-  const lumaBytes = LIVE_SIZE.width * LIVE_SIZE.height;
-  picture.data.fill(u, lumaBytes).fill(v, lumaBytes * 1.25);
-  return picture;
-}
 
 /** The chart as FFmpeg's input: one frame of float planes, and the filter that tags it as BT.2100. */
 export function chartInput(transfer: HdrTransfer) {

@@ -1,7 +1,8 @@
 import type { HdrTransfer } from "../../../web/media/info/transferClass";
+import { drawTestPicture } from "../../engine/testPicture";
 import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { Seats } from "../meeting/seats";
-import { chartPicture, LIVE_SIZE, tintedPicture } from "./livePictures";
+import { chartPicture, LIVE_SIZE } from "./livePictures";
 import type { Cast, Presenters } from "./presenters";
 
 type LiveCast = Cast & { title: string } & ({ tint: [u: number, v: number] } | { transfer: HdrTransfer });
@@ -85,7 +86,7 @@ export function openLivePresenters({ presenters, gateway, seats }: LivePresenter
 export type LivePresenters = ReturnType<typeof openLivePresenters>;
 
 async function framesOf(cast: LiveCast) {
-  if ("tint" in cast) return (number: number) => tintedPicture(number, cast.tint);
+  if ("tint" in cast) return (number: number) => drawTestPicture(LIVE_SIZE, number, cast.tint);
   const chart = await chartPicture(cast.transfer);
   return () => chart;
 }

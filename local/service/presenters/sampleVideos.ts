@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { buildMasterPlaylist, buildThumbnailsPlaylist } from "../../../web/ingest/upload/engine/playlists";
-import { drawTestPicture } from "../../engine/testPicture";
+import { drawTestPicture, type Tint } from "../../engine/testPicture";
 import { runFfmpeg, words } from "../../media/runFfmpeg";
 import { BEEP_EACH_SECOND } from "../../media/testFilm";
 
@@ -23,16 +23,16 @@ export interface SampleVideo {
   /** Frames are numbered from 0. */
   frameCount: number;
   duration: number;
-  /** For ffmpeg: the exact frame rate, and the U and V values that tint the picture. */
+  /** The exact frame rate, for ffmpeg. */
   rate: string;
-  tint: [u: number, v: number];
+  tint: Tint;
 }
 
 function sampleVideo(
   label: string,
   frames: number,
   seconds: number,
-  tint: [number, number],
+  tint: Tint,
   { segmentCount, secondsPerSegment } = MINUTE,
 ): SampleVideo {
   const fps = frames / seconds;
@@ -118,13 +118,8 @@ async function encode(video: SampleVideo, folder: string): Promise<void> {
   await runFfmpeg(args, { input: framesOf(video) });
 }
 
-function* framesOf({ frameCount, tint: [u, v] }: SampleVideo) {
-  const lumaBytes = SIZE.width * SIZE.height;
-  for (let number = 0; number < frameCount; number++) {
-    yield drawTestPicture(SIZE, number)
-      .data.fill(u, lumaBytes)
-      .fill(v, lumaBytes * 1.25);
-  }
+function* framesOf({ frameCount, tint }: SampleVideo) {
+  for (let number = 0; number < frameCount; number++) yield drawTestPicture(SIZE, number, tint).data;
 }
 
 async function writePlaylists(

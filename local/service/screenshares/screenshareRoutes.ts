@@ -1,9 +1,9 @@
-import { timingSafeEqual } from "node:crypto";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
 import { bearerOf } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { forbidden, notFound, Refusal } from "../core/refusal";
+import { isSameSecret } from "../core/secrets";
 import { drmConfigOf } from "../drm/contentKeys";
 import { MEDIA_COOKIE } from "../media/mediaRoutes";
 import type { Seat } from "../meeting/seats";
@@ -53,7 +53,8 @@ export function screenshareRoutes(app: FastifyInstance, deps: ScreenshareDeps) {
     const { streamId } = readInput(StreamParams, request.params);
     const { whip_token: token } = readInput(z.object({ whip_token: z.string().optional() }), request.query);
     const seat = seats.byStream(streamId);
-    if (!seat?.ingest || !isSame(seat.ingest.token, token)) throw forbidden("This token opens no stream.");
+    if (!seat?.ingest || !isSameSecret(seat.ingest.token, token))
+      throw forbidden("This token opens no stream.");
     const key = seat.drmEnabled ? contentKeys.ensure(keyOwnerOf(seat, streamId)) : undefined;
     const answer = await mediaServer.publish(streamId, String(request.body), { key }).catch((error) => {
       throw new Refusal(502, "offer_failed", `The offer was not accepted. ${(error as Error).message}`);
@@ -96,9 +97,4 @@ export function screenshareRoutes(app: FastifyInstance, deps: ScreenshareDeps) {
     const { type, body } = await serve(request, seats.byRoom(roomId));
     return reply.header("cache-control", "no-store").type(type).send(body);
   });
-}
-
-function isSame(expected: string, given = ""): boolean {
-  const [one, other] = [Buffer.from(expected), Buffer.from(given)];
-  return one.length === other.length && timingSafeEqual(one, other);
 }

@@ -21,8 +21,6 @@ class App extends EventEmitter {
   readonly isPackaged = isPackaged;
   readonly commandLine = {
     appendSwitch: (name: string, value?: string) => browser.setSwitch(name, value),
-    hasSwitch: (name: string) => browser.hasSwitch(name),
-    getSwitchValue: (name: string) => browser.getSwitchValue(name),
   };
   name = description.productName ?? description.name;
   private state: "starting" | "ready" | "exiting" = "starting";

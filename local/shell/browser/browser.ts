@@ -47,14 +47,6 @@ class ApplicationBrowser {
     this.wanted.set(name, value);
   }
 
-  hasSwitch(name: string): boolean {
-    return this.wanted.has(name);
-  }
-
-  getSwitchValue(name: string): string {
-    return this.wanted.get(name) ?? "";
-  }
-
   /** The browser with every switch that the application asked for until now. */
   ready(): Promise<Chromium> {
     this.settled ??= this.settle();
