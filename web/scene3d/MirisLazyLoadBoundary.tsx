@@ -1,12 +1,9 @@
 import { Box } from "lucide-react";
 import { Component, type ErrorInfo, Fragment, type ReactNode } from "react";
 import { Button } from "../ui/Button";
-import { mergeClassNames } from "../ui/mergeClassNames";
 import { SceneUnsupportedError } from "./sceneFailure";
 
 interface BoundaryProps {
-  /** Of what is shown after a failure. */
-  className?: string;
   /** Called with null for a new attempt. */
   onFailure?: (error: unknown) => void;
   children: ReactNode;
@@ -31,31 +28,22 @@ export class MirisLazyLoadBoundary extends Component<BoundaryProps, { error: unk
   };
 
   override render() {
-    const { className, children } = this.props;
     const { error } = this.state;
     if (error) {
       const isUnsupported = (error as unknown) instanceof SceneUnsupportedError;
-      return <MirisPreviewLoadError className={className} onRetry={isUnsupported ? undefined : this.retry} />;
+      return <MirisPreviewLoadError onRetry={isUnsupported ? undefined : this.retry} />;
     }
-    return <Fragment key={this.state.retryKey}>{children}</Fragment>;
+    return <Fragment key={this.state.retryKey}>{this.props.children}</Fragment>;
   }
 }
 
-interface LoadErrorProps {
-  /** Left out where another try can't help. */
-  onRetry?: () => void;
-  className?: string;
-}
-
-export function MirisPreviewLoadError({ onRetry, className }: LoadErrorProps) {
+/** `onRetry` is left out where another try can't help. */
+export function MirisPreviewLoadError({ onRetry }: { onRetry?: () => void }) {
   return (
     <div
       role="alert"
       data-theme="dark"
-      className={mergeClassNames(
-        "flex size-full flex-col items-center justify-center gap-2 bg-stage px-6 text-center text-body-sm text-ink-muted",
-        className,
-      )}
+      className="flex size-full flex-col items-center justify-center gap-2 bg-stage px-6 text-center text-body-sm text-ink-muted"
     >
       <Box size={44} strokeWidth={1.25} aria-hidden />
       {onRetry ? (

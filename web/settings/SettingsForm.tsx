@@ -41,7 +41,6 @@ export interface SettingsFormProps {
   showGaRoute?: boolean;
   onBufferModeSave?: (mode: FileBufferMode) => void;
   onThemeSave?: (theme: Theme) => void;
-  onGaRouteSave?: (route: PublishRoute) => void;
 }
 
 interface Settings {
@@ -98,7 +97,6 @@ export function SettingsForm({
   showGaRoute = false,
   onBufferModeSave,
   onThemeSave,
-  onGaRouteSave,
   onChoose,
   onCancel,
   onSaved,
@@ -155,9 +153,7 @@ export function SettingsForm({
         .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
     },
     route(next) {
-      if (next === route) return;
-      setRoute(next);
-      onGaRouteSave?.(next);
+      if (next !== route) setRoute(next);
     },
     bitrates(next) {
       if (isBitrateUnlocked) setBitrates(next);

@@ -1,15 +1,7 @@
 import { Button } from "../ui/Button";
 import { ThemeMenu } from "../ui/ThemeMenu";
 
-interface PlatformInitErrorViewProps {
-  error: Error;
-  onRetry?: () => void;
-}
-
-export default function PlatformInitErrorView({
-  error,
-  onRetry = () => window.location.reload(),
-}: PlatformInitErrorViewProps) {
+export default function PlatformInitErrorView({ error }: { error: Error }) {
   return (
     <main className="relative flex min-h-screen flex-col items-center justify-center gap-2 p-6 text-center">
       <ThemeMenu className="absolute top-4 right-4" />
@@ -18,7 +10,7 @@ export default function PlatformInitErrorView({
       <p className="text-ink-muted">
         If Retry doesn't help, close Quorvane in your meeting and open it again.
       </p>
-      <Button className="mt-6" onClick={onRetry}>
+      <Button className="mt-6" onClick={() => window.location.reload()}>
         Retry
       </Button>
     </main>

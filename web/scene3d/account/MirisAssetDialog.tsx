@@ -30,7 +30,6 @@ export interface ChosenMirisAsset {
 interface MirisAssetDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  initialAssetId?: string;
   /** The choice goes live as soon as it is confirmed. */
   presentsAtOnce?: boolean;
   onConfirm: (asset: ChosenMirisAsset) => void;
@@ -40,7 +39,6 @@ interface MirisAssetDialogProps {
 export function MirisAssetDialog({
   open,
   onOpenChange,
-  initialAssetId = "",
   presentsAtOnce = false,
   onConfirm,
 }: MirisAssetDialogProps) {
@@ -57,8 +55,7 @@ export function MirisAssetDialog({
           </DialogDescription>
         </DialogHeader>
         <AssetForm
-          key={`${initialAssetId} ${organizationId}`}
-          initialAssetId={initialAssetId.trim()}
+          key={organizationId}
           isConnected={isConnected}
           setConnected={setConnected}
           presentsAtOnce={presentsAtOnce}
@@ -73,7 +70,6 @@ export function MirisAssetDialog({
 }
 
 interface AssetFormProps {
-  initialAssetId: string;
   /** Null until the service has said. */
   isConnected: boolean | null;
   setConnected: (isConnected: boolean | null) => void;
@@ -82,8 +78,8 @@ interface AssetFormProps {
 }
 
 function AssetForm(props: AssetFormProps) {
-  const { initialAssetId, isConnected, setConnected, presentsAtOnce, onConfirm } = props;
-  const [selectedId, setSelectedId] = useState(initialAssetId);
+  const { isConnected, setConnected, presentsAtOnce, onConfirm } = props;
+  const [selectedId, setSelectedId] = useState("");
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);

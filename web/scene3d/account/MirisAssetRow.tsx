@@ -10,11 +10,10 @@ export const isMirisAssetPresentable = ({ state }: Pick<MirisAsset, "state">) =>
 interface MirisAssetRowProps {
   asset: MirisAsset;
   selected: boolean;
-  disabled?: boolean;
   onSelect: (assetId: string) => void;
 }
 
-export function MirisAssetRow({ asset, selected, disabled = false, onSelect }: MirisAssetRowProps) {
+export function MirisAssetRow({ asset, selected, onSelect }: MirisAssetRowProps) {
   const { id, name, state, thumbnail_url: thumbnail, is_published: isPublished } = asset;
   return (
     <ListRow
@@ -26,7 +25,7 @@ export function MirisAssetRow({ asset, selected, disabled = false, onSelect }: M
       name={<FileName name={name} />}
       more={`${state || "unknown"}${isPublished === false ? " · unpublished" : ""}`}
       current={selected}
-      disabled={disabled || !isMirisAssetPresentable(asset)}
+      disabled={!isMirisAssetPresentable(asset)}
       className={selected ? "outline-2 -outline-offset-2 outline-accent" : undefined}
       onSelect={() => onSelect(id)}
     />

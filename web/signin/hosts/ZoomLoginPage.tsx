@@ -136,7 +136,6 @@ export default function ZoomLoginPage() {
   }, [isKnown, meetingId, navigate]);
 
   useZoomCollaborationContext({
-    skipInitialCheck: true,
     onContextCheck(inCollaborate) {
       const facts = { platform, device: getDeviceType() };
       if (!inCollaborate) {
