@@ -2,11 +2,10 @@ import { frameCenterFromTime, frameIndexAt, frameIndexFloor } from "../../playba
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 import type { DrawnTime } from "../filePlayer/framePath";
 import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
-import { type InstalledPtsTrailer, installPtsTrailer } from "../stamping/installPtsTrailer";
+import { installPtsTrailer } from "../stamping/installPtsTrailer";
 import { senderOf } from "./senderSettings";
 
 export interface PtsStampingHandle {
-  mode: InstalledPtsTrailer["mode"];
   /** 0 when unknown. */
   fps(): number;
   active(): boolean;
@@ -55,7 +54,6 @@ export function attachPtsStamping({
   }
 
   return {
-    mode: trailer.mode,
     fps: () => fps,
     active: () => !isDisposed && trailer.mode !== "none",
     currentFrame() {

@@ -93,8 +93,6 @@ export class WebRTCStatsReporter {
       bitrate: hasBitrate ? Math.round((bytesReceived * 8) / durationSeconds) : 0,
       serverUrl: wsUrl,
       janusRegion: janusRegionFromUrl(wsUrl),
-      streamWidth: stream.width,
-      streamHeight: stream.height,
       timestampStart: this.startedAt,
       duration: durationSeconds,
       ...bwe,
