@@ -1,5 +1,5 @@
 import { useMemo, useRef } from "react";
-import { capturePressedImage, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
+import { pressedImageOf, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
 import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePausedFrameOverlay";
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -40,7 +40,7 @@ export function useRealTimeFile(
         return picture !== null;
       },
       enterPausedOverlayAtNextFrame() {
-        const image = capturePressedImage(roomId);
+        const image = pressedImageOf(roomId);
         if (image) overlay.enterPausedOverlay(image);
         else overlay.enterPausedOverlayAtNextFrame();
       },
