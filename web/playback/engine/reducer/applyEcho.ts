@@ -21,68 +21,58 @@ const FROM_PAUSE_SECONDS = 1;
 /** Makes the engine follow the room's record. */
 export function applyEcho(state: PlaybackEngineState, echo: Echo): Reduction {
   const { seek } = state;
-  const { action, videoTime } = echo;
-  const { loop } = echo.intent;
+  const { action, intent, videoTime } = echo;
 
   if (seek.kind === "manifest-wait") {
-    const play = !echo.pauseAfterSeek && echo.intent.play;
     return withoutEffects({
       ...state,
-      intent: { play, loop },
+      intent,
       position: videoTime,
-      seek: { kind: "manifest-wait", target: videoTime, resumeAfter: play },
+      seek: { kind: "manifest-wait", target: videoTime, resumeAfter: intent.play },
     });
   }
 
   if (action === "seek") {
-    if (!isEchoSeekSatisfied(state, echo)) return applyEchoSeek(state, echo, loop);
+    if (!isSeekSatisfied(state, echo)) {
+      return planSeek({ ...state, intent }, videoTime, intent.play, { e: "hls.seek", to: videoTime });
+    }
   } else if (action && seek.kind !== "none") {
-    return interruptSeek(state, seek, echo, loop);
+    return interruptSeek(state, seek, echo);
   }
-  return followEcho(state, echo, loop);
+  return followEcho(state, echo);
 }
 
-export function isEchoSeekSatisfied(state: PlaybackEngineState, echo: Echo): boolean {
-  const bothPlay = echo.intent.play && !echo.pauseAfterSeek && state.intent.play;
-  return (
-    bothPlay &&
-    state.seek.kind === "none" &&
-    isFiniteNumber(echo.elementTime) &&
-    Math.abs(echo.elementTime - echo.videoTime) <= SEEK_THRESHOLD_SECONDS
-  );
-}
-
-export function applyEchoSeek(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
-  const { seek } = previous;
-  const { videoTime: target } = echo;
-  const resume = !echo.pauseAfterSeek && (echo.intent.play || (seek.kind !== "none" && seek.resumeAfter));
-  const state = { ...previous, intent: { play: resume, loop } };
-  return planSeek(state, target, resume, { e: "hls.seek", to: target });
-}
+const isSeekSatisfied = ({ intent, seek }: PlaybackEngineState, echo: Echo) =>
+  echo.intent.play &&
+  intent.play &&
+  seek.kind === "none" &&
+  isFiniteNumber(echo.elementTime) &&
+  Math.abs(echo.elementTime - echo.videoTime) <= SEEK_THRESHOLD_SECONDS;
 
 /** A play or pause that meets an open seek closes it. */
-function interruptSeek(state: PlaybackEngineState, seek: OpenSeek, echo: Echo, loop: boolean): Reduction {
-  const play = echo.action === "play";
+function interruptSeek(
+  state: PlaybackEngineState,
+  seek: OpenSeek,
+  { intent, videoTime, buffered }: Echo,
+): Reduction {
   return {
-    state: { ...withPosition(clearSeek(state), echo.videoTime), intent: { play, loop } },
+    state: { ...withPosition(clearSeek(state), videoTime), intent },
     effects: [
-      ...(echo.buffered ? [{ e: "hls.seek", to: seek.target } as const] : []),
-      { e: play ? "video.play" : "video.pause" },
+      ...(buffered ? [{ e: "hls.seek", to: seek.target } as const] : []),
+      { e: intent.play ? "video.play" : "video.pause" },
     ],
   };
 }
 
-function followEcho(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
-  const { action, videoTime, elementTime } = echo;
+function followEcho(previous: PlaybackEngineState, echo: Echo): Reduction {
+  const { action, intent, videoTime, elementTime } = echo;
   const { pipe } = previous.mode;
-  const isPlayOrPause = action === "play" || action === "pause";
-  const play = isPlayOrPause ? action === "play" : echo.intent.play;
-  const moved = { ...withPosition(previous, videoTime), intent: { play, loop } };
+  const moved = { ...withPosition(previous, videoTime), intent };
   const state = pipe !== "webrtc" && seekLanded(moved.seek, videoTime, pipe) ? clearSeek(moved) : moved;
 
   const effects: PlaybackEngineEffect[] = [];
-  if (isPlayOrPause && play !== previous.intent.play)
-    effects.push({ e: play ? "video.play" : "video.pause" });
+  if ((action === "play" || action === "pause") && intent.play !== previous.intent.play)
+    effects.push({ e: intent.play ? "video.play" : "video.pause" });
   if (previous.seek.kind !== "none") return { state, effects };
   if (elementTime !== undefined) {
     effects.push(...correctElement(state, echo, elementTime, previous.intent.play));
