@@ -106,7 +106,7 @@ export class FirstPictureTracker {
     if (wait) wait.failure = { reason, ...(httpStatus !== undefined && { httpStatus }) };
   }
 
-  firstFrame(roomId: string, extra: EventProperties = {}): void {
+  firstFrame(roomId: string): void {
     const wait = this.waitFor(roomId);
     if (!wait) return;
     this.endWait(roomId);
@@ -116,7 +116,6 @@ export class FirstPictureTracker {
         trigger: wait.trigger,
         timeToFirstPictureMs: this.elapsed(wait),
         attempts: wait.attempts,
-        ...extra,
       }),
     );
   }
