@@ -2,7 +2,9 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
+import { webPublisherAtom } from "../../../publishing/realTime/webPublisherController";
 import { browserFileList } from "../../../stores/browserFileList";
+import { sharedStore } from "../../../stores/sharedStore";
 import { PresentPreview } from "./PresentPreview";
 
 it("says what to do in place of a file that can't be shown, until another is chosen", () => {
@@ -21,6 +23,21 @@ it("says what to do in place of a file that can't be shown, until another is cho
   expect(isTold()).toBe(true);
   act(() => browserFileList.select(good?.id ?? null));
   expect(isTold()).toBe(false);
+  act(() => root.unmount());
+  vi.unstubAllGlobals();
+});
+
+it("doesn't interrupt the preview of a capture that goes live", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.spyOn(HTMLMediaElement.prototype, "play").mockResolvedValue();
+  const load = vi.spyOn(HTMLMediaElement.prototype, "load").mockClear().mockReturnValue();
+  const capture = { getAudioTracks: () => [] } as unknown as MediaStream;
+  browserFileList.clear();
+  sharedStore.set(webPublisherAtom, { phase: "ready", capture });
+  const root = createRoot(document.createElement("div"));
+  act(() => root.render(<PresentPreview videoRef={{ current: null }} getFrameSeconds={() => 0.04} />));
+  act(() => sharedStore.set(webPublisherAtom, { phase: "live", capture }));
+  expect(load).not.toHaveBeenCalled();
   act(() => root.unmount());
   vi.unstubAllGlobals();
 });

@@ -10,7 +10,7 @@ import { previewOfCapture } from "./previewOfCapture";
 export function useBrowserPreview(): PopoverPreview | null {
   const { phase, capture, file: held } = useAtomValue(webPublisherAtom);
   const file = useAtomValue(selectedBrowserFileAtom);
-  const isLive = file === held && phase !== "ready";
+  const isLive = file !== undefined && file === held && phase !== "ready";
   return useMemo(() => {
     if (capture) return previewOfCapture(capture);
     return file ? previewOfFile(file, isLive) : null;
