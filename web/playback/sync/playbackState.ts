@@ -120,8 +120,8 @@ export function pressedFrameOf(roomId: string): (FrameTime & { fps: number | nul
 }
 
 /** As its presenter publishes it and as the response to a watch request carries it. */
-export interface PlaybackSnapshot {
-  roomId?: string;
+interface ReportedPlayback {
+  roomId: string;
   currentTime?: number;
   duration?: number;
   isPlaying?: boolean;
@@ -135,7 +135,7 @@ export interface PlaybackSnapshot {
   frameDurationPrev?: number;
 }
 
-function timeOfSnapshot(snapshot: PlaybackSnapshot): number {
+function timeOfSnapshot(snapshot: ReportedPlayback): number {
   const { currentTime = 0, duration, isPlaying = false, isLooping, updatedAt, webPublisher } = snapshot;
   const now = serverNow();
   if (webPublisher) {
@@ -151,8 +151,12 @@ function timeOfSnapshot(snapshot: PlaybackSnapshot): number {
   return updatedAt && isPlaying ? advancePosition(currentTime, elapsedSeconds(updatedAt, now)) : currentTime;
 }
 
-export function setRoomPlaybackState(state: RoomPlaybackState): void {
-  sharedStore.set(roomPlaybackStatesAtom, (held) => new Map(held).set(state.roomId, state));
+/** Takes what the presenter of a real-time file reports. */
+export function setRoomPlaybackState(reported: ReportedPlayback, currentTime: number): void {
+  const { roomId, duration = 0, isPlaying = false, isLooping = false, sourceType } = reported;
+  const durations = frameDurationsOf(reported);
+  const state = { roomId, currentTime, duration, isPlaying, isLooping, sourceType, ...durations };
+  sharedStore.set(roomPlaybackStatesAtom, (held) => new Map(held).set(roomId, state));
 }
 
 export function clearRoomPlayback(roomId: string): void {
@@ -161,18 +165,9 @@ export function clearRoomPlayback(roomId: string): void {
   if (rest.delete(roomId)) sharedStore.set(roomPlaybackStatesAtom, rest);
 }
 
-export function publishPlaybackState(snapshot: PlaybackSnapshot): void {
-  const { roomId, duration = 0, isPlaying = false, isLooping = false, sourceType } = snapshot;
-  if (!roomId) return;
-  const currentTime = timeOfSnapshot(snapshot);
-  playbackRegistry.time[roomId] = currentTime;
-  setRoomPlaybackState({
-    roomId,
-    currentTime,
-    duration,
-    isPlaying,
-    isLooping,
-    sourceType,
-    ...frameDurationsOf(snapshot),
-  });
+/** From the response to a watch request: the film has gone on since the report. */
+export function publishPlaybackState(reported: ReportedPlayback): void {
+  const currentTime = timeOfSnapshot(reported);
+  playbackRegistry.time[reported.roomId] = currentTime;
+  setRoomPlaybackState(reported, currentTime);
 }
