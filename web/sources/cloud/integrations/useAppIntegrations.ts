@@ -5,9 +5,8 @@ import { FileBufferMode } from "../../../policy/bufferModes";
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { drmEnforcedAtom } from "../../../policy/securityState";
 import { useFileBufferMode } from "../../../policy/useBufferModes";
-import { useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
-import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
+import { CLOUD_PROVIDERS, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { IntegrationPanel } from "../../../stores/vocabulary";
 
@@ -26,7 +25,6 @@ interface OfferedIntegrations {
 export function useAppIntegrations(): OfferedIntegrations {
   const { slug, workspace, isLoading } = useCurrentWorkspace();
   const { data: defaults } = useEffectiveFeatureDefaults(slug);
-  const enabled = useEnabledDamTypes();
   const { mode } = useFileBufferMode();
   const options = useSourceAvailability();
   const cloud =
@@ -34,8 +32,9 @@ export function useAppIntegrations(): OfferedIntegrations {
   const isDrmEnforced = useAtomValue(drmEnforcedAtom);
   const isWorkspaceLoaded = workspace !== undefined;
 
-  const providers =
-    cloud.status === "hidden" ? [] : STORAGE_PROVIDERS.filter((damType) => enabled.has(damType));
+  const providers = STORAGE_PROVIDERS.filter(
+    (damType) => cloud.status !== "hidden" && defaults?.[CLOUD_PROVIDERS[damType].setting] !== false,
+  );
   // The studio streams in real time, which carries no DRM.
   const hasStudio =
     isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;
