@@ -98,10 +98,8 @@ async function joinRoom({
     ...data,
   });
   const runtime = new DamLiveRuntime(video.element, client, {
-    options: () => ({
-      playerAssetId: () => client.getDAMStreamData().assetId,
-      isSnapCoverArmed: () => false,
-    }),
+    playerAssetId: () => client.getDAMStreamData().assetId,
+    isSnapCoverArmed: () => false,
     hls: () => hls as unknown as Hls,
     isNativeHls: () => false,
   });
