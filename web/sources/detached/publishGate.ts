@@ -14,7 +14,7 @@ export interface PublishGateDeps {
 
 /** Publishes a capture only when it is known how the share must be protected. */
 export function createPublishGate(deps: PublishGateDeps) {
-  let security: SecuritySyncState = "idle";
+  let security: SecuritySyncState = "syncing";
   let isWanted = false;
   let hasRefused = false;
   let lapse: ReturnType<typeof setTimeout> | undefined;
@@ -24,12 +24,11 @@ export function createPublishGate(deps: PublishGateDeps) {
   };
 
   function proceed(): void {
-    if (!isWanted) return;
-    if (security === "synced" || security === "unscoped") {
-      isWanted = false;
+    if (!isWanted || security === "syncing") return;
+    isWanted = false;
+    if (security === "synced") {
       if (deps.hasCapture()) deps.publish().catch(deps.onFailure);
-    } else if (security === "failed") {
-      isWanted = false;
+    } else {
       if (!hasRefused) deps.refuse();
       hasRefused = true;
     }
