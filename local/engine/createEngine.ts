@@ -55,6 +55,12 @@ export function createEngine(): Omit<
     localCandidate: (_clientId: string, _json: string) => {},
   };
 
+  const listen =
+    <Name extends keyof typeof listeners>(name: Name) =>
+    (callback: (typeof listeners)[Name]): void => {
+      listeners[name] = callback;
+    };
+
   const feed = new MediaFeed(pictureLimit(), output.fps);
   const previews = new Set<MediaOutput>();
 
@@ -230,13 +236,9 @@ export function createEngine(): Omit<
     stopStreaming,
     getStreamingStatus: () => isStreaming,
     getStatus,
-    onStatusChange: (callback) => {
-      listeners.status = callback;
-    },
+    onStatusChange: listen("status"),
     checkBlockedProcesses: () => switches.blocked(),
-    onBlockedProcessesChanged: (callback) => {
-      listeners.blocked = callback;
-    },
+    onBlockedProcessesChanged: listen("blocked"),
 
     selectScreenSource: (displayId) => present(chooseScreen(displayId)),
     selectWindowSource(windowId) {
@@ -321,21 +323,11 @@ export function createEngine(): Omit<
       const entries = await publisher.statistics();
       return entries.length > 0 ? JSON.stringify(entries) : "";
     },
-    setOnIceCandidate: (callback) => {
-      listeners.candidate = callback;
-    },
-    setOnIceGatheringComplete: (callback) => {
-      listeners.gatheringComplete = callback;
-    },
-    setOnConnectionStateChange: (callback) => {
-      listeners.connectionState = callback;
-    },
-    setOnIceConnectionStateChange: (callback) => {
-      listeners.iceConnectionState = callback;
-    },
-    setOnIceGatheringStateChange: (callback) => {
-      listeners.iceGatheringState = callback;
-    },
+    setOnIceCandidate: listen("candidate"),
+    setOnIceGatheringComplete: listen("gatheringComplete"),
+    setOnConnectionStateChange: listen("connectionState"),
+    setOnIceConnectionStateChange: listen("iceConnectionState"),
+    setOnIceGatheringStateChange: listen("iceGatheringState"),
 
     handleLocalOffer(sdp, clientId, callback) {
       preview.answer(sdp, clientId).then(
@@ -345,9 +337,7 @@ export function createEngine(): Omit<
     },
     handleLocalIceCandidate: (...candidate) => preview.addCandidate(...candidate),
     disconnectLocalClient: (id) => preview.disconnect(id),
-    onLocalIceCandidate: (callback) => {
-      listeners.localCandidate = callback;
-    },
+    onLocalIceCandidate: listen("localCandidate"),
 
     getAppIconPng: () => "",
   };

@@ -12,6 +12,7 @@ import {
   OBSERVER_VARIABLE,
   type Observation,
   PERSON_VARIABLE,
+  readMessages,
   TEMPORARY_VARIABLE,
 } from "./app/observer";
 
@@ -159,16 +160,9 @@ export class Desktop {
 
   private observe(socket: Socket): void {
     this.sockets.add(socket);
-    let text = "";
-    socket.setEncoding("utf8").on("data", (piece) => {
-      const lines = (text + piece).split("\n");
-      text = lines.pop() ?? "";
-      for (const line of lines) {
-        const observation = JSON.parse(line) as Observation;
-        this.events.emit(observation.event, observation as never);
-      }
-    });
-    socket.on("error", () => {});
+    readMessages<Observation>(socket, (observation) =>
+      this.events.emit(observation.event, observation as never),
+    );
     socket.on("close", () => this.sockets.delete(socket));
   }
 }

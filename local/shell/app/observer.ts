@@ -24,6 +24,17 @@ export const TEMPORARY_VARIABLE = "DESKTOP_TEMPORARY";
 /** Set where a person uses the application, though another program started it. */
 export const PERSON_VARIABLE = "DESKTOP_FOR_PERSON";
 
+/** Both sides write one JSON text a line. */
+export function readMessages<Message>(socket: Socket, take: (message: Message) => void): void {
+  let text = "";
+  socket.setEncoding("utf8").on("data", (piece) => {
+    const lines = (text + piece).split("\n");
+    text = lines.pop() ?? "";
+    for (const line of lines) take(JSON.parse(line));
+  });
+  socket.on("error", () => {});
+}
+
 class Observer {
   private readonly socket: Socket | undefined;
   private readonly gestures = new Map<string, (gesture: Gesture) => void>();
@@ -32,16 +43,7 @@ class Observer {
     if (!path) return;
     this.socket = createConnection(path);
     this.socket.unref();
-    let text = "";
-    this.socket.setEncoding("utf8").on("data", (piece) => {
-      const lines = (text + piece).split("\n");
-      text = lines.pop() ?? "";
-      for (const line of lines) {
-        const gesture = JSON.parse(line) as Gesture;
-        this.gestures.get(gesture.gesture)?.(gesture);
-      }
-    });
-    this.socket.on("error", () => {});
+    readMessages<Gesture>(this.socket, (gesture) => this.gestures.get(gesture.gesture)?.(gesture));
     this.report({ event: "started", pid: process.pid });
   }
 

@@ -22,7 +22,7 @@ export function letHostPickDisplays(): void {
   if (!navigator.mediaDevices) return;
   const capture = MediaDevices.prototype.getDisplayMedia;
   MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options: DisplayOptions = {}) {
-    const grant = (await ask((id) => ({ type: "displayMedia", id, audio: Boolean(options.audio) })).catch(
+    const grant = (await ask((id) => ({ type: "displayMedia", id })).catch(
       () => null,
     )) as DisplayGrant | null;
     if (!grant) throw new DOMException("Permission denied", "NotAllowedError");

@@ -9,5 +9,4 @@ export const powerSaveBlocker = {
     return lastId;
   },
   stop: (id: number): boolean => started.delete(id),
-  isStarted: (id: number): boolean => started.has(id),
 };

@@ -4,14 +4,8 @@ import { shellUserAgent } from "../window/shellUserAgent";
 import { type DisplayGrant, grantDisplay } from "./displayChoice";
 import { Partition } from "./partition";
 
-interface DisplayRequest {
-  frame: { url: string };
-  securityOrigin: string;
-  videoRequested: boolean;
-  audioRequested: boolean;
-  userGesture: boolean;
-}
-type DisplayHandler = (request: DisplayRequest, answer: (streams: Streams | null) => void) => void;
+/** The request itself, which no handler looks at, stays empty. */
+type DisplayHandler = (request: object, answer: (streams: Streams | null) => void) => void;
 
 let displayHandler: DisplayHandler | null = null;
 
@@ -61,19 +55,9 @@ function fromPartition(name: string): Partition {
 export const session = { defaultSession, fromPartition };
 
 /** What a page's request to capture a display is granted; null refuses it. */
-export function askForDisplay(url: string, audio: boolean): Promise<DisplayGrant | null> {
+export function askForDisplay(): Promise<DisplayGrant | null> {
   return new Promise((resolve) => {
-    if (!displayHandler) {
-      resolve(null);
-      return;
-    }
-    const request = {
-      frame: { url },
-      securityOrigin: new URL(url).origin,
-      videoRequested: true,
-      audioRequested: audio,
-      userGesture: true,
-    };
-    displayHandler(request, (streams) => resolve(grantDisplay(streams ?? {})));
+    if (displayHandler) displayHandler({}, (streams) => resolve(grantDisplay(streams ?? {})));
+    else resolve(null);
   });
 }

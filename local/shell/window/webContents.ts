@@ -242,7 +242,7 @@ export class WebContents extends EventEmitter {
         for (const bytesId of message.ids) this.bytes.drop(bytesId);
         return;
       case "displayMedia":
-        void this.answer(message.id, () => askForDisplay(this.url, message.audio));
+        void this.answer(message.id, askForDisplay);
         return;
       case "displayCaptureSettled":
         displayCaptureSettled();

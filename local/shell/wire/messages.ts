@@ -2,7 +2,7 @@
 export type PageMessage =
   | { type: "invoke"; id: string; route: string; values: unknown[] }
   | { type: "send"; route: string; values: unknown[] }
-  | { type: "displayMedia"; id: string; audio: boolean }
+  | { type: "displayMedia"; id: string }
   | { type: "bytesRead"; ids: string[] }
   | { type: "displayCaptureSettled" }
   | { type: "newWindow"; url: string }
