@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useState } from "react";
-import type { MirisOAuthStart } from "../../api/mirisApi";
+import type { MirisAsset, MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
 import { retryInBackground } from "../../lib/retry";
 import { hostCapabilities } from "../../platform/platform";
@@ -21,31 +21,19 @@ import { MirisAssetRow } from "./MirisAssetRow";
 import { useMirisAssets } from "./useMirisAssets";
 import { MIRIS_START_FAILED_TEXT, useMirisOAuthPolling } from "./useMirisOAuthPolling";
 
-export interface ChosenMirisAsset {
-  id: string;
-  /** Absent for an asset that isn't in the loaded list. */
-  name?: string;
-}
-
 interface MirisAssetDialogProps {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
+  onClose: () => void;
   /** The choice goes live as soon as it is confirmed. */
-  presentsAtOnce?: boolean;
-  onConfirm: (asset: ChosenMirisAsset) => void;
+  presentsAtOnce: boolean;
+  onConfirm: (asset: MirisAsset) => void;
 }
 
 /** Connects a Miris account, and lets the presenter choose one of its assets. */
-export function MirisAssetDialog({
-  open,
-  onOpenChange,
-  presentsAtOnce = false,
-  onConfirm,
-}: MirisAssetDialogProps) {
+export function MirisAssetDialog({ onClose, presentsAtOnce, onConfirm }: MirisAssetDialogProps) {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
   const [isConnected, setConnected] = useState<boolean | null>(null);
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
+    <Dialog open onOpenChange={onClose}>
       <DialogContent className="max-w-110">
         <DialogHeader>
           <DialogTitle>Miris 3D asset</DialogTitle>
@@ -61,7 +49,7 @@ export function MirisAssetDialog({
           presentsAtOnce={presentsAtOnce}
           onConfirm={(asset) => {
             onConfirm(asset);
-            onOpenChange(false);
+            onClose();
           }}
         />
       </DialogContent>
@@ -74,12 +62,12 @@ interface AssetFormProps {
   isConnected: boolean | null;
   setConnected: (isConnected: boolean | null) => void;
   presentsAtOnce: boolean;
-  onConfirm: (asset: ChosenMirisAsset) => void;
+  onConfirm: (asset: MirisAsset) => void;
 }
 
 function AssetForm(props: AssetFormProps) {
   const { isConnected, setConnected, presentsAtOnce, onConfirm } = props;
-  const [selectedId, setSelectedId] = useState("");
+  const [selected, setSelected] = useState<MirisAsset | null>(null);
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -133,7 +121,7 @@ function AssetForm(props: AssetFormProps) {
     try {
       await mirisApi.disconnect();
       setConnected(false);
-      setSelectedId("");
+      setSelected(null);
       return true;
     } catch {
       setError("Failed to disconnect");
@@ -145,8 +133,7 @@ function AssetForm(props: AssetFormProps) {
 
   function submit(event: FormEvent): void {
     event.preventDefault();
-    const id = selectedId.trim();
-    if (isConnected && id) onConfirm({ id, name: list.assets.find((asset) => asset.id === id)?.name });
+    if (isConnected && selected) onConfirm(selected);
   }
 
   return (
@@ -165,15 +152,15 @@ function AssetForm(props: AssetFormProps) {
             onChange={(event) => {
               list.setSearchQuery(event.target.value);
               // Nobody confirms what they no longer see.
-              setSelectedId("");
+              setSelected(null);
             }}
             // Enter would confirm the asset that was chosen before.
             onKeyDown={(event) => event.key === "Enter" && event.preventDefault()}
           />
           <AssetList
             list={list}
-            selectedId={selectedId}
-            onSelect={setSelectedId}
+            selected={selected}
+            onSelect={setSelected}
             onReconnect={async () => (await disconnect()) && connect()}
           />
         </div>
@@ -211,7 +198,7 @@ function AssetForm(props: AssetFormProps) {
         <DialogClose asChild>
           <Button variant="outline">Cancel</Button>
         </DialogClose>
-        <Button type="submit" disabled={!isConnected || !selectedId.trim()}>
+        <Button type="submit" disabled={!isConnected || !selected}>
           Continue
         </Button>
       </DialogFooter>
@@ -249,12 +236,12 @@ function AuthorizationCode({ user_code: code, verification_uri: url }: MirisOAut
 
 interface AssetListProps {
   list: ReturnType<typeof useMirisAssets>;
-  selectedId: string;
-  onSelect: (assetId: string) => void;
+  selected: MirisAsset | null;
+  onSelect: (asset: MirisAsset) => void;
   onReconnect: () => void;
 }
 
-function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) {
+function AssetList({ list, selected, onSelect, onReconnect }: AssetListProps) {
   const { assets, loading, paginationLoading, error, authFailed, hasMore, loadMore, refresh } = list;
   const failure = (text: string, remedy: string, onClick: () => void) => (
     <div className="flex flex-col items-start gap-2 p-2">
@@ -283,7 +270,7 @@ function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) 
             <MirisAssetRow
               key={asset.id}
               asset={asset}
-              selected={asset.id === selectedId}
+              selected={asset.id === selected?.id}
               onSelect={onSelect}
             />
           ))}

@@ -6,10 +6,8 @@ import { refreshMirisConnection } from "../connection/mirisConnection";
 export function MirisDialog({ onClose, onPresented }: { onClose: () => void; onPresented: () => void }) {
   return (
     <MirisAssetDialog
-      open
       presentsAtOnce
-      onOpenChange={(isOpen) => {
-        if (isOpen) return;
+      onClose={() => {
         // The list behind the dialog says whether the account is connected.
         void refreshMirisConnection();
         onClose();
