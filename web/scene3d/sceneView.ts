@@ -62,10 +62,9 @@ export function openSceneView(
   Object.assign(orbit, { enableDamping: true, enableRotate: false, enablePan: false });
 
   const isImmersive = () => renderer.xr.isPresenting;
-  registry.registerCameraRig(camera, orbit, { shouldSkipApply: isImmersive });
-  registry.registerModelRoot(modelRoot, {
-    onAfterOrientationChange: () => isImmersive() && stream.updateWorldMatrix(true, true),
-    shouldApplyImmediately: isImmersive,
+  const unregister = registry.register({
+    ...{ modelRoot, camera, orbit, isImmersive },
+    onTurned: () => isImmersive() && stream.updateWorldMatrix(true, true),
   });
 
   const parts = { container, canvas, renderer, scene, bridge, camera, orbit, modelRoot, stream, isImmersive };
@@ -101,8 +100,7 @@ export function openSceneView(
       const distance = camera.position.distanceTo(orbit.target);
       // Before that, it is only where every camera begins.
       if (placement.isFramed && isDistance(distance)) input().onCameraDistanceChange?.(distance);
-      registry.unregisterCameraRig(camera, orbit);
-      registry.unregisterModelRoot(modelRoot);
+      unregister();
       for (const part of [placement, drawing, vr, gestures]) part.dispose();
       modelRoot.remove(stream);
       stream.traverse(disposeQuietly);
