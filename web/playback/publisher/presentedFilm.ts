@@ -21,6 +21,14 @@ export const presentedFilmAtom = atom((get) => {
 export const filmPosition = (film: PlaybackRecord | null): number =>
   film ? recordPositionAt(film, serverNow()) : 0;
 
+/** Viewers have lost it then, in this computer's time. */
+export function endFilmAt(ms: number): void {
+  const film = sharedStore.get(latestFilmAtom);
+  if (!film) return;
+  const anchorPos = recordPositionAt(film, serverNow() + ms - Date.now());
+  sharedStore.set(latestFilmAtom, { ...film, state: "paused", anchorPos });
+}
+
 let endWatch = () => {};
 followAtom(publisherRoomIdAtom, (roomId) => {
   endWatch();

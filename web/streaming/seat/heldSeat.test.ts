@@ -105,6 +105,17 @@ it.each<[what: string, ageMs: number, hear: (page: OpenPage) => unknown, outcome
   ).toEqual([]);
 });
 
+it("tells when viewers have lost what a sleeping computer presents", async () => {
+  const onGone = vi.fn();
+  const page = openPage({ onGone });
+  await page.present(FILM, 10_000);
+  const heardAt = Date.now();
+  vi.setSystemTime(heardAt + 600_000);
+  await page.pass(10_000);
+  page.takeClaim();
+  expect(onGone).toHaveBeenCalledWith(expect.objectContaining({ lapsedAt: heardAt + 30_000 }));
+});
+
 it("knows its film under the service's own name for it, unless another device may have replaced it", async () => {
   const page = openPage();
   await page.present(FILM, OLD);

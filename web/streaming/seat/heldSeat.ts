@@ -148,6 +148,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   function noteConnection(record: Held<Announcement>): void {
     const connection = deps.connection();
     if (!connection) return;
+    if (now() - record.beatAt > SEAT_LIFE_MS) record.lapsedAt = record.beatAt + SEAT_LIFE_MS;
     record.beatAt = now();
     if (record.connections.at(-1) === connection) return;
     record.connections.push(connection);

@@ -6,6 +6,7 @@ import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { setTitlePart } from "../../platform/pageTitle";
 import { hostCapabilities } from "../../platform/platform";
+import { endFilmAt } from "../../playback/publisher/presentedFilm";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
@@ -98,7 +99,10 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   claim: announceScreenshareClaim,
   storage: { read: readStoredSeat, write: storeSeat },
 
-  onGone: ({ roomId }) => forgetRoom(roomId),
+  onGone({ roomId, lapsedAt }) {
+    if (lapsedAt) endFilmAt(lapsedAt);
+    forgetRoom(roomId);
+  },
   onEnd(end) {
     const { record, how, reason } = end;
     console.warn(`[seat] ended: ${how}${reason ? ` (${reason})` : ""}`);

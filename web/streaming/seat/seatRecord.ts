@@ -35,6 +35,8 @@ export interface StoredSeat {
 
 export interface SeatRecord extends Readonly<StoredSeat> {
   readonly pipeline: PipelineName;
+  /** The service had heard nothing of this page for too long by then, as during a sleep, and has freed the seat. */
+  lapsedAt?: number;
 }
 
 export const isSameKind = (one: ListedSource, other: ListedSource) =>

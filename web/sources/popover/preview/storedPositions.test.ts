@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { endFilmAt, filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
+import { testRecord } from "../../../playback/sync/testing/records";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -26,6 +28,16 @@ it.each([
   const nextCut = { ...damFile, createdAt: 2 };
   expect(storedPositions.get(damFile)).toBe(position);
   if (createdAt) expect(storedPositions.get(nextCut)).toBe(0);
+});
+
+it("a film that was lost in a sleep has ended where it was then", () => {
+  const anchorServerMs = Date.now();
+  sharedStore.set(
+    latestFilmAtom,
+    testRecord({ state: "playing", anchorPos: 72, anchorServerMs, duration: 900 }),
+  );
+  endFilmAt(anchorServerMs + 30_000);
+  expect(filmPosition(sharedStore.get(latestFilmAtom))).toBeCloseTo(102, 0);
 });
 
 it("a film that was on air when its presenter's page closed stands there in the next page", async () => {
