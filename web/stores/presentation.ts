@@ -9,7 +9,7 @@ import {
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom, ownPresentationAtom } from "./meetingRoomState";
 import { type PipelineName, selectedSourceAtom } from "./selectedSource";
-import { type Atom, atom, sharedStore } from "./sharedStore";
+import { type Atom, atom } from "./sharedStore";
 
 /** "ready" has a source that waits for Start. Only some pipelines tell that they start or stop: `workAtom` always does. */
 export type PipelineState = "idle" | "ready" | "starting" | "live" | "stopping";
@@ -92,11 +92,6 @@ export const isReplaceableAtom = atom(
 /** After the press of Stop, what is chosen waits until all has ended. */
 export const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
-/** While something is live, only a press changes what is selected. */
-export const isLive = () =>
-  sharedStore.get(isStartPendingAtom) ||
-  !["idle", "stopping"].includes(sharedStore.get(presentationAtom).phase);
-
 /** Viewers see something. A switch passes through a moment in which they don't, and counts too. */
 export const isPresentationShownAtom = atom((get) => {
   const presentation = get(presentationAtom);
@@ -104,7 +99,9 @@ export const isPresentationShownAtom = atom((get) => {
 });
 
 /** From the press of Start until all has ended. */
-export const isPresentationUnderWayAtom = atom((get) => get(presentationAtom).phase !== "idle");
+export const isPresentationUnderWayAtom = atom(
+  (get) => get(isStartPendingAtom) || get(presentationAtom).phase !== "idle",
+);
 
 /** The room of this page's presentation, or of the screen that another window of its meeting shares. */
 export const presentedRoomIdAtom = atom(

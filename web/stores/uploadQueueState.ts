@@ -59,8 +59,6 @@ export interface UploadQueueItem
   isUnreadable?: boolean;
   /** The service's preparation phase. */
   phase?: string;
-  /** Whether the next start is to take it as soon as it is prepared. */
-  isChosen?(): boolean;
   /** Where the provider keeps it, to prepare it once more. */
   providerPlace?: { accountId: string | null; folderId?: string; createdAt?: string };
   useDrm?: boolean;

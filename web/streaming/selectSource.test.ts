@@ -280,13 +280,13 @@ it("reports a refused screen, and keeps it for the next start", async () => {
 });
 
 it("counts a source as chosen that stays selected after an error", async () => {
-  const { selectSource, toggleStreaming, isChoiceOpen, engine } = await presenting(FILE);
+  const { selectSource, toggleStreaming, isNextStartOpen, engine } = await presenting(FILE);
   await toggleStreaming();
-  expect(isChoiceOpen()).toBe(true);
+  expect(isNextStartOpen(Date.now())).toBe(true);
   engine.clearSource = () => Promise.reject(new Error("The engine is restarting"));
   expect(await selectSource(BUFFERED)).toMatchObject({ success: false });
   expect(selection()).toMatchObject(BUFFERED);
-  expect(isChoiceOpen()).toBe(false);
+  expect(isNextStartOpen(Date.now())).toBe(false);
 });
 
 it("never starts the window that the engine still holds in place of a missing file", async () => {

@@ -18,6 +18,7 @@ import type { SeatDeps } from "./seat/publisherSeat";
 import { isEngineOnFile, type SourceTest, withFactsOf } from "./sources";
 import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
+import { isStoppedByHandAtom } from "./store/streamingState";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
@@ -46,10 +47,14 @@ export function createSourceSelection(
   let fallback: SelectedSource | null = null;
   /** How often the presenter has chosen something. */
   let choices = 0;
-  /** Those of them that a presentation has ended, which counts for one itself. */
-  let endedChoices = 0;
+  /** The next start takes what is added from this time on: nothing, while what was chosen waits for its first one. */
+  let openSince = 0;
+  function openNextStart(): void {
+    openSince = Date.now();
+  }
   followAtom(isSeenAtom, (isSeen) => {
-    if (!isSeen) endedChoices = ++choices;
+    // What was lost goes on with its own film, whatever was added meanwhile.
+    if (isSeen || !sharedStore.get(isStoppedByHandAtom)) openNextStart();
   });
   /** What is being opened, until its selection has ended. */
   let opening: { source: SelectedSource; abort: AbortController } | null = null;
@@ -60,20 +65,16 @@ export function createSourceSelection(
    * a presentation, a file that is still being opened is given up, and what waits to be selected is skipped.
    */
   function noteChoice(): () => boolean {
-    choices += 1;
+    const choice = ++choices;
     if (sharedStore.get(isReplaceableAtom)) opening?.abort.abort();
-    return watchChoice();
-  }
-
-  function watchChoice(): () => boolean {
-    const choice = choices;
+    if (!sharedStore.get(isSeenAtom)) openSince = Infinity;
     return () => choice === choices;
   }
 
-  /** Nothing waits for the next start but what viewers have seen: Stop keeps it selected, and it can be the last client's. */
-  const isChoiceOpen = () =>
-    choices === endedChoices ||
-    [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) !== "ready");
+  /** Whether the next start takes what was added then. Stop keeps selected what viewers have seen: it can be the last client's. */
+  const isNextStartOpen = (addedAt: number) =>
+    addedAt >= openSince ||
+    [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) === "idle");
 
   async function select({ isNewExport = false, ...request }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
@@ -189,6 +190,7 @@ export function createSourceSelection(
    * then for the next Start.
    */
   function selectSource(given: SelectionRequest): Promise<SelectionResult> {
+    const formerlyOpenSince = openSince;
     const isLatest = noteChoice();
     const request = { ...given };
     waiting.add(request);
@@ -203,11 +205,7 @@ export function createSourceSelection(
         return selection.then((result) => {
           const selected = sharedStore.get(selectedSourceAtom);
           const isRefused = !result.success && !(selected && isSameSource(selected, request));
-          // What was chosen before it counts again, but must not go on air any more.
-          if (isRefused && isLatest() && !sharedStore.get(isReplaceableAtom)) {
-            choices -= 1;
-            endedChoices = Math.min(endedChoices, choices);
-          }
+          if (isRefused && isLatest()) openSince = Math.min(openSince, formerlyOpenSince);
           return result;
         });
       });
@@ -217,8 +215,8 @@ export function createSourceSelection(
 
   return {
     noteChoice,
-    watchChoice,
-    isChoiceOpen,
+    openNextStart,
+    isNextStartOpen,
     selectSource,
     /**
      * Neither what waits to be selected nor a refusal brings back what is gone. Resolves when what was being opened has

@@ -55,7 +55,7 @@ export async function openFilePicker(options: () => FilePickOptions): Promise<vo
     return;
   }
   mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
-  await addLocalFiles(files, { ...options(), isForLater: !streaming.isChoiceOpen() });
+  await addLocalFiles(files, { ...options(), isForLater: true });
 }
 
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
@@ -97,7 +97,8 @@ export async function addLocalFiles(
       toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
     void addMediaPackageFiles(handles, next?.file);
   };
-  await placePickedFiles(picked, list, add, isForLater ? undefined : picked[0]);
+  if (!isForLater) streaming.openNextStart();
+  await placePickedFiles(picked, list, add, picked[0]);
 }
 
 /** For a press on a failed row: as if its file were picked again. */

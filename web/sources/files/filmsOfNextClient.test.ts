@@ -6,8 +6,8 @@ import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bu
 import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
-import { deselectSource } from "../../streaming/sources";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { deselectSource, switchInRoom } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
@@ -30,6 +30,8 @@ function pick(...names: string[]): Promise<void> {
   });
   return openFilePicker(() => ({}));
 }
+/** What somebody does next has another time. */
+const aMoment = () => new Promise((resolve) => setTimeout(resolve, 2));
 const selected = () => fileNameOf(sharedStore.get(selectedSourceAtom));
 
 function openPage(mode: "manual" | "s3" | "mediapackage") {
@@ -39,12 +41,13 @@ function openPage(mode: "manual" | "s3" | "mediapackage") {
   sharedStore.set(areBufferModesKnownAtom, true);
   sharedStore.set(userFileBufferModeAtom, mode);
   sharedStore.set(mediaPackageQueueAtom, []);
+  sharedStore.set(uploadQueueAtom, []);
   sharedStore.set(mediaPackageChannelCountAtom, null);
   return presenting;
 }
 
 it.each(["manual", "s3", "mediapackage"] as const)(
-  "presents the first of the films that are added after Stop, and none that is added before (%s)",
+  "presents the film that was added while live, or the first of those that are added after Stop (%s)",
   async (mode) => {
     const presenting = openPage(mode);
     vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async ({ fileName }) => ({
@@ -53,9 +56,13 @@ it.each(["manual", "s3", "mediapackage"] as const)(
     async function present(name: string): Promise<void> {
       await vi.waitFor(() => expect(selected()).toBe(name));
       await presenting.toggleStreaming();
-      await drop("added while live.mov");
+      for (const added of ["added before.mov", "added while live.mov"]) {
+        await pick(added);
+        await aMoment();
+      }
       expect(fileNameOf(sharedStore.get(presentedSourceAtom))).toBe(name);
       await presenting.toggleStreaming();
+      await vi.waitFor(() => expect(selected()).toBe("added while live.mov"));
     }
 
     await drop("former.mov");
@@ -74,10 +81,10 @@ it("presents what was chosen for the next start, whatever is picked for later", 
   await vi.waitFor(() => expect(selected()).toBe("today.mov"));
   await pick("tomorrow.mov");
   expect(selected()).toBe("today.mov");
-  const isChosen = presenting.watchChoice();
+  const addedBefore = Date.now() - 1;
   await presenting.toggleStreaming();
   await presenting.toggleStreaming();
-  expect(isChosen(), "what was begun before takes the place in a break").toBe(false);
+  expect(presenting.isNextStartOpen(addedBefore), "it would take the place in a break").toBe(false);
   // A choice that is refused leaves the former film selected.
   await presenting.selectSource({ type: "file", filePath: "/films/notes.txt" });
   await pick("next client.mov");
@@ -85,6 +92,22 @@ it("presents what was chosen for the next start, whatever is picked for later", 
   deselectSource(() => true);
   await pick("another.mov");
   await vi.waitFor(() => expect(selected()).toBe("another.mov"));
+});
+
+it.each([
+  ["viewers have seen what was added", "stop", true],
+  ["it was lost", "connection-lost", false],
+] as const)("a presentation's own film stays selected when %s", async (_why, reason, isShown) => {
+  const presenting = openPage("s3");
+  await pick("own.mov");
+  await presenting.toggleStreaming();
+  await pick("added.mov");
+  await aMoment();
+  for (const { id, fileName: name } of isShown ? sharedStore.get(uploadQueueAtom).toReversed() : [])
+    switchInRoom({ type: "dam", damFile: { assetId: id, name, damType: "local" } }).confirm();
+  await presenting.stopStreaming(reason);
+  await aMoment();
+  expect(selected()).toBe("own.mov");
 });
 
 it("selects a film that waits for its channel, whatever the engine still holds", async () => {

@@ -11,9 +11,9 @@ import { isChannelModeAtom, isDeliveryKnownAtom, nextFileBufferModeAtom } from "
 import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
-import { selectedBrowserFileAtom } from "../../stores/browserFileList";
+import { localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import type { LocalFileRecord } from "../../stores/localFiles";
-import { isFileOnAirAtom, isLive, isNothingEndingAtom, presentedSourceAtom } from "../../stores/presentation";
+import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
@@ -184,7 +184,7 @@ async function selectOnceClaimed(id: string): Promise<void> {
   const itemAtom = atom((get) => get(mediaPackageQueueAtom).find((item) => item.id === id));
   await untilTrue(atom((get) => get(itemAtom)?.status !== "claiming"));
   const item = sharedStore.get(itemAtom);
-  if (item?.channelId && isLatest() && !isLive()) await entryOfChannel(item).select?.();
+  if (item?.channelId && isLatest() && isIdle()) await entryOfChannel(item).select?.();
 }
 
 /** Whether new files may not be stored. That also holds once it is chosen during a presentation that stores its films. */
@@ -246,6 +246,20 @@ async function findSelectedAmong(picked: readonly PickedFile[]): Promise<PickedF
   );
 }
 
+const isIdle = () => !sharedStore.get(isPresentationUnderWayAtom);
+
+/** Whether the next start takes what was added: known after the press of Stop, or once viewers have seen it, too. */
+export async function isForNextStart(isOnAir: () => boolean, addedAt = Date.now()): Promise<boolean> {
+  const isDecidedAtom = atom((get) => {
+    // The rows are no atoms: they are looked at again whenever one of these changes.
+    get(presentedSourceAtom);
+    get(localFileListAtom);
+    return !get(isPresentationUnderWayAtom) || isOnAir();
+  });
+  await untilTrue(isDecidedAtom);
+  return isIdle() && streaming.isNextStartOpen(addedAt);
+}
+
 /** In a meeting, a capture or a file that the browser plays can wait beside it. */
 export function selectStored(...file: Parameters<typeof selectDamFile>): Promise<boolean> {
   streaming.releaseOthers("buffered");
@@ -260,8 +274,8 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 }
 
 /**
- * Picked files that are listed already take their rows, and the others are handed on. While nothing is live, the next start
- * takes `next`, which is the selected film or its next cut; or else `first`, whatever was selected.
+ * Picked files that are listed already take their rows, and the others are handed on. The next start takes `next`, which is
+ * the selected film or its next cut; or else the first one, unless something else waits for it.
  */
 export async function placePickedFiles(
   picked: readonly PickedFile[],
@@ -269,11 +283,10 @@ export async function placePickedFiles(
   add: (files: PickedFile[], next?: PickedFile) => unknown,
   first?: PickedFile,
 ): Promise<void> {
-  // What is chosen after this counts more.
-  const isLatest = isLive() ? () => false : streaming.watchChoice();
   // Files can be dropped before that.
   await untilTrue(isDeliveryKnownAtom);
   const next = await findSelectedAmong(picked);
+  if (next) streaming.openNextStart();
   const isNamesake = ({ name }: FileFacts) => picked.some(({ file }) => isSameName(file.name, name));
   const listed = await Promise.all(list().filter(isNamesake).map(withReadability));
   const added: PickedFile[] = [];
@@ -293,10 +306,12 @@ export async function placePickedFiles(
     await Promise.all([...gone].map((entry) => entry.drop?.()));
     await add(added, next);
   }
-  await untilTrue(isNothingEndingAtom);
   const chosen = next ?? first;
-  if (!chosen || !isLatest() || isLive()) return;
-  await placeOfPicked({ ...factsOf(chosen), isRealTime: true }, list()).row?.select?.();
+  if (!chosen) return;
+  const findRow = () => placeOfPicked({ ...factsOf(chosen), isRealTime: true }, list()).row;
+  const isNext = isForNextStart(() => findRow()?.isOnAir === true);
+  const selecting = isNext.then((isIt) => isIt && findRow()?.select?.());
+  if (isIdle()) await selecting;
 }
 
 export const isForRealTime = (hasLocalPath: boolean): boolean =>

@@ -13,7 +13,7 @@ import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../../stores/cloudProviders";
-import { isFileOnAirAtom, isLive, presentedSourceAtom } from "../../../stores/presentation";
+import { isFileOnAirAtom, presentedSourceAtom } from "../../../stores/presentation";
 import { providerIdOf } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -116,7 +116,6 @@ async function beginPreparation(
     toast.info("This file is already being prepared.", { group: "dam-already-preparing" });
     return;
   }
-  const isForNextStart = !isLive() && streaming.isChoiceOpen();
   // Taken now: what the presenter changes meanwhile counts for the next file.
   const pipeline = sharedStore.get(preparationModeAtom);
   const useMediaPackage = pipeline === "mediapackage";
@@ -132,7 +131,6 @@ async function beginPreparation(
   trackDamBrowseEvent(damType, "PrepareFileStart", facts);
   const id = uploadQueue.addToQueue({
     ...{ source: damType, fileName, id: assetId, status: "uploading", useMediaPackage, useDrm },
-    isChosen: isForNextStart ? streaming.watchChoice() : undefined,
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,

@@ -66,15 +66,15 @@ beforeEach(() => {
 it("selects a prepared file, or the channel that holds it, and ends its preparation", async () => {
   prepare();
   cloudFileHandlers.onPrepareComplete?.(COMPLETE);
-  expect(selected()).toMatchObject({ assetId: "77", damType: "box", name: "b.mp4", storage: "customer" });
-  await vi.waitFor(() => expect(uploadQueue.getItemById("77")).toBeNull());
+  const file = { assetId: "77", damType: "box", name: "b.mp4", storage: "customer" };
+  await vi.waitFor(() => expect([selected(), uploadQueue.getItemById("77")]).toMatchObject([file, null]));
 
   sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(fileBufferModeOverrideAtom, "mediapackage");
   prepare(true);
   cloudFileHandlers.onPlaybackReady?.(IN_CHANNEL);
   const channel = { assetId: "mp-1", damType: "mediapackage", sourceDamType: "box", sourceAssetId: "77" };
-  expect(selected()).toMatchObject(channel);
+  await vi.waitFor(() => expect(selected()).toMatchObject(channel));
   expect(uploadQueue.getItemById("77")).not.toBeNull();
 });
 
@@ -82,7 +82,8 @@ it("selects a prepared file in place of what viewers have seen, and of nothing e
   connectWebSocket("ada");
   const scene = { type: "miris", mirisAssetUuid: "1" } as const;
   for (const isSeen of [true, false]) {
-    if (!isSeen) streaming.noteChoice();
+    if (isSeen) streaming.openNextStart();
+    else streaming.noteChoice();
     sharedStore.set(selectedSourceAtom, scene);
     await prepareCloudFile("box", FILE, PLACE);
     await streaming.selectSource({ type: "file", filePath: "/films/notes.txt" });

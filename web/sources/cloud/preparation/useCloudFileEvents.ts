@@ -4,14 +4,14 @@ import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { retryInBackground } from "../../../lib/retry";
 import { onDeliveryChange } from "../../../policy/changeDelivery";
 import { cloudProviderOf, isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
-import { isLive } from "../../../stores/presentation";
+import { isFileOnAirAtom } from "../../../stores/presentation";
 import { providerIdOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
-import { deselectSource, offerSource, renewSelectedCopy } from "../../../streaming/sources";
+import { deselectSource, renewSelectedCopy } from "../../../streaming/sources";
 import { damSourceOf } from "../../files/damFileSelection";
-import { selectStored } from "../../files/pickedFile";
+import { isForNextStart, selectStored } from "../../files/pickedFile";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { preparedAssetToReadyItem } from "../../rows/readyItems";
@@ -30,8 +30,8 @@ const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
 
-/** Selects a file that this page had prepared, unless something else waits for the next start. */
-function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem): boolean {
+/** Selects a file that this page had prepared, unless something else waits for the next start. Returns whether it did. */
+async function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem) {
   const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
   const isOfThisMode =
     Boolean(mediaPackageChannelId) === (sharedStore.get(preparationModeAtom) === "mediapackage");
@@ -40,9 +40,8 @@ function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: Up
   const facts = { thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
   const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
   const place = { mediaPackageChannelId, playbackMode, isCustomerBucket };
-  if (!item.isChosen?.() || isLive()) return offerSource(damSourceOf(damType, file, place));
-  void selectStored(damType, file, place);
-  return true;
+  const isOnAir = () => sharedStore.get(isFileOnAirAtom)(mediaPackageChannelId ?? id);
+  return (await isForNextStart(isOnAir, item.addedAt)) && selectStored(damType, file, place);
 }
 
 /** Start presents the selected file as it was prepared last, also while no panel lists it. */
@@ -66,19 +65,19 @@ export const cloudFileHandlers: DamMessageHandlers = {
     const { damType } = event;
     const item = findPreparation(event.assetId);
     void refreshPreparedFiles(damType).then(() => renewSelection(damType, item));
-    if (item) selectWhenFree(damType, event, item);
+    if (item) void selectWhenFree(damType, event, item);
   },
   async onPrepareComplete(event) {
     const { damType, assetId } = event;
     if (!isStorageProvider(damType)) return;
     const item = findPreparation(assetId);
-    if (item && selectWhenFree(damType, event, item)) {
-      trackDamBrowseEvent(damType, "SelectSource", { sourceType: damType, assetId, fileName: item.fileName });
-    }
+    const isSelected = item && selectWhenFree(damType, event, item);
     // First, or the file would for a moment look as if it were not prepared.
     await refreshPreparedFiles(damType);
     if (item) uploadQueue.removeFromQueue(item.id);
     await renewSelection(damType, item);
+    if (!(await isSelected)) return;
+    trackDamBrowseEvent(damType, "SelectSource", { sourceType: damType, assetId, fileName: item?.fileName });
   },
   onPrepareError({ damType, assetId, error }) {
     if (!isStorageProvider(damType)) return;
