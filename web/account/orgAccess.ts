@@ -15,7 +15,7 @@ export function portalAccess({ organization, membership, capabilities }: Workspa
   const held: readonly string[] = portal ?? (canManage ? PORTAL_CAPABILITIES : []);
   const granted = roles ?? portal;
   return {
-    hasManagementRole: organization !== null && (granted ? granted.length > 0 : managesByRole),
+    hasManagementRole: Boolean(organization) && (granted ? granted.length > 0 : managesByRole),
     can: (capability: PortalCapability) => held.includes(capability),
   };
 }
