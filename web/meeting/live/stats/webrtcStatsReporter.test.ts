@@ -23,6 +23,7 @@ function open() {
     bytesReceived: 0,
     packetsLost: 0,
     nackCount: 7,
+    frameWidth: 1920,
   };
   const reporter = new WebRTCStatsReporter({
     getStream: () => ({
@@ -49,7 +50,7 @@ test("each report covers its own 30 s, and reporting ends with the media", () =>
   Object.assign(video, { bytesReceived: 3_000_000, packetsLost: 25, nackCount: 2 });
   pass();
   expect(sent).toMatchObject([
-    { bitrate: 0, packetsLost: 10, totalPacketsLost: 10, janusRegion: "eu-west-3" },
+    { bitrate: 0, packetsLost: 10, totalPacketsLost: 10, janusRegion: "eu-west-3", streamWidth: 1920 },
     { bitrate: 400_000, packetsLost: 15, totalPacketsLost: 25, nackCount: 2 },
   ]);
   pass();

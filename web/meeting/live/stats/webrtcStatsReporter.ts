@@ -74,10 +74,6 @@ export class WebRTCStatsReporter {
 
   private send(stream: StreamRecord, stats: RTCStatsReport): void {
     const { counters, bytesReceived, props } = describeReception(stats);
-    const { frameWidth, frameHeight } = props;
-    if (typeof frameWidth === "number" && typeof frameHeight === "number") {
-      Object.assign(stream, { width: frameWidth, height: frameHeight });
-    }
     const durationSeconds = (Date.now() - this.startedAt) / 1000;
     const hasBitrate = this.lastCounters !== undefined && durationSeconds > 0;
     const { roomId, wsUrl = "" } = stream;
@@ -93,6 +89,9 @@ export class WebRTCStatsReporter {
       bitrate: hasBitrate ? Math.round((bytesReceived * 8) / durationSeconds) : 0,
       serverUrl: wsUrl,
       janusRegion: janusRegionFromUrl(wsUrl),
+      // The event carries the size under both names.
+      streamWidth: props.frameWidth,
+      streamHeight: props.frameHeight,
       timestampStart: this.startedAt,
       duration: durationSeconds,
       ...bwe,
