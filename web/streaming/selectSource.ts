@@ -67,7 +67,7 @@ export function createSourceSelection(
   function noteChoice(): () => boolean {
     const choice = ++choices;
     if (sharedStore.get(isReplaceableAtom)) opening?.abort.abort();
-    if (!sharedStore.get(isSeenAtom)) openSince = Infinity;
+    openSince = sharedStore.get(isSeenAtom) ? Date.now() : Infinity;
     return () => choice === choices;
   }
 

@@ -110,6 +110,19 @@ it.each([
   expect(selected()).toBe("own.mov");
 });
 
+it("keeps selected after Stop what was chosen later than a film was added", async () => {
+  const presenting = openPage("s3");
+  await pick("own.mov");
+  await presenting.toggleStreaming();
+  await pick("added.mov");
+  await aMoment();
+  const damFile = { assetId: "chosen", name: "chosen.mov", damType: "local" } as const;
+  await presenting.selectSource({ type: "dam", damFile });
+  await presenting.stopStreaming();
+  await aMoment();
+  expect(selected()).toBe("chosen.mov");
+});
+
 it("selects a film that waits for its channel, whatever the engine still holds", async () => {
   void openPage("mediapackage");
   let claim = () => {};
