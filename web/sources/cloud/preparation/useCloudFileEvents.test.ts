@@ -80,6 +80,7 @@ it("selects a prepared file, or the channel that holds it, and ends its preparat
 
 it("selects a prepared file in place of what viewers have seen, and of nothing else", async () => {
   connectWebSocket("ada");
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
   const scene = { type: "miris", mirisAssetUuid: "1" } as const;
   for (const isSeen of [true, false]) {
     if (isSeen) streaming.openNextStart();
