@@ -3,10 +3,12 @@ import { expect, it, vi } from "vitest";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
+import { userCell } from "../../stores/identityState";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../stores/workspaceState";
 import { deselectSource, switchInRoom } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
@@ -106,6 +108,19 @@ it.each([
   for (const { id, fileName: name } of isShown ? sharedStore.get(uploadQueueAtom).toReversed() : [])
     switchInRoom({ type: "dam", damFile: { assetId: id, name, damType: "local" } }).confirm();
   await presenting.stopStreaming(reason);
+  await aMoment();
+  expect(selected()).toBe("own.mov");
+});
+
+it("selects nothing of a presenter who has signed out", async () => {
+  const presenting = openPage("s3");
+  sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
+  sharedStore.set(userCell, { id: "ann", email: "ann@example.com" });
+  await pick("own.mov");
+  await presenting.toggleStreaming();
+  await pick("added.mov");
+  sharedStore.set(userCell, null);
+  await presenting.stopStreaming();
   await aMoment();
   expect(selected()).toBe("own.mov");
 });

@@ -2,6 +2,7 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { removeMediaPackageItem } from "../../ingest/channel/queue/mediaPackageQueue";
 import { getMediaPackageQueue, updateMediaPackageItem } from "../../ingest/channel/queue/mediaPackageState";
 import { findUploadOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { uploadOwnerAtom } from "../../ingest/upload/resume/resumeRecord";
 import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -253,8 +254,11 @@ export async function isForNextStart(isOnAir: () => boolean, addedAt = Date.now(
     get(localFileListAtom);
     return !get(isPresentationUnderWayAtom) || isOnAir();
   });
+  const owner = sharedStore.get(uploadOwnerAtom);
   await untilTrue(isDecidedAtom);
-  return isIdle() && streaming.isNextStartOpen(addedAt);
+  // Signing out also ends the presentation, and the next person must not see the film.
+  const isSameOwner = sharedStore.get(uploadOwnerAtom) === owner;
+  return isSameOwner && isIdle() && streaming.isNextStartOpen(addedAt);
 }
 
 /** In a meeting, a capture or a file that the browser plays can wait beside it. */
