@@ -105,15 +105,19 @@ it.each<[what: string, ageMs: number, hear: (page: OpenPage) => unknown, outcome
   ).toEqual([]);
 });
 
-it("tells when viewers have lost what a sleeping computer presents", async () => {
+it.each([
+  ["when viewers have lost what a sleeping computer presents", false],
+  ["of no loss if the service was down and has kept the seat", true],
+])("tells %s", async (_what, isKept) => {
   const onGone = vi.fn();
   const page = openPage({ onGone });
   await page.present(FILM, 10_000);
   const heardAt = Date.now();
   vi.setSystemTime(heardAt + 600_000);
   await page.pass(10_000);
+  if (isKept) page.takeEntry(OTHER);
   page.takeClaim();
-  expect(onGone).toHaveBeenCalledWith(expect.objectContaining({ lapsedAt: heardAt + 30_000 }));
+  expect(onGone.mock.lastCall?.[0].lapsedAt).toBe(isKept ? undefined : heardAt + 30_000);
 });
 
 it("knows its film under the service's own name for it, unless another device may have replaced it", async () => {

@@ -278,6 +278,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (!isYoung(held)) {
         held.mayHaveMissed = false;
         held.doubt = undefined;
+        // The service was down itself, and has kept the seat.
+        held.lapsedAt = undefined;
       }
       held.refusedAt = 0;
     } else if (isYoung(held)) ask(held);
