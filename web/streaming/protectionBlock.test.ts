@@ -1,18 +1,11 @@
 import { afterEach, expect, it } from "vitest";
-import { applySecurityDefaults } from "../policy/securityState";
+import { applyFeatureDefaults } from "../policy/securityState";
 import { localFileRecordsAtom } from "../stores/localFiles";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
 import { selectionObstacleAtom } from "./protectionBlock";
-
-const UNPROTECTED = {
-  drmEnforced: false,
-  drmDefaultOn: false,
-  forensicEnforced: false,
-  forensicDefaultOn: false,
-};
 
 const stored = (damType: DamType, drmProtected?: boolean, assetId = "a"): SelectedSource => ({
   type: "dam",
@@ -21,7 +14,7 @@ const stored = (damType: DamType, drmProtected?: boolean, assetId = "a"): Select
 
 afterEach(() => {
   sharedStore.set(selectedSourceAtom, null);
-  applySecurityDefaults(UNPROTECTED, true);
+  applyFeatureDefaults({});
 });
 
 it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: string | undefined]>([
@@ -36,13 +29,13 @@ it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: strin
   [stored(DamType.MEDIAPACKAGE, true, "mp-drm-1"), undefined, "Turn off forensic"],
 ])("%o can't be presented with the protection that is on, and says why", (source, underDrm, underMarks) => {
   sharedStore.set(selectedSourceAtom, source);
-  applySecurityDefaults(UNPROTECTED, true);
+  applyFeatureDefaults({});
   expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
   for (const [defaults, reason] of [
-    [{ drmDefaultOn: true }, underDrm],
-    [{ forensicDefaultOn: true }, underMarks],
+    [{ drmDefault: "software" }, underDrm],
+    [{ forensicWatermarkDefault: "on" }, underMarks],
   ] as const) {
-    applySecurityDefaults({ ...UNPROTECTED, ...defaults }, true);
+    applyFeatureDefaults(defaults);
     if (reason) expect(sharedStore.get(selectionObstacleAtom)).toContain(reason);
     else expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
   }
@@ -61,7 +54,7 @@ it.each([
 });
 
 it("closes the start to a film that was selected before it was uploaded without DRM", () => {
-  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
+  applyFeatureDefaults({ drmDefault: "software" });
   sharedStore.set(selectedSourceAtom, stored(DamType.LOCAL));
   const upload = { id: "a", useDrm: false } as UploadQueueItem;
   sharedStore.set(uploadQueueAtom, [upload]);

@@ -3,7 +3,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal } from "../api/testRefusal";
-import { applySecurityDefaults } from "../policy/securityState";
+import { applyFeatureDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, isStreamingLoadingAtom } from "../stores/activityState";
 import { shareAudioAtom } from "../stores/consoleState";
 import { desktopBusyReasonAtom } from "../stores/loss";
@@ -27,13 +27,6 @@ const buffered = (assetId: string): SelectionRequest => ({
   damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
 });
 const BUFFERED = buffered("b");
-
-const ALL_OFF = {
-  drmEnforced: false,
-  drmDefaultOn: false,
-  forensicEnforced: false,
-  forensicDefaultOn: false,
-};
 
 const scene = (mirisAssetUuid: string): SelectionRequest => ({ type: "miris", mirisAssetUuid });
 
@@ -121,11 +114,11 @@ it.each([
   "gives another source a presentation of its own when its %s was switched on meanwhile",
   async (flag, from, to, steps) => {
     const isHardware = flag === "drmHardware";
-    applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: isHardware }, true);
+    applyFeatureDefaults(isHardware ? { drmDefault: "software" } : {});
     const { selectSource, log, locks } = await presenting(from);
     const isForensic = flag === "forensicWatermarkEnabled";
-    const defaults = { ...ALL_OFF, drmDefaultOn: !isForensic, forensicDefaultOn: isForensic };
-    applySecurityDefaults(defaults, true, isHardware);
+    const drmDefault = isHardware ? "hardware" : "software";
+    applyFeatureDefaults(isForensic ? { forensicWatermarkDefault: "on" } : { drmDefault });
     expect(await selectSource(to)).toMatchObject({ success: true });
     expect(log).toEqual(steps);
     expect(locks.map((lock) => lock[flag])).toEqual([false, true]);
@@ -133,12 +126,12 @@ it.each([
     log.length = 0;
     await selectSource(from);
     expect(log).toEqual([]);
-    applySecurityDefaults(ALL_OFF, true);
+    applyFeatureDefaults({});
   },
 );
 
 it("knows the protection of a room that stays because the next presentation got no seat", async () => {
-  applySecurityDefaults(ALL_OFF, true);
+  applyFeatureDefaults({});
   let isRefused = false;
   const granted: (boolean | undefined)[] = [];
   const { selectSource } = await presenting(BUFFERED, {
@@ -148,20 +141,20 @@ it("knows the protection of a room that stays because the next presentation got 
       return { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
     },
   });
-  applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
+  applyFeatureDefaults({ drmDefault: "software" });
   isRefused = true;
   expect(await selectSource(buffered("c"))).toMatchObject({ success: false });
   expect(selection()).toMatchObject(BUFFERED);
   isRefused = false;
   await selectSource(buffered("c"));
   expect(granted).toEqual([false, true]);
-  applySecurityDefaults(ALL_OFF, true);
+  applyFeatureDefaults({});
 });
 
 it("leaves a room with DRM for a file without an encrypted copy, once DRM is switched off", async () => {
-  applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
+  applyFeatureDefaults({ drmDefault: "software" });
   const { selectSource, log, locks } = await presenting(BUFFERED);
-  applySecurityDefaults(ALL_OFF, true);
+  applyFeatureDefaults({});
   await selectSource(buffered("encrypted too"));
   expect(log).toEqual([]);
   await selectSource({
@@ -186,12 +179,12 @@ it("leaves a protected channel for one without DRM, although DRM was never switc
 
 it("a start that waits for its seat shows another source only with the protection switched on since", async () => {
   const { selectSource, grantSeat, started, log, locks } = await starting(WINDOW);
-  applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
+  applyFeatureDefaults({ forensicWatermarkDefault: "on" });
   const selected = selectSource(FILE);
   await new Promise((resolve) => setTimeout(resolve));
   grantSeat();
   await Promise.all([started, selected]);
-  applySecurityDefaults(ALL_OFF, true);
+  applyFeatureDefaults({});
   expect(log.filter((line) => line.startsWith("publish"))).toEqual(["publish 2"]);
   expect(locks.map((lock) => lock.forensicWatermarkEnabled)).toEqual([false, true]);
   expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
@@ -345,11 +338,11 @@ it("opens the film on air again when its row is pressed after the engine has los
 });
 
 it("keeps a new export at its place in a presentation of its own", async () => {
-  applySecurityDefaults(ALL_OFF, true);
+  applyFeatureDefaults({});
   const { selectSource, engine, engineSource, log } = await presenting(FILE);
   await engine.seekTo?.(12);
-  applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
-  onTestFinished(() => applySecurityDefaults(ALL_OFF, true));
+  applyFeatureDefaults({ forensicWatermarkDefault: "on" });
+  onTestFinished(() => applyFeatureDefaults({}));
   await selectSource({ ...FILE, isNewExport: true });
   expect(log).toEqual(["lock 2", "stop engine", "publish 2"]);
   expect(engineSource().playback?.currentTime).toBe(12);

@@ -3,7 +3,7 @@ import { JOIN_TIMEOUT_TEXT } from "../../src/shared/streamingStatus";
 import { ApiError, NO_CONNECTION_TEXT } from "../api/errors";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
-import { applySecurityDefaults } from "../policy/securityState";
+import { applyFeatureDefaults, protectionSyncedAtom } from "../policy/securityState";
 import { isStreamingLoadingAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/loss";
 import { type PipelineState, presentationAtom } from "../stores/presentation";
@@ -19,13 +19,6 @@ const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
 const BUFFERED: SelectionRequest = {
   type: "dam",
   damFile: { assetId: "a", name: "a.mp4", damType: "local" },
-};
-
-const UNPROTECTED = {
-  drmEnforced: false,
-  drmDefaultOn: false,
-  forensicEnforced: false,
-  forensicDefaultOn: false,
 };
 
 /** The reason stands below the next step. */
@@ -225,41 +218,41 @@ it("two starts at the same time become one", async () => {
   expect(log).toEqual(["lock 1", "publish 1"]);
 });
 
-it.each<[rule: string, drmEnforced: boolean, told: string]>([
-  ["switched on", false, "DRM isn't available for this source"],
-  ["required", true, "DRM required"],
-])("nothing is presented without the protection that is %s", async (_rule, drmEnforced, told) => {
-  applySecurityDefaults({ ...UNPROTECTED, drmEnforced, drmDefaultOn: true }, true);
+it.each([
+  ["switched on", "software", "DRM isn't available for this source"],
+  ["required", "always", "DRM required"],
+] as const)("nothing is presented without the protection that is %s", async (_rule, drmDefault, told) => {
+  applyFeatureDefaults({ drmDefault });
   const { toggleStreaming, log } = stage();
   await toggleStreaming();
   expect(log).toEqual([`warning: ${told}`]);
-  applySecurityDefaults(UNPROTECTED, true);
+  applyFeatureDefaults({});
 });
 
 it("a start waits for the workspace's protection, unless it is stopped", async () => {
   const { startStreaming, stopStreaming, locks } = stage();
-  applySecurityDefaults(UNPROTECTED, false);
+  sharedStore.set(protectionSyncedAtom, false);
   const stopped = startStreaming();
   await stopStreaming();
   await stopped;
   const started = startStreaming();
   await vi.advanceTimersByTimeAsync(0);
   expect(locks).toEqual([]);
-  applySecurityDefaults({ ...UNPROTECTED, forensicDefaultOn: true }, true);
+  applyFeatureDefaults({ forensicWatermarkDefault: "on" });
   await started;
   expect(locks).toMatchObject([{ forensicWatermarkEnabled: true }]);
-  applySecurityDefaults(UNPROTECTED, true);
+  applyFeatureDefaults({});
 });
 
 it("refuses a channel without DRM once DRM is on", async () => {
   const { selectSource, toggleStreaming, log } = stage();
   await selectSource({ type: "dam", damFile: { assetId: "mp-1", name: "a.mp4", damType: "mediapackage" } });
   // As in a workspace whose settings arrive after the choice.
-  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
+  applyFeatureDefaults({ drmDefault: "software" });
   await toggleStreaming();
   expect(log).toEqual(["warning: DRM isn't available for this file"]);
   expect(protectionBlock("file-mediapackage", "mp-drm-1")).toBeNull();
-  applySecurityDefaults(UNPROTECTED, true);
+  applyFeatureDefaults({});
 });
 
 it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>, done: string[]]>([
@@ -269,7 +262,7 @@ it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>,
   ["says nothing of DRM", BUFFERED, {}, ["ready"]],
 ])("a protection was asked for and the service %s", async (_answer, source, answer, done) => {
   const isDrm = source.type === "dam";
-  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: isDrm, forensicDefaultOn: !isDrm }, true);
+  applyFeatureDefaults(isDrm ? { drmDefault: "software" } : { forensicWatermarkDefault: "on" });
   const { selectSource, toggleStreaming, log } = stage({
     lockSeat: async () =>
       ({ video_room_id: 1, server: { wsUrl: "ws://g" }, meetingWithRoles: [], ...answer }) as PublisherSeat,
@@ -278,7 +271,7 @@ it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>,
   await toggleStreaming();
   expect(log.filter((line) => !line.startsWith("warning"))).toEqual(done);
   expect(log.some((line) => line.startsWith("warning"))).toBe(Object.keys(answer).length > 0);
-  applySecurityDefaults(UNPROTECTED, true);
+  applyFeatureDefaults({});
 });
 
 it("replaces what is live, unless a stop came in between", async () => {
