@@ -7,6 +7,8 @@ import { heldRoomAtom } from "../../../stores/activityState";
 import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
+// Loaded before any test waits for it: that takes seconds.
+import "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { checkFile, processFile } from "../pipeline/processFile";
 import {
@@ -75,7 +77,10 @@ beforeEach(() => {
     return { segmentCount: 5, durationMs: 1, mode: "remux", firstSegmentEpochMs: 1 };
   });
 });
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 test("takes five files, but no sixth, and lists finished ones after a reload", async () => {
   await add("a", "b", "c", "d", "e", "f");
@@ -249,7 +254,6 @@ test("the desktop app's presenter is told when the service has lost the channel 
   await syncMediaPackageChannels({ force: true });
   expect(warn).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(sharedStore.get(heldRoomAtom)).toBeNull());
-  vi.unstubAllGlobals();
 });
 
 test.each([
