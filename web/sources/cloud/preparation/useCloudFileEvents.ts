@@ -30,6 +30,9 @@ const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
 
+/** What became ready last of each file. A copy that was removed or replaced while another film was live is not selected. */
+const latestCopies = new Map<string, PreparedEvent>();
+
 /** Selects a file that this page had prepared, unless something else waits for the next start. Returns whether it did. */
 async function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem) {
   const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
@@ -41,7 +44,9 @@ async function selectWhenFree(damType: StorageProvider, event: PreparedEvent, it
   const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
   const place = { mediaPackageChannelId, playbackMode, isCustomerBucket };
   const isOnAir = () => sharedStore.get(isFileOnAirAtom)(mediaPackageChannelId ?? id);
-  return (await isForNextStart(isOnAir, item.addedAt)) && selectStored(damType, file, place);
+  latestCopies.set(id, event);
+  const isNext = await isForNextStart(isOnAir, item.addedAt);
+  return isNext && latestCopies.get(id) === event && selectStored(damType, file, place);
 }
 
 /** Start presents the selected file as it was prepared last, also while no panel lists it. */
@@ -86,6 +91,7 @@ export const cloudFileHandlers: DamMessageHandlers = {
     failPreparation(assetId, error ?? NOT_PREPARED_TEXT);
   },
   onFileRemoved({ damType, assetId }) {
+    latestCopies.delete(assetId);
     if (isStorageProvider(damType)) dropRemovedPreparation(assetId);
     void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
   },
