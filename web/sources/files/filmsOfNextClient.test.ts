@@ -58,10 +58,11 @@ it.each(["manual", "s3", "mediapackage"] as const)(
     async function present(name: string): Promise<void> {
       await vi.waitFor(() => expect(selected()).toBe(name));
       await presenting.toggleStreaming();
-      for (const added of ["added before.mov", "added while live.mov"]) {
-        await pick(added);
-        await aMoment();
-      }
+      await pick("added before.mov");
+      await aMoment();
+      // The film on air lies in the same folder.
+      await pick(name, "added while live.mov");
+      await aMoment();
       expect(fileNameOf(sharedStore.get(presentedSourceAtom))).toBe(name);
       await presenting.toggleStreaming();
       await vi.waitFor(() => expect(selected()).toBe("added while live.mov"));
@@ -110,6 +111,31 @@ it.each([
   await presenting.stopStreaming(reason);
   await aMoment();
   expect(selected()).toBe("own.mov");
+});
+
+it("presents the next client's film, although the connection was lost after it was added", async () => {
+  const presenting = openPage("s3");
+  await pick("own.mov");
+  await presenting.toggleStreaming();
+  await pick("next client.mov");
+  await aMoment();
+  await presenting.stopStreaming("connection-lost");
+  await aMoment();
+  expect(selected()).toBe("own.mov");
+  await presenting.toggleStreaming();
+  await aMoment();
+  await presenting.toggleStreaming();
+  await vi.waitFor(() => expect(selected()).toBe("next client.mov"));
+});
+
+it("keeps a film that was dropped twice for the next start", async () => {
+  void openPage("manual");
+  await drop("today.mov");
+  await vi.waitFor(() => expect(selected()).toBe("today.mov"));
+  await drop("today.mov");
+  await aMoment();
+  await pick("tomorrow.mov");
+  expect(selected()).toBe("today.mov");
 });
 
 it("selects nothing of a presenter who has signed out", async () => {

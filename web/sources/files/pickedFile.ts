@@ -14,7 +14,12 @@ import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import type { LocalFileRecord } from "../../stores/localFiles";
-import { isFileOnAirAtom, isPresentationUnderWayAtom, presentedSourceAtom } from "../../stores/presentation";
+import {
+  isFileOnAirAtom,
+  isPresentationShownAtom,
+  isPresentationUnderWayAtom,
+  presentedSourceAtom,
+} from "../../stores/presentation";
 import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
@@ -34,6 +39,7 @@ import {
 } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource, isEngineOnFile } from "../../streaming/sources";
+import { isStoppedByHandAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { selectDamFile } from "./damFileSelection";
@@ -104,7 +110,8 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
       const { video } = sharedStore.get(streamingStatusAtom).source ?? {};
       // Opened anew, it would begin from its start.
       const isOpen = isRealTimeFile(sharedStore.get(selectedSourceAtom), path) && isEngineOnFile(video, path);
-      if (path && !isOpen) return streaming.selectSource({ type: "file", filePath: path });
+      if (isOpen) return streaming.noteChoice();
+      if (path) return streaming.selectSource({ type: "file", filePath: path });
     },
     drop() {
       const current = uploadQueue.getItemById(id);
@@ -255,10 +262,18 @@ export async function isForNextStart(isOnAir: () => boolean, addedAt = Date.now(
     return !get(isPresentationUnderWayAtom) || isOnAir();
   });
   const owner = sharedStore.get(uploadOwnerAtom);
+  const isAddedLive = !isIdle();
   await untilTrue(isDecidedAtom);
+  const isOpen = () => streaming.isNextStartOpen(addedAt);
+  // What was lost goes on with its own film, and this waits for the end of that.
+  while (isAddedLive && isIdle() && !isOpen() && !sharedStore.get(isStoppedByHandAtom)) {
+    await untilTrue(isPresentationShownAtom);
+    addedAt = Date.now();
+    await untilTrue(isDecidedAtom);
+  }
   // Signing out also ends the presentation, and the next person must not see the film.
   const isSameOwner = sharedStore.get(uploadOwnerAtom) === owner;
-  return isSameOwner && isIdle() && streaming.isNextStartOpen(addedAt);
+  return isSameOwner && isIdle() && isOpen();
 }
 
 /** In a meeting, a capture or a file that the browser plays can wait beside it. */
@@ -276,17 +291,20 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 
 /**
  * Picked files that are listed already take their rows, and the others are handed on. The next start takes `next`, which is
- * the selected film or its next cut; or else the first one, unless something else waits for it.
+ * the selected film or its next cut; or else, for a choice, the first one, unless something else waits for it.
  */
 export async function placePickedFiles(
   picked: readonly PickedFile[],
   list: () => readonly ListedEntry[],
   add: (files: PickedFile[], next?: PickedFile) => unknown,
-  first?: PickedFile,
+  isChoice = false,
 ): Promise<void> {
   // Files can be dropped before that.
   await untilTrue(isDeliveryKnownAtom);
-  const next = await findSelectedAmong(picked);
+  const rowOf = (one: PickedFile) => placeOfPicked({ ...factsOf(one), isRealTime: true }, list()).row;
+  // Whoever picks a folder again while live has not chosen the film on air for the next start.
+  const choosable = picked.filter((one) => isIdle() || !rowOf(one)?.isOnAir);
+  const next = await findSelectedAmong(choosable);
   if (next) streaming.openNextStart();
   const isNamesake = ({ name }: FileFacts) => picked.some(({ file }) => isSameName(file.name, name));
   const listed = await Promise.all(list().filter(isNamesake).map(withReadability));
@@ -307,11 +325,10 @@ export async function placePickedFiles(
     await Promise.all([...gone].map((entry) => entry.drop?.()));
     await add(added, next);
   }
-  const chosen = next ?? first;
+  const chosen = next ?? (isChoice ? choosable[0] : undefined);
   if (!chosen) return;
-  const findRow = () => placeOfPicked({ ...factsOf(chosen), isRealTime: true }, list()).row;
-  const isNext = isForNextStart(() => findRow()?.isOnAir === true);
-  const selecting = isNext.then((isIt) => isIt && findRow()?.select?.());
+  const isNext = isForNextStart(() => rowOf(chosen)?.isOnAir === true);
+  const selecting = isNext.then((isIt) => isIt && rowOf(chosen)?.select?.());
   if (isIdle()) await selecting;
 }
 
