@@ -14,6 +14,7 @@ import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
 import { addLocalFiles, openFilePicker } from "./addLocalFiles";
+import { removeWithUndo, restoreRemoved } from "./storedLocalFiles";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
@@ -126,6 +127,18 @@ it("presents the next client's film, although the connection was lost after it w
   await aMoment();
   await presenting.toggleStreaming();
   await vi.waitFor(() => expect(selected()).toBe("next client.mov"));
+});
+
+it("presents the next client's other film if the first one was removed while live", async () => {
+  const presenting = openPage("s3");
+  await pick("own.mov");
+  await presenting.toggleStreaming();
+  await pick("next 1.mov", "next 2.mov");
+  const { id = "" } = sharedStore.get(uploadQueueAtom).find((one) => one.fileName === "next 1.mov") ?? {};
+  removeWithUndo({ s3Key: id, name: "next 1.mov" });
+  await presenting.toggleStreaming();
+  await vi.waitFor(() => expect(selected()).toBe("next 2.mov"));
+  restoreRemoved(id);
 });
 
 it("keeps a film that was dropped twice for the next start", async () => {

@@ -45,7 +45,7 @@ import { toast } from "../../ui/toast";
 import { selectDamFile } from "./damFileSelection";
 import { noteExport } from "./newerExport";
 import { storedFileItem } from "./storedFileItem";
-import { restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
+import { isRemovedAtom, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 export interface PickedFile {
   file: UploadFile;
@@ -325,10 +325,13 @@ export async function placePickedFiles(
     await Promise.all([...gone].map((entry) => entry.drop?.()));
     await add(added, next);
   }
-  const chosen = next ?? (isChoice ? choosable[0] : undefined);
-  if (!chosen) return;
-  const isNext = isForNextStart(() => rowOf(chosen)?.isOnAir === true);
-  const selecting = isNext.then((isIt) => isIt && rowOf(chosen)?.select?.());
+  const chosen = next ? [next] : isChoice ? choosable : [];
+  if (chosen.length === 0) return;
+  // The first one may have been removed by then, which can still be undone.
+  const isListed = (row?: ListedEntry) => row !== undefined && !sharedStore.get(isRemovedAtom)(row.id);
+  const findRow = () => chosen.map(rowOf).find(isListed);
+  const isNext = isForNextStart(() => findRow()?.isOnAir === true);
+  const selecting = isNext.then((isIt) => isIt && findRow()?.select?.());
   if (isIdle()) await selecting;
 }
 
