@@ -18,7 +18,7 @@ import type { SeatDeps } from "./seat/publisherSeat";
 import { isEngineOnFile, type SourceTest, withFactsOf } from "./sources";
 import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
-import { isStoppedByHandAtom } from "./store/streamingState";
+import { isChoiceDueAtom } from "./store/streamingState";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
@@ -52,10 +52,7 @@ export function createSourceSelection(
   function openNextStart(): void {
     openSince = Date.now();
   }
-  followAtom(isSeenAtom, (isSeen) => {
-    // What was lost goes on with its own film, whatever was added meanwhile.
-    if (isSeen || !sharedStore.get(isStoppedByHandAtom)) openNextStart();
-  });
+  followAtom(isSeenAtom, openNextStart);
   /** What is being opened, until its selection has ended. */
   let opening: { source: SelectedSource; abort: AbortController } | null = null;
   let running: Promise<unknown> = Promise.resolve();
@@ -67,14 +64,17 @@ export function createSourceSelection(
   function noteChoice(): () => boolean {
     const choice = ++choices;
     if (sharedStore.get(isReplaceableAtom)) opening?.abort.abort();
-    openSince = sharedStore.get(isSeenAtom) ? Date.now() : Infinity;
+    const isSeen = sharedStore.get(isSeenAtom);
+    openSince = isSeen ? Date.now() : Infinity;
+    if (!isSeen) sharedStore.set(isChoiceDueAtom, false);
     return () => choice === choices;
   }
 
   /** Whether the next start takes what was added then. Stop keeps selected what viewers have seen: it can be the last client's. */
   const isNextStartOpen = (addedAt: number) =>
     addedAt >= openSince ||
-    [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) === "idle");
+    (!sharedStore.get(isChoiceDueAtom) &&
+      [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) === "idle"));
 
   async function select({ isNewExport = false, ...request }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
@@ -216,6 +216,9 @@ export function createSourceSelection(
     noteChoice,
     openNextStart,
     isNextStartOpen,
+    noteAddition(): void {
+      if (sharedStore.get(isReplaceableAtom)) sharedStore.set(isChoiceDueAtom, true);
+    },
     selectSource,
     /**
      * Neither what waits to be selected nor a refusal brings back what is gone. Resolves when what was being opened has

@@ -2,7 +2,7 @@ import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/stream
 import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { streamNameFromFile } from "../lib/fileNames";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
-import { presentedSourceAtom } from "../stores/presentation";
+import { isPresentationUnderWayAtom, presentedSourceAtom } from "../stores/presentation";
 import {
   fileNameOf,
   isOtherCut,
@@ -12,7 +12,7 @@ import {
   type SelectedSource,
   selectedSourceAtom,
 } from "../stores/selectedSource";
-import { atom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
+import { atom, followAtom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import type { SeatEnd } from "./seat/heldSeat";
@@ -23,7 +23,12 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
-import { playbackStateAtom, watermarkTextAtom } from "./store/streamingState";
+import {
+  isChoiceDueAtom,
+  isStoppedByHandAtom,
+  playbackStateAtom,
+  watermarkTextAtom,
+} from "./store/streamingState";
 import {
   showPresentedFileRemoved,
   showPresentedPremiereGone,
@@ -73,7 +78,7 @@ export function withFactsOf(previous: SelectedSource | null, source: SelectedSou
 
 /** Selects what has become presentable, unless the presenter has selected something else. Returns whether it did. */
 export function offerSource(source: SelectedSource): boolean {
-  if (sharedStore.get(selectedSourceAtom)) return false;
+  if (sharedStore.get(selectedSourceAtom) || sharedStore.get(isChoiceDueAtom)) return false;
   setSelectedSource(source);
   return true;
 }
@@ -256,16 +261,22 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   }
 
   /** Ends the presentation, if there is one, and selects nothing. What is selected meanwhile stays. */
-  async function clear(reason?: LivePublishEndReason): Promise<void> {
+  async function clear(endPresentation: () => unknown = stop): Promise<void> {
     const selected = sharedStore.get(selectedSourceAtom);
     const gone = [selected, sharedStore.get(presentedSourceAtom)].filter((one) => one !== null);
     const isGone: SourceTest = (source) => gone.some((one) => isSameSource(one, source));
     deselectSource(isGone);
-    await stop(reason);
+    await endPresentation();
     // The engine may hold a source that the page has lost.
     const holders = new Set([pipelines.for(selected), pipelines.engine]);
     await Promise.all([...holders].map((pipeline) => release(pipeline, isGone)));
   }
+
+  followAtom(isPresentationUnderWayAtom, (isUnderWay) => {
+    if (isUnderWay || !sharedStore.get(isChoiceDueAtom) || !sharedStore.get(isStoppedByHandAtom)) return;
+    pipelines.releaseOthers("engine");
+    void clear(() => {});
+  });
 
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
   async function resetStreaming(): Promise<void> {
@@ -282,7 +293,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   function end({ how, reason }: Pick<SeatEnd, "how" | "reason">): Promise<void> {
     const isOver = how === "superseded" || how === "released";
     const endReason = endReasonOf(how, reason);
-    return isOver && deps.engine() ? clear(endReason) : stop(endReason);
+    return isOver && deps.engine() ? clear(() => stop(endReason)) : stop(endReason);
   }
 
   /** Takes in a status of the engine. A publish whose source is gone would show the viewers a frozen frame. */

@@ -144,8 +144,8 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   /** Resolves when viewers see the end. */
   function stopStreaming(reason?: LivePublishEndReason): Promise<void> {
-    sharedStore.set(isStoppedByHandAtom, normalizeEndReason(reason, "stop") === "stop");
     const live = pipelines.live();
+    if (live) sharedStore.set(isStoppedByHandAtom, normalizeEndReason(reason, "stop") === "stop");
     // What waits for its start has nothing to stop.
     if (!live && !starting) return end(reason);
     const work = beginWork("stopping", { isOfEngine: (live ?? pipelines.engine) === pipelines.engine });

@@ -97,7 +97,7 @@ export async function addLocalFiles(
     void addMediaPackageFiles(handles, next?.file);
   };
   if (!isForLater) streaming.openNextStart();
-  await placePickedFiles(picked, list, add, true);
+  await placePickedFiles(picked, list, add, picked[0]);
 }
 
 /** For a press on a failed row: as if its file were picked again. */

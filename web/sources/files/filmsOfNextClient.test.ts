@@ -3,18 +3,15 @@ import { expect, it, vi } from "vitest";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
-import { userCell } from "../../stores/identityState";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../stores/workspaceState";
-import { deselectSource, switchInRoom } from "../../streaming/sources";
+import { deselectSource, offerSource } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
 import { addLocalFiles, openFilePicker } from "./addLocalFiles";
-import { removeWithUndo, restoreRemoved } from "./storedLocalFiles";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
@@ -50,7 +47,7 @@ function openPage(mode: "manual" | "s3" | "mediapackage") {
 }
 
 it.each(["manual", "s3", "mediapackage"] as const)(
-  "presents the film that was added while live, or the first of those that are added after Stop (%s)",
+  "presents nothing that the last client has seen before the presenter has chosen again (%s)",
   async (mode) => {
     const presenting = openPage(mode);
     vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async ({ fileName }) => ({
@@ -59,14 +56,16 @@ it.each(["manual", "s3", "mediapackage"] as const)(
     async function present(name: string): Promise<void> {
       await vi.waitFor(() => expect(selected()).toBe(name));
       await presenting.toggleStreaming();
-      await pick("added before.mov");
-      await aMoment();
+      await pick(name);
+      await presenting.toggleStreaming();
+      expect(selected(), "nothing else was added").toBe(name);
+      await presenting.toggleStreaming();
       // The film on air lies in the same folder.
       await pick(name, "added while live.mov");
       await aMoment();
       expect(fileNameOf(sharedStore.get(presentedSourceAtom))).toBe(name);
       await presenting.toggleStreaming();
-      await vi.waitFor(() => expect(selected()).toBe("added while live.mov"));
+      await vi.waitFor(() => expect(selected()).toBeNull());
     }
 
     await drop("former.mov");
@@ -98,47 +97,18 @@ it("presents what was chosen for the next start, whatever is picked for later", 
   await vi.waitFor(() => expect(selected()).toBe("another.mov"));
 });
 
-it.each([
-  ["viewers have seen what was added", "stop", true],
-  ["it was lost", "connection-lost", false],
-] as const)("a presentation's own film stays selected when %s", async (_why, reason, isShown) => {
-  const presenting = openPage("s3");
-  await pick("own.mov");
-  await presenting.toggleStreaming();
-  await pick("added.mov");
-  await aMoment();
-  for (const { id, fileName: name } of isShown ? sharedStore.get(uploadQueueAtom).toReversed() : [])
-    switchInRoom({ type: "dam", damFile: { assetId: id, name, damType: "local" } }).confirm();
-  await presenting.stopStreaming(reason);
-  await aMoment();
-  expect(selected()).toBe("own.mov");
-});
-
-it("presents the next client's film, although the connection was lost after it was added", async () => {
+it("keeps a film through a lost connection, but not for the client after that", async () => {
   const presenting = openPage("s3");
   await pick("own.mov");
   await presenting.toggleStreaming();
   await pick("next client.mov");
-  await aMoment();
   await presenting.stopStreaming("connection-lost");
-  await aMoment();
   expect(selected()).toBe("own.mov");
   await presenting.toggleStreaming();
-  await aMoment();
   await presenting.toggleStreaming();
-  await vi.waitFor(() => expect(selected()).toBe("next client.mov"));
-});
-
-it("presents the next client's other film if the first one was removed while live", async () => {
-  const presenting = openPage("s3");
-  await pick("own.mov");
-  await presenting.toggleStreaming();
-  await pick("next 1.mov", "next 2.mov");
-  const { id = "" } = sharedStore.get(uploadQueueAtom).find((one) => one.fileName === "next 1.mov") ?? {};
-  removeWithUndo({ s3Key: id, name: "next 1.mov" });
-  await presenting.toggleStreaming();
-  await vi.waitFor(() => expect(selected()).toBe("next 2.mov"));
-  restoreRemoved(id);
+  expect(selected()).toBeNull();
+  // What has become presentable meanwhile isn't chosen either.
+  expect(offerSource({ type: "window", windowId: 7 })).toBe(false);
 });
 
 it("keeps a film that was dropped twice for the next start", async () => {
@@ -149,32 +119,6 @@ it("keeps a film that was dropped twice for the next start", async () => {
   await aMoment();
   await pick("tomorrow.mov");
   expect(selected()).toBe("today.mov");
-});
-
-it("selects nothing of a presenter who has signed out", async () => {
-  const presenting = openPage("s3");
-  sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
-  sharedStore.set(userCell, { id: "ann", email: "ann@example.com" });
-  await pick("own.mov");
-  await presenting.toggleStreaming();
-  await pick("added.mov");
-  sharedStore.set(userCell, null);
-  await presenting.stopStreaming();
-  await aMoment();
-  expect(selected()).toBe("own.mov");
-});
-
-it("keeps selected after Stop what was chosen later than a film was added", async () => {
-  const presenting = openPage("s3");
-  await pick("own.mov");
-  await presenting.toggleStreaming();
-  await pick("added.mov");
-  await aMoment();
-  const damFile = { assetId: "chosen", name: "chosen.mov", damType: "local" } as const;
-  await presenting.selectSource({ type: "dam", damFile });
-  await presenting.stopStreaming();
-  await aMoment();
-  expect(selected()).toBe("chosen.mov");
 });
 
 it("selects a film that waits for its channel, whatever the engine still holds", async () => {

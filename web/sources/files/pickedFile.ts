@@ -2,7 +2,6 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { removeMediaPackageItem } from "../../ingest/channel/queue/mediaPackageQueue";
 import { getMediaPackageQueue, updateMediaPackageItem } from "../../ingest/channel/queue/mediaPackageState";
 import { findUploadOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { uploadOwnerAtom } from "../../ingest/upload/resume/resumeRecord";
 import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -12,11 +11,11 @@ import { isChannelModeAtom, isDeliveryKnownAtom, nextFileBufferModeAtom } from "
 import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
-import { localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
+import { selectedBrowserFileAtom } from "../../stores/browserFileList";
 import type { LocalFileRecord } from "../../stores/localFiles";
 import {
   isFileOnAirAtom,
-  isPresentationShownAtom,
+  isNothingEndingAtom,
   isPresentationUnderWayAtom,
   presentedSourceAtom,
 } from "../../stores/presentation";
@@ -39,13 +38,12 @@ import {
 } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
 import { deselectSource, isEngineOnFile } from "../../streaming/sources";
-import { isStoppedByHandAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { selectDamFile } from "./damFileSelection";
 import { noteExport } from "./newerExport";
 import { storedFileItem } from "./storedFileItem";
-import { isRemovedAtom, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
+import { restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 export interface PickedFile {
   file: UploadFile;
@@ -251,30 +249,7 @@ async function findSelectedAmong(picked: readonly PickedFile[]): Promise<PickedF
   );
 }
 
-const isIdle = () => !sharedStore.get(isPresentationUnderWayAtom);
-
-/** Whether the next start takes what was added: known after the press of Stop, or once viewers have seen it, too. */
-export async function isForNextStart(isOnAir: () => boolean, addedAt = Date.now()): Promise<boolean> {
-  const isDecidedAtom = atom((get) => {
-    // The rows are no atoms: they are looked at again whenever one of these changes.
-    get(presentedSourceAtom);
-    get(localFileListAtom);
-    return !get(isPresentationUnderWayAtom) || isOnAir();
-  });
-  const owner = sharedStore.get(uploadOwnerAtom);
-  const isAddedLive = !isIdle();
-  await untilTrue(isDecidedAtom);
-  const isOpen = () => streaming.isNextStartOpen(addedAt);
-  // What was lost goes on with its own film, and this waits for the end of that.
-  while (isAddedLive && isIdle() && !isOpen() && !sharedStore.get(isStoppedByHandAtom)) {
-    await untilTrue(isPresentationShownAtom);
-    addedAt = Date.now();
-    await untilTrue(isDecidedAtom);
-  }
-  // Signing out also ends the presentation, and the next person must not see the film.
-  const isSameOwner = sharedStore.get(uploadOwnerAtom) === owner;
-  return isSameOwner && isIdle() && isOpen();
-}
+export const isIdle = () => !sharedStore.get(isPresentationUnderWayAtom);
 
 /** In a meeting, a capture or a file that the browser plays can wait beside it. */
 export function selectStored(...file: Parameters<typeof selectDamFile>): Promise<boolean> {
@@ -290,22 +265,20 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 }
 
 /**
- * Picked files that are listed already take their rows, and the others are handed on. The next start takes `next`, which is
- * the selected film or its next cut; or else, for a choice, the first one, unless something else waits for it.
+ * Picked files that are listed already take their rows, and the others are handed on. While nothing is live, the next start
+ * takes `next`, which is the selected film or its next cut; or else `first`, unless something else waits for it.
  */
 export async function placePickedFiles(
   picked: readonly PickedFile[],
   list: () => readonly ListedEntry[],
   add: (files: PickedFile[], next?: PickedFile) => unknown,
-  isChoice = false,
+  first?: PickedFile,
 ): Promise<void> {
   // Files can be dropped before that.
   await untilTrue(isDeliveryKnownAtom);
-  const rowOf = (one: PickedFile) => placeOfPicked({ ...factsOf(one), isRealTime: true }, list()).row;
-  // Whoever picks a folder again while live has not chosen the film on air for the next start.
-  const choosable = picked.filter((one) => isIdle() || !rowOf(one)?.isOnAir);
-  const next = await findSelectedAmong(choosable);
+  const next = await findSelectedAmong(picked);
   if (next) streaming.openNextStart();
+  const addedAt = Date.now();
   const isNamesake = ({ name }: FileFacts) => picked.some(({ file }) => isSameName(file.name, name));
   const listed = await Promise.all(list().filter(isNamesake).map(withReadability));
   const added: PickedFile[] = [];
@@ -325,14 +298,12 @@ export async function placePickedFiles(
     await Promise.all([...gone].map((entry) => entry.drop?.()));
     await add(added, next);
   }
-  const chosen = next ? [next] : isChoice ? choosable : [];
-  if (chosen.length === 0) return;
-  // The first one may have been removed by then, which can still be undone.
-  const isListed = (row?: ListedEntry) => row !== undefined && !sharedStore.get(isRemovedAtom)(row.id);
-  const findRow = () => chosen.map(rowOf).find(isListed);
-  const isNext = isForNextStart(() => findRow()?.isOnAir === true);
-  const selecting = isNext.then((isIt) => isIt && findRow()?.select?.());
-  if (isIdle()) await selecting;
+  const rowOf = (one: PickedFile) => placeOfPicked({ ...factsOf(one), isRealTime: true }, list()).row;
+  // Whoever adds a folder again picks the film on air, too.
+  if (picked.some((one) => !rowOf(one)?.isOnAir)) streaming.noteAddition();
+  await untilTrue(isNothingEndingAtom);
+  const chosen = next ?? first;
+  if (chosen && isIdle() && streaming.isNextStartOpen(addedAt)) await rowOf(chosen)?.select?.();
 }
 
 export const isForRealTime = (hasLocalPath: boolean): boolean =>

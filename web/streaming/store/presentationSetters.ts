@@ -11,7 +11,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { followEngine, nextSelection } from "./nextState";
 import { storeBufferedSource } from "./publisherRecords";
 import { isModeSwitchInProgress } from "./streamingGuards";
-import { playbackStateAtom } from "./streamingState";
+import { isChoiceDueAtom, playbackStateAtom } from "./streamingState";
 
 /*
  * The writers of the selected source and the held room. Other folders say in `../sources` and `../seat/heldRoom` what has
@@ -80,7 +80,8 @@ export function setStreamingStatus(given: StreamingStatus | null): void {
   // So does a file that the engine couldn't open: Start tries it again. The engine still holds what it did before, and
   // when that changes, the presenter has picked something else.
   const isFileKept = current?.filePath && video?.type && video.type === formerType;
-  const next = isAnother || isFileKept ? current : nextSelection(current, status, modeSwitch);
+  const isNoneKept = !current && sharedStore.get(isChoiceDueAtom);
+  const next = isAnother || isFileKept || isNoneKept ? current : nextSelection(current, status, modeSwitch);
   if (current && modeSwitch && status.source?.video?.type === "none") {
     console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
   }

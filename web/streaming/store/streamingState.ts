@@ -20,6 +20,12 @@ export const reopeningsAtom = atom(0);
  */
 export const isStoppedByHandAtom = atom<boolean | null>(null);
 
+/**
+ * Something was added in the middle of a presentation. What viewers have seen may be the last client's, and that the next
+ * one's: only the presenter knows who watches, so that after Stop nothing is selected until they choose.
+ */
+export const isChoiceDueAtom = atom(false);
+
 /** The file that the engine holds, which follows the selection a moment later. */
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
 

@@ -136,6 +136,7 @@ async function beginPreparation(
     fileSize: file.fileSize ?? undefined,
     providerPlace: { accountId, folderId, createdAt },
   });
+  streaming.noteAddition();
   if (useMediaPackage) adjustMediaPackageChannelCount(1);
 
   const originalUrl = await resolveDownloadUrl(damType, assetId, accountId);

@@ -105,24 +105,6 @@ it.each([
   expect([selected(), sharedStore.get(selectedSourceAtom)?.windowId]).toEqual([undefined, windowId]);
 });
 
-it("selects no file after Stop whose copy was removed while another was live", async () => {
-  vi.spyOn(damApi, "deleteDamCache").mockResolvedValue(undefined);
-  const live = { id: Symbol("start"), phase: "starting", source: null } as const;
-  for (const isRemoved of [false, true]) {
-    sharedStore.set(selectedSourceAtom, null);
-    sharedStore.set(workAtom, [live]);
-    prepare();
-    cloudFileHandlers.onPrepareComplete?.(COMPLETE);
-    if (isRemoved) {
-      await removePreparedFile({ damType: "box", assetId: "77" });
-      cloudFileHandlers.onFileRemoved?.({ assetId: "77", damType: "box" });
-    }
-    sharedStore.set(workAtom, []);
-    await new Promise((resolve) => setTimeout(resolve));
-    expect(selected()?.assetId).toBe(isRemoved ? undefined : "77");
-  }
-});
-
 const CUT = "2026-03-02T09:00:00Z";
 const NEXT_CUT = "2026-03-03T09:00:00Z";
 const COPY: PreparedDamFile = { assetId: "77", name: "b.mp4", damType: "box", createdAt: CUT };

@@ -4,14 +4,14 @@ import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { retryInBackground } from "../../../lib/retry";
 import { onDeliveryChange } from "../../../policy/changeDelivery";
 import { cloudProviderOf, isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
-import { isFileOnAirAtom } from "../../../stores/presentation";
 import { providerIdOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, PrepareStatus, type StorageProvider } from "../../../stores/vocabulary";
 import { deselectSource, renewSelectedCopy } from "../../../streaming/sources";
+import { streaming } from "../../../streaming/streaming";
 import { damSourceOf } from "../../files/damFileSelection";
-import { isForNextStart, selectStored } from "../../files/pickedFile";
+import { isIdle, selectStored } from "../../files/pickedFile";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { withDamTokenRefresh } from "../../notes/withDamTokenRefresh";
 import { preparedAssetToReadyItem } from "../../rows/readyItems";
@@ -30,9 +30,6 @@ const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
 
-/** What became ready last of each file. A copy that was removed or replaced while another film was live is not selected. */
-const latestCopies = new Map<string, PreparedEvent>();
-
 /** Selects a file that this page had prepared, unless something else waits for the next start. Returns whether it did. */
 async function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem) {
   const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
@@ -43,10 +40,7 @@ async function selectWhenFree(damType: StorageProvider, event: PreparedEvent, it
   const facts = { thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined, drmProtected };
   const file = { id, name, createdAt: providerPlace?.createdAt, ...facts };
   const place = { mediaPackageChannelId, playbackMode, isCustomerBucket };
-  const isOnAir = () => sharedStore.get(isFileOnAirAtom)(mediaPackageChannelId ?? id);
-  latestCopies.set(id, event);
-  const isNext = await isForNextStart(isOnAir, item.addedAt);
-  return isNext && latestCopies.get(id) === event && selectStored(damType, file, place);
+  return isIdle() && streaming.isNextStartOpen(item.addedAt) && selectStored(damType, file, place);
 }
 
 /** Start presents the selected file as it was prepared last, also while no panel lists it. */
@@ -91,7 +85,6 @@ export const cloudFileHandlers: DamMessageHandlers = {
     failPreparation(assetId, error ?? NOT_PREPARED_TEXT);
   },
   onFileRemoved({ damType, assetId }) {
-    latestCopies.delete(assetId);
     if (isStorageProvider(damType)) dropRemovedPreparation(assetId);
     void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
   },
