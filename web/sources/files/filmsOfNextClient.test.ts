@@ -121,6 +121,26 @@ it("keeps a film that was dropped twice for the next start", async () => {
   expect(selected()).toBe("today.mov");
 });
 
+it("selects the film that was added last, whichever has its channel first", async () => {
+  void openPage("mediapackage");
+  const claims = new Map<string | undefined, () => void>();
+  vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(({ fileName }) => {
+    return new Promise((resolve) => claims.set(fileName, () => resolve({ channelId: `${fileName}` })));
+  });
+  for (const name of ["former.mov", "next.mov"]) {
+    await drop(name);
+    await vi.waitFor(() => expect(claims.has(name)).toBe(true));
+  }
+  claims.get("former.mov")?.();
+  await vi.waitFor(() =>
+    expect(sharedStore.get(mediaPackageQueueAtom).map(({ status }) => status)).toContain("queued"),
+  );
+  await aMoment();
+  expect(selected()).toBeNull();
+  claims.get("next.mov")?.();
+  await vi.waitFor(() => expect(selected()).toBe("next.mov"));
+});
+
 it("selects a film that waits for its channel, whatever the engine still holds", async () => {
   void openPage("mediapackage");
   let claim = () => {};

@@ -278,6 +278,10 @@ async function claimFor(item: PickedItem, thumbnailUrl?: string) {
     });
     adjustMediaPackageChannelCount(1);
     rememberThumbnail(channel);
+    // What was added later can be the next client's, and still waits for its channel.
+    const isLater = (one: MediaPackageItem) =>
+      one.status === "claiming" && (one.addedAt ?? 0) > (addedAt ?? 0);
+    if (getMediaPackageQueue().some(isLater)) return;
     const damFile = { assetId: channel.channelId, name, damType: DamType.MEDIAPACKAGE };
     offerSource({
       type: "dam",
