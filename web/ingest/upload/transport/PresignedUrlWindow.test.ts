@@ -53,6 +53,6 @@ it("renews a URL whose refusal the browser reports as a lost connection", async 
   });
   const stored = urls.putObject("clear/segment_0.m4s", new Blob(["x"]));
   await vi.runAllTimersAsync();
-  await stored;
+  expect(await stored).toBe("clear/segment_0.m4s");
   vi.useRealTimers();
 });

@@ -22,7 +22,7 @@ const PLAYLIST_TYPE = "application/vnd.apple.mpegurl";
 
 /** The presigned URLs of one upload, fetched in batches ahead of it, and the PUTs that use them. */
 export class PresignedUrlWindow {
-  private readonly uploadUrls = new Map<string, string>();
+  private readonly urlMap = new Map<string, PresignedUrls[string]>();
   private inFlight: Promise<unknown> | undefined;
 
   constructor(
@@ -44,21 +44,24 @@ export class PresignedUrlWindow {
   }
 
   async ensure(index: number): Promise<void> {
-    if (index < this.totalChunks && !this.uploadUrls.has(segmentObjectName(index)))
-      await this.fillFrom(index);
+    if (index < this.totalChunks && !this.urlMap.has(segmentObjectName(index))) await this.fillFrom(index);
   }
 
-  async resolveUploadUrl(name: string): Promise<string> {
+  async resolveUploadUrl(name: string): Promise<PresignedUrls[string]> {
     const index = segmentIndexOf(name);
-    if (index !== undefined && !this.uploadUrls.has(name)) await this.ensure(index);
-    const uploadUrl = this.uploadUrls.get(name);
-    if (!uploadUrl) throw new Error(`No presigned URL for ${name}`);
-    return uploadUrl;
+    if (index !== undefined && !this.urlMap.has(name)) await this.ensure(index);
+    const urls = this.urlMap.get(name);
+    if (!urls) throw new Error(`No presigned URL for ${name}`);
+    return urls;
   }
 
-  /** Stores an object. A refused, usually expired, URL is renewed once. */
-  async putObject(name: string, blob: Blob, { signal = this.signal, headers }: PutOptions = {}) {
-    const uploadUrl = await this.resolveUploadUrl(name);
+  /** Stores an object and returns the URL it is read from. A refused, usually expired, URL is renewed once. */
+  async putObject(
+    name: string,
+    blob: Blob,
+    { signal = this.signal, headers }: PutOptions = {},
+  ): Promise<string> {
+    const { uploadUrl, fileUrl } = await this.resolveUploadUrl(name);
     try {
       await putWithRetry(uploadUrl, blob, { signal, headers });
     } catch (error) {
@@ -68,6 +71,7 @@ export class PresignedUrlWindow {
       if (signal.aborted || !mayBeExpired) throw error;
       await putWithRetry(await this.refetchUploadUrl(name), blob, { signal, headers });
     }
+    return fileUrl;
   }
 
   async putPlaylist(name: string, text: string): Promise<void> {
@@ -85,12 +89,12 @@ export class PresignedUrlWindow {
   private async fillFrom(first: number): Promise<void> {
     while (this.inFlight) {
       await this.inFlight;
-      if (this.uploadUrls.has(segmentObjectName(first))) return;
+      if (this.urlMap.has(segmentObjectName(first))) return;
     }
     const end = Math.min(this.totalChunks, first + WINDOW_SEGMENTS);
     const names = Array.from({ length: end - first }, (_, offset) => first + offset)
       .flatMap((index) => [segmentObjectName(index), thumbnailObjectName(index)])
-      .filter((name) => !this.uploadUrls.has(name));
+      .filter((name) => !this.urlMap.has(name));
     if (names.length === 0) return;
     this.inFlight = retryAsync(() => this.request(names), {
       attempts: 3,
@@ -105,7 +109,7 @@ export class PresignedUrlWindow {
   private async request(names: string[]): Promise<PresignedUrls> {
     this.signal.throwIfAborted();
     const urls = await damApi.batchHLSPresignedUrls(DamType.LOCAL, this.assetId, names);
-    for (const [name, entry] of Object.entries(urls)) this.uploadUrls.set(name, entry.uploadUrl);
+    for (const [name, entry] of Object.entries(urls)) this.urlMap.set(name, entry);
     return urls;
   }
 }
