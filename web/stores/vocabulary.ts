@@ -56,6 +56,9 @@ export const IntegrationPanel = {
 } as const;
 export type IntegrationPanel = (typeof IntegrationPanel)[keyof typeof IntegrationPanel] | StorageProvider;
 
+export const CaptureKind = { Window: "window", Screen: "screen" } as const;
+export type CaptureKind = (typeof CaptureKind)[keyof typeof CaptureKind];
+
 export const Quality = { Low: "low", Medium: "medium", High: "high" } as const;
 export type Quality = (typeof Quality)[keyof typeof Quality];
 
