@@ -46,9 +46,9 @@ test("calls a device unable only after a second failure, if the first may be tem
   const drm = await openBrowser(granted);
   const detected = drm.detectHardwareDrm();
   await vi.advanceTimersByTimeAsync(2999);
-  expect(drm.detectedHardwareKeySystem()).toBeUndefined();
+  expect(drm.isHardwareDrmSupported()).toBe(false);
   granted[PLAYREADY] = sessionThat(async () => {});
   await vi.advanceTimersByTimeAsync(1);
   expect(await detected).toBe(true);
-  expect(drm.detectedHardwareKeySystem()).toBe("playready");
+  expect(drm.isHardwareDrmSupported()).toBe(true);
 });

@@ -15,11 +15,13 @@ const PLAYREADY_SYSTEM_ID = "9a04f07998404286ab92e65be0885f95";
 /** "transient" may succeed a moment later; "failed" never will. */
 type SessionTest = "ok" | "failed" | "transient";
 
-/** Null where there is none; undefined while that isn't known. */
-let detected: HardwareKeySystem | null | undefined;
+const result: { supported?: boolean; keySystem?: HardwareKeySystem } = {};
 let running: Promise<boolean> | undefined;
 
-export const detectedHardwareKeySystem = () => detected ?? undefined;
+export const isHardwareDrmSupported = (): boolean => result.supported === true;
+
+export const detectedHardwareKeySystem = (): HardwareKeySystem | undefined =>
+  result.supported ? result.keySystem : undefined;
 
 function requestAccess(keySystem: string, robustness?: string): Promise<MediaKeySystemAccess> {
   const videoCapabilities = [{ contentType: VIDEO, ...(robustness && { robustness }) }];
@@ -72,7 +74,8 @@ async function probePlayReadySession(access: MediaKeySystemAccess): Promise<Sess
 }
 
 function found(keySystem: HardwareKeySystem): true {
-  detected = keySystem;
+  result.supported = true;
+  result.keySystem = keySystem;
   return true;
 }
 
@@ -96,7 +99,7 @@ async function probe(): Promise<boolean> {
     await requestAccess("com.widevine.alpha", "HW_SECURE_ALL");
     return found("widevine");
   } catch (error) {
-    if (isNotSupported(error) && !mayChange) detected = null;
+    if (isNotSupported(error) && !mayChange) result.supported = false;
     return false;
   }
 }
@@ -104,14 +107,14 @@ async function probe(): Promise<boolean> {
 /** A failure may be temporary, and a viewer whose device is called unable gets no video. */
 async function probeTwice(): Promise<boolean> {
   const isFound = await probe();
-  if (isFound || detected === null) return isFound;
+  if (isFound || result.supported === false) return isFound;
   await delay(RETRY_MS);
   return probe();
 }
 
 /** Whether this device can keep protected frames inside its hardware. Never rejects. */
 export function detectHardwareDrm(): Promise<boolean> {
-  if (detected !== undefined) return Promise.resolve(detected !== null);
+  if (result.supported !== undefined) return Promise.resolve(result.supported);
   if (typeof window === "undefined") return Promise.resolve(false);
   running ??= probeTwice().finally(() => {
     running = undefined;
