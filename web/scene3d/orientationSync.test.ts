@@ -11,8 +11,8 @@ function participant({ canControl = true, hostShared = true } = {}) {
   const view = { orientation: turned(0), distance: 4 };
   const sent: PerspectiveUpdate[] = [];
   const registry = {
-    setModelOrientation: (orientation: ModelOrientation) => {
-      view.orientation = orientation;
+    setModelOrientation: (x: number, y: number, z: number) => {
+      view.orientation = { x, y, z };
     },
     readModelOrientation: () => view.orientation,
     applyCameraDistance: (distance: number) => {
@@ -20,6 +20,10 @@ function participant({ canControl = true, hostShared = true } = {}) {
     },
     currentCameraDistance: () => view.distance,
     getFramedDefaultDistance: () => 4,
+    applyFramedDefaultDistance: () => {
+      view.distance = 4;
+      return 4;
+    },
   } as unknown as typeof mirisOrientationRegistry;
   const sync = new OrientationSync(ROOM, {
     registry,

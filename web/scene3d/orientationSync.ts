@@ -9,9 +9,9 @@ const RATE_LIMIT_MAX_RETRIES = 10;
 const ORIENTATION_EPSILON = 1e-4;
 const DISTANCE_EPSILON = 0.001;
 
-const STEP_ANIMATION = { durationMs: 120, isLinear: true };
-const FINAL_ANIMATION = { durationMs: 160 };
-const FORCED_ANIMATION = { durationMs: 280 };
+const STEP_ANIMATION = { animate: true, durationMs: 120, easing: "linear" } as const;
+const FINAL_ANIMATION = { animate: true, durationMs: 160 };
+const FORCED_ANIMATION = { animate: true };
 
 /** The framed default view. */
 const ZERO: ModelOrientation = { x: 0, y: 0, z: 0 };
@@ -194,7 +194,7 @@ export class OrientationSync {
     this.current.orientation = orientation;
     this.deferred = null;
     const animation = isForced ? FORCED_ANIMATION : isFinal ? FINAL_ANIMATION : STEP_ANIMATION;
-    this.deps.registry.setModelOrientation(orientation, animation);
+    this.deps.registry.setModelOrientation(orientation.x, orientation.y, orientation.z, animation);
     if (update.distance) {
       this.current.distance = update.distance;
       this.deps.registry.applyCameraDistance(update.distance);
@@ -257,9 +257,13 @@ export class OrientationSync {
     const { registry } = this.deps;
     if ((this.isActive && !this.canControl) || !registry.readModelOrientation()) return;
     this.isLocal = true;
-    registry.setModelOrientation(ZERO);
+    registry.setModelOrientation(ZERO.x, ZERO.y, ZERO.z);
     this.last.orientation = ZERO;
-    const distance = registry.getFramedDefaultDistance() ?? registry.currentCameraDistance() ?? undefined;
+    const distance =
+      registry.applyFramedDefaultDistance() ??
+      registry.getFramedDefaultDistance() ??
+      registry.currentCameraDistance() ??
+      undefined;
     if (distance) {
       this.last.distance = distance;
       registry.applyCameraDistance(distance);

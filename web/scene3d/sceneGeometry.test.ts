@@ -12,16 +12,14 @@ const cameraAt = (x: number, y: number, z: number) => {
   return camera;
 };
 
-const orbit = () => ({ target: new Vector3(), update: () => {} });
-
 afterEach(() => void vi.useRealTimers());
 
 it("frames a box from where the camera stands", () => {
   const camera = cameraAt(1, 0, 9);
-  expect(fitCameraToBounds(camera, orbit(), box(2, 1, 0.5))).toBe(true);
+  expect(fitCameraToBounds(camera, null, box(2, 1, 0.5))).toBe(true);
   expect([...camera.position.toArray(), camera.near, camera.far]).toEqual([1, 0, 4, 0.004, 40]);
-  expect(fitCameraToBounds(camera, orbit(), box(0, 0, 0))).toBe(false);
-  expect(fitCameraToBounds(camera, orbit(), new Box3())).toBe(false);
+  expect(fitCameraToBounds(camera, null, box(0, 0, 0))).toBe(false);
+  expect(fitCameraToBounds(camera, null, new Box3())).toBe(false);
   expect(camera.position.z).toBe(4);
 });
 
@@ -41,32 +39,31 @@ it.each([
 it("turns the latest scene, starting each animation where the last one was cut off", () => {
   vi.useFakeTimers();
   const [below, top] = [new Group(), new Group()];
-  const [removeBelow, removeTop] = [below, top].map((modelRoot) =>
-    registry.register({ modelRoot, camera: cameraAt(0, 0, 3), orbit: orbit(), isImmersive: () => false }),
-  );
-  const animation = { durationMs: 100, isLinear: true };
-  registry.setModelOrientation({ x: 0, y: 1, z: 0 }, animation);
+  for (const root of [below, top]) registry.registerModelRoot(root);
+  const animation = { animate: true, durationMs: 100, easing: "linear" } as const;
+  registry.setModelOrientation(0, 1, 0, animation);
   vi.advanceTimersByTime(50);
   const halfway = top.rotation.y;
   expect(halfway).toBeGreaterThan(0.3);
   expect(halfway).toBeLessThan(0.7);
-  registry.setModelOrientation({ x: 0, y: 0, z: 0 }, animation);
+  registry.setModelOrientation(0, 0, 0, animation);
   expect(top.rotation.y).toBe(halfway);
   vi.advanceTimersByTime(200);
   expect([top.rotation.y, below.rotation.y]).toEqual([0, 0]);
 
-  removeTop?.();
-  registry.setModelOrientation({ x: 0, y: 2, z: 0 });
+  registry.unregisterModelRoot(top);
+  registry.setModelOrientation(0, 2, 0);
   expect([top.rotation.y, below.rotation.y]).toEqual([0, 2]);
-  removeBelow?.();
+  registry.unregisterModelRoot(below);
   expect(registry.readModelOrientation()).toBeNull();
 });
 
-it("moves a camera along its line of sight, and not in VR", () => {
+it("moves a camera along its line of sight, and not while the rig refuses", () => {
   const camera = cameraAt(0, 0, 3);
+  const controls = { target: new Vector3(), update: () => {} };
   let isPresenting = false;
-  const rig = { modelRoot: new Group(), camera, orbit: orbit(), isImmersive: () => isPresenting };
-  const remove = registry.register(rig);
+  registry.registerCameraRig(camera, controls, { shouldSkipApply: () => isPresenting });
+  registry.setFramedDefaultDistance(3);
   registry.applyCameraDistance(5);
   for (const distance of [0, -1, Number.NaN, Number.POSITIVE_INFINITY])
     registry.applyCameraDistance(distance);
@@ -74,6 +71,8 @@ it("moves a camera along its line of sight, and not in VR", () => {
   isPresenting = true;
   registry.applyCameraDistance(7);
   expect(registry.currentCameraDistance()).toBe(5);
-  remove();
+  registry.registerCameraRig(camera, controls);
+  expect(registry.applyFramedDefaultDistance()).toBe(3);
+  registry.unregisterCameraRig(camera, controls);
   expect(registry.currentCameraDistance()).toBeNull();
 });

@@ -26,7 +26,11 @@ export function measureSceneBounds(root: Object3D, stream?: StreamBounds): Box3 
 }
 
 /** Frames a box without changing the direction of view. Returns false when there is nothing to frame. */
-export function fitCameraToBounds(camera: PerspectiveCamera, controls: CameraControls, box: Box3): boolean {
+export function fitCameraToBounds(
+  camera: PerspectiveCamera,
+  controls: CameraControls | null,
+  box: Box3,
+): boolean {
   if (box.isEmpty()) return false;
   const distance = 2 * Math.max(...box.getSize(new Vector3()));
   if (distance === 0) return false;
@@ -38,8 +42,8 @@ export function fitCameraToBounds(camera: PerspectiveCamera, controls: CameraCon
   camera.near = distance * 0.001;
   camera.far = distance * 10;
   camera.updateProjectionMatrix();
-  controls.target.copy(center);
-  controls.update();
+  controls?.target.copy(center);
+  controls?.update();
   return true;
 }
 

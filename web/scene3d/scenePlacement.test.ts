@@ -15,13 +15,16 @@ function buildScene() {
   const modelRoot = new Group();
   const stream = Object.assign(new Group(), { getBounds: () => NO_BOUNDS });
   modelRoot.add(stream);
+  registry.registerCameraRig(camera, orbit);
+  registry.registerModelRoot(modelRoot);
   const vr = { isOn: false };
-  const parts = { camera, orbit, modelRoot, stream, isImmersive: () => vr.isOn };
-  registry.register(parts);
-  const placement = new ScenePlacement(parts, () => ({
-    initialOrientation: () => ({ x: 0, y: 1, z: 0 }),
-    initialCameraDistance: () => 20,
-  }));
+  const placement = new ScenePlacement(
+    { camera, orbit, modelRoot, stream, isImmersive: () => vr.isOn },
+    () => ({
+      initialOrientation: () => ({ x: 0, y: 1, z: 0 }),
+      initialCameraDistance: () => 20,
+    }),
+  );
   return {
     placement,
     vr,

@@ -1,11 +1,6 @@
 import { type Object3D, type PerspectiveCamera, Vector3 } from "three";
 import type { ModelOrientation } from "../realtime/events/scenes";
-import {
-  type CameraControls,
-  isDistance,
-  mirisOrientationRegistry as registry,
-  setCameraDistance,
-} from "./orientationRegistry";
+import { type CameraControls, isDistance, mirisOrientationRegistry as registry } from "./orientationRegistry";
 import { fitCameraToBounds, measureSceneBounds, type StreamBounds } from "./sceneGeometry";
 
 const FRAMING_RETRY_MS = 250;
@@ -76,7 +71,7 @@ export class ScenePlacement {
     orbit.minDistance = framedDistance * NEAREST;
     orbit.maxDistance = framedDistance * FARTHEST;
     const distance = this.input().initialCameraDistance?.();
-    if (isDistance(distance)) setCameraDistance(camera, orbit, distance);
+    if (isDistance(distance)) registry.setCameraDistance(camera, orbit, distance);
     this.isFramed = true;
     this.turnInitially();
     return true;
@@ -92,7 +87,7 @@ export class ScenePlacement {
     const orientation = this.isTurned ? null : this.input().initialOrientation?.();
     if (!orientation) return;
     this.isTurned = true;
-    registry.setModelOrientation(orientation);
+    registry.setModelOrientation(orientation.x, orientation.y, orientation.z);
   }
 
   /** Without the model's rotation, so that every participant gets the same framing. */

@@ -62,9 +62,10 @@ export function openSceneView(
   Object.assign(orbit, { enableDamping: true, enableRotate: false, enablePan: false });
 
   const isImmersive = () => renderer.xr.isPresenting;
-  const unregister = registry.register({
-    ...{ modelRoot, camera, orbit, isImmersive },
-    onTurned: () => isImmersive() && stream.updateWorldMatrix(true, true),
+  registry.registerCameraRig(camera, orbit, { shouldSkipApply: isImmersive });
+  registry.registerModelRoot(modelRoot, {
+    onAfterOrientationChange: () => isImmersive() && stream.updateWorldMatrix(true, true),
+    shouldApplyImmediately: isImmersive,
   });
 
   const parts = { container, canvas, renderer, scene, bridge, camera, orbit, modelRoot, stream, isImmersive };
@@ -100,7 +101,8 @@ export function openSceneView(
       const distance = camera.position.distanceTo(orbit.target);
       // Before that, it is only where every camera begins.
       if (placement.isFramed && isDistance(distance)) input().onCameraDistanceChange?.(distance);
-      unregister();
+      registry.unregisterCameraRig(camera, orbit);
+      registry.unregisterModelRoot(modelRoot);
       for (const part of [placement, drawing, vr, gestures]) part.dispose();
       modelRoot.remove(stream);
       stream.traverse(disposeQuietly);
