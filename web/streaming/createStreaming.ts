@@ -5,11 +5,12 @@ import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipelin
 import { createPipelines, type Pipeline } from "./pipelines/pipeline";
 import { createScenePipeline } from "./pipelines/scenePipeline";
 import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
-import { createSourceSelection, type SelectionDeps } from "./selectSource";
+import { createSourceSelection } from "./selectSource";
 import { createSources } from "./sources";
 import { createStreamingActions } from "./streamingActions";
+import type { SwitchModeDeps } from "./switchMode";
 
-export type StreamingDeps = Omit<SeatDeps & EngineDeps & BufferedDeps & SelectionDeps, "takeStatus">;
+export type StreamingDeps = Omit<SeatDeps & EngineDeps & BufferedDeps & SwitchModeDeps, "takeStatus">;
 
 /** These add themselves when a page loads them, from higher floors. */
 type LaterPipeline = "browser" | "screenshare" | "detached";

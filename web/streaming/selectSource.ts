@@ -22,22 +22,18 @@ import { isChoiceDueAtom } from "./store/streamingState";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
+import type { SwitchModeDeps } from "./switchMode";
 
 export type SelectionRequest = SelectedSource & {
   /** The file on air was exported again, and is to be opened once more. */
   isNewExport?: boolean;
 };
 
-export interface SelectionDeps extends Pick<SeatDeps, "held"> {
-  /** Tells the room that its real-time file is gone. */
-  clearRoomPlayback: (roomId: string) => void;
-}
-
 /** After the press of Stop, what is chosen is for the next start. */
 const isSeenAtom = atom((get) => get(isPresentationShownAtom) && get(isReplaceableAtom));
 
 export function createSourceSelection(
-  { clearRoomPlayback, held }: SelectionDeps,
+  { clearRoomPlayback, held }: Pick<SwitchModeDeps & SeatDeps, "clearRoomPlayback" | "held">,
   pipelines: Pipelines,
   actions: StreamingActions,
 ) {
