@@ -5,8 +5,9 @@ import { FileBufferMode } from "../../../policy/bufferModes";
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { drmEnforcedAtom } from "../../../policy/securityState";
 import { useFileBufferMode } from "../../../policy/useBufferModes";
+import { useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
-import { CLOUD_PROVIDERS, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
+import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { IntegrationPanel } from "../../../stores/vocabulary";
 
@@ -25,6 +26,7 @@ interface OfferedIntegrations {
 export function useAppIntegrations(): OfferedIntegrations {
   const { slug, workspace, isLoading } = useCurrentWorkspace();
   const { data: defaults } = useEffectiveFeatureDefaults(slug);
+  const enabled = useEnabledDamTypes();
   const { mode } = useFileBufferMode();
   const options = useSourceAvailability();
   const cloud =
@@ -32,9 +34,8 @@ export function useAppIntegrations(): OfferedIntegrations {
   const isDrmEnforced = useAtomValue(drmEnforcedAtom);
   const isWorkspaceLoaded = workspace !== undefined;
 
-  const providers = STORAGE_PROVIDERS.filter(
-    (damType) => cloud.status !== "hidden" && defaults?.[CLOUD_PROVIDERS[damType].setting] !== false,
-  );
+  const providers =
+    cloud.status === "hidden" ? [] : STORAGE_PROVIDERS.filter((damType) => enabled.has(damType));
   // The studio streams in real time, which carries no DRM.
   const hasStudio =
     isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;

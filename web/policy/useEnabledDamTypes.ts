@@ -1,0 +1,22 @@
+import { useMemo } from "react";
+import { useEffectiveFeatureDefaults } from "../account/workspaceQueries";
+import type { FeatureDefaults } from "../api/workspacesApi";
+import { CLOUD_PROVIDERS, isStorageProvider } from "../stores/cloudProviders";
+import { useAtomValue } from "../stores/sharedStore";
+import { DamType } from "../stores/vocabulary";
+import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+
+/** Every kind of storage but the providers that the workspace has switched off. */
+export function enabledDamTypes(defaults: FeatureDefaults | undefined): ReadonlySet<DamType> {
+  return new Set(
+    Object.values(DamType).filter(
+      (damType) => !isStorageProvider(damType) || defaults?.[CLOUD_PROVIDERS[damType].setting] !== false,
+    ),
+  );
+}
+
+export function useEnabledDamTypes(): ReadonlySet<DamType> {
+  const slug = useAtomValue(currentWorkspaceSlugAtom);
+  const { data } = useEffectiveFeatureDefaults(slug);
+  return useMemo(() => enabledDamTypes(data), [data]);
+}
