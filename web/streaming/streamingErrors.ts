@@ -27,3 +27,8 @@ export function crossWorkspaceConflictOf(error: unknown): CrossWorkspaceConflict
   const body = isApiError(error) ? error.response?.data : undefined;
   return body?.code === "CROSS_WORKSPACE_STREAM_ACTIVE" ? (body as CrossWorkspaceConflict) : undefined;
 }
+
+export function crossWorkspaceConfirmText(slug?: string | null): string {
+  const where = slug ? `${slug} workspace` : "another workspace";
+  return `Your account is already streaming in ${where}. Starting here will stop that stream. Continue?`;
+}

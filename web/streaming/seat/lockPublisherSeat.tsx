@@ -1,7 +1,11 @@
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
 import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
-import { CrossWorkspaceSupersedeCancelledError, crossWorkspaceConflictOf } from "../streamingErrors";
+import {
+  CrossWorkspaceSupersedeCancelledError,
+  crossWorkspaceConfirmText,
+  crossWorkspaceConflictOf,
+} from "../streamingErrors";
 
 export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
@@ -9,12 +13,15 @@ export interface SeatLockDeps {
   confirm: (config: ConfirmDialogConfig) => () => void;
 }
 
-const confirmBody = (slug: string | undefined) => (
-  <>
-    Your account is already streaming in {slug ? <strong>{slug}</strong> : "another"} workspace. Starting here
-    will stop that stream. Continue?
-  </>
-);
+function confirmBody(slug: string | undefined) {
+  if (!slug) return crossWorkspaceConfirmText();
+  return (
+    <>
+      Your account is already streaming in <strong>{slug}</strong> workspace. Starting here will stop that
+      stream. Continue?
+    </>
+  );
+}
 
 /**
  * An account presents in one workspace at a time. The presenter is asked once before a stream in another

@@ -15,7 +15,7 @@ import { SegmentThumbnails } from "./SegmentThumbnails";
 import { UploadedRendition } from "./UploadedRendition";
 import { UploadLoop } from "./UploadLoop";
 import { noteUploadedBytes, noteUploadStall } from "./uploadAnalytics";
-import { startUploadWatchdog, type UploadStalledError } from "./uploadWatchdog";
+import { startUploadWatchdog, type UploadStalledError, uploadWatchdogSettings } from "./uploadWatchdog";
 
 /** A file is playable once this many segments are stored. */
 const PLAYABLE_SEGMENTS = 3;
@@ -193,6 +193,7 @@ export class UploadRun {
   /** Only encoding is watched: each request has a time limit of its own. */
   private watchForStall(onStall: (error: UploadStalledError) => void): void {
     startUploadWatchdog({
+      ...uploadWatchdogSettings(),
       lastProgressAt: () => {
         if (this.loop.encoding === undefined || this.encoder.waitsForTurn) this.encodedAt = performance.now();
         return this.encodedAt;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { startUploadWatchdog } from "./uploadWatchdog";
+import { startUploadWatchdog, uploadWatchdogSettings } from "./uploadWatchdog";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -15,6 +15,7 @@ it.each<[string, Record<number, "hide" | "show" | "progress">, number]>([
   const stalls: number[] = [];
   let progressAt = startedAt;
   startUploadWatchdog({
+    ...uploadWatchdogSettings(),
     doc,
     lastProgressAt: () => progressAt,
     step: () => "encoding",

@@ -1,8 +1,4 @@
-const STALL_MS = 180_000;
-const SLOW_STEP_MS = 60_000;
-/** A page that was hidden for this long was throttled or asleep, and gets as long to make progress again. */
-const RESUME_MS = 60_000;
-const TICK_MS = 5_000;
+const DEFAULT_STALL_MS = 180_000;
 
 /** A segment takes too long to encode. Requests have time limits of their own. */
 export class UploadStalledError extends Error {
@@ -16,7 +12,27 @@ export class UploadStalledError extends Error {
   }
 }
 
-export interface UploadWatchdogOptions {
+export interface UploadWatchdogSettings {
+  stallMs: number;
+  /** A page that was hidden for `minHiddenMs` was throttled or asleep, and gets this long to make progress again. */
+  resumeGraceMs: number;
+  minHiddenMs: number;
+  slowStepMs: number;
+  tickMs: number;
+}
+
+export function uploadWatchdogSettings(stallMs = DEFAULT_STALL_MS): UploadWatchdogSettings {
+  const third = Math.round(stallMs / 3);
+  return {
+    stallMs,
+    resumeGraceMs: third,
+    minHiddenMs: third,
+    slowStepMs: third,
+    tickMs: Math.min(5_000, third),
+  };
+}
+
+export interface UploadWatchdogOptions extends UploadWatchdogSettings {
   /** On the clock of `performance.now`. */
   lastProgressAt(): number;
   step(): string;
@@ -27,7 +43,7 @@ export interface UploadWatchdogOptions {
 
 /** Reports one stall, and never while the page is hidden. Returns the stop function. */
 export function startUploadWatchdog(options: UploadWatchdogOptions): () => void {
-  const { doc = document } = options;
+  const { stallMs, resumeGraceMs, minHiddenMs, slowStepMs, tickMs, doc = document } = options;
   let hiddenSince = doc.hidden ? performance.now() : undefined;
   let resumedAt: number | undefined;
   let lastSlowWarning = 0;
@@ -42,16 +58,16 @@ export function startUploadWatchdog(options: UploadWatchdogOptions): () => void 
       hiddenSince ??= now;
       return;
     }
-    if (hiddenSince !== undefined && now - hiddenSince >= RESUME_MS) resumedAt = now;
+    if (hiddenSince !== undefined && now - hiddenSince >= minHiddenMs) resumedAt = now;
     hiddenSince = undefined;
     if (resumedAt !== undefined && options.lastProgressAt() >= resumedAt) resumedAt = undefined;
 
     const idleMs = now - options.lastProgressAt();
     const step = options.step();
-    if (resumedAt === undefined ? idleMs >= STALL_MS : now - resumedAt >= RESUME_MS) {
+    if (resumedAt === undefined ? idleMs >= stallMs : now - resumedAt >= resumeGraceMs) {
       stop();
       options.onStall(new UploadStalledError(idleMs, step));
-    } else if (idleMs >= SLOW_STEP_MS && now - lastSlowWarning >= SLOW_STEP_MS) {
+    } else if (idleMs >= slowStepMs && now - lastSlowWarning >= slowStepMs) {
       lastSlowWarning = now;
       console.warn(`[HLS] no upload progress for ${Math.round(idleMs / 1000)} s — waiting on: ${step}`);
     }
@@ -63,7 +79,7 @@ export function startUploadWatchdog(options: UploadWatchdogOptions): () => void 
     doc.removeEventListener("resume", check);
   }
 
-  const timer = setInterval(check, TICK_MS);
+  const timer = setInterval(check, tickMs);
   doc.addEventListener("visibilitychange", check);
   doc.addEventListener("resume", check);
   return stop;
