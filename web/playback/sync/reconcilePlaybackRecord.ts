@@ -27,6 +27,7 @@ export interface Echo {
   videoTime: number;
   /** Absent when the player already matches the record. */
   action?: EngineAction;
+  pauseAfterSeek?: boolean;
   elementTime?: number;
   /** The element has data at `videoTime`. */
   buffered?: boolean;
@@ -78,11 +79,13 @@ export function reconcilePlaybackRecord(
     if (play !== local.intentPlay) return play ? "play" : "pause";
     return !play && jump !== null && jump > 0 && !local.seekOpen ? "pause" : undefined;
   };
+  const action = chooseAction();
 
   return {
     intent: { play, loop: record.loop },
     videoTime,
-    action: chooseAction(),
+    action,
+    ...(action === "seek" && !play && { pauseAfterSeek: true }),
     elementTime,
     buffered,
     reason,

@@ -21,58 +21,68 @@ const FROM_PAUSE_SECONDS = 1;
 /** Makes the engine follow the room's record. */
 export function applyEcho(state: PlaybackEngineState, echo: Echo): Reduction {
   const { seek } = state;
-  const { action, intent, videoTime } = echo;
+  const { action, videoTime } = echo;
+  const { loop } = echo.intent;
 
   if (seek.kind === "manifest-wait") {
+    const play = !echo.pauseAfterSeek && echo.intent.play;
     return withoutEffects({
       ...state,
-      intent,
+      intent: { play, loop },
       position: videoTime,
-      seek: { kind: "manifest-wait", target: videoTime, resumeAfter: intent.play },
+      seek: { kind: "manifest-wait", target: videoTime, resumeAfter: play },
     });
   }
 
   if (action === "seek") {
-    if (!isSeekSatisfied(state, echo)) {
-      return planSeek({ ...state, intent }, videoTime, intent.play, { e: "hls.seek", to: videoTime });
-    }
+    if (!isEchoSeekSatisfied(state, echo)) return applyEchoSeek(state, echo, loop);
   } else if (action && seek.kind !== "none") {
-    return interruptSeek(state, seek, echo);
+    return interruptSeek(state, seek, echo, loop);
   }
-  return followEcho(state, echo);
+  return followEcho(state, echo, loop);
 }
 
-const isSeekSatisfied = ({ intent, seek }: PlaybackEngineState, echo: Echo) =>
-  echo.intent.play &&
-  intent.play &&
-  seek.kind === "none" &&
-  isFiniteNumber(echo.elementTime) &&
-  Math.abs(echo.elementTime - echo.videoTime) <= SEEK_THRESHOLD_SECONDS;
+export function isEchoSeekSatisfied(state: PlaybackEngineState, echo: Echo): boolean {
+  const bothPlay = echo.intent.play && !echo.pauseAfterSeek && state.intent.play;
+  return (
+    bothPlay &&
+    state.seek.kind === "none" &&
+    isFiniteNumber(echo.elementTime) &&
+    Math.abs(echo.elementTime - echo.videoTime) <= SEEK_THRESHOLD_SECONDS
+  );
+}
+
+export function applyEchoSeek(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
+  const { seek } = previous;
+  const { videoTime: target } = echo;
+  const resume = !echo.pauseAfterSeek && (echo.intent.play || (seek.kind !== "none" && seek.resumeAfter));
+  const state = { ...previous, intent: { play: resume, loop } };
+  return planSeek(state, target, resume, { e: "hls.seek", to: target });
+}
 
 /** A play or pause that meets an open seek closes it. */
-function interruptSeek(
-  state: PlaybackEngineState,
-  seek: OpenSeek,
-  { intent, videoTime, buffered }: Echo,
-): Reduction {
+function interruptSeek(state: PlaybackEngineState, seek: OpenSeek, echo: Echo, loop: boolean): Reduction {
+  const play = echo.action === "play";
   return {
-    state: { ...withPosition(clearSeek(state), videoTime), intent },
+    state: { ...withPosition(clearSeek(state), echo.videoTime), intent: { play, loop } },
     effects: [
-      ...(buffered ? [{ e: "hls.seek", to: seek.target } as const] : []),
-      { e: intent.play ? "video.play" : "video.pause" },
+      ...(echo.buffered ? [{ e: "hls.seek", to: seek.target } as const] : []),
+      { e: play ? "video.play" : "video.pause" },
     ],
   };
 }
 
-function followEcho(previous: PlaybackEngineState, echo: Echo): Reduction {
-  const { action, intent, videoTime, elementTime } = echo;
+function followEcho(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
+  const { action, videoTime, elementTime } = echo;
   const { pipe } = previous.mode;
-  const moved = { ...withPosition(previous, videoTime), intent };
+  const isPlayOrPause = action === "play" || action === "pause";
+  const play = isPlayOrPause ? action === "play" : echo.intent.play;
+  const moved = { ...withPosition(previous, videoTime), intent: { play, loop } };
   const state = pipe !== "webrtc" && seekLanded(moved.seek, videoTime, pipe) ? clearSeek(moved) : moved;
 
   const effects: PlaybackEngineEffect[] = [];
-  if ((action === "play" || action === "pause") && intent.play !== previous.intent.play)
-    effects.push({ e: intent.play ? "video.play" : "video.pause" });
+  if (isPlayOrPause && play !== previous.intent.play)
+    effects.push({ e: play ? "video.play" : "video.pause" });
   if (previous.seek.kind !== "none") return { state, effects };
   if (elementTime !== undefined) {
     effects.push(...correctElement(state, echo, elementTime, previous.intent.play));
