@@ -38,15 +38,6 @@ import { useReceivedMediaReport } from "./useReceivedMediaReport";
 const LAYER = "pointer-events-none absolute inset-0 size-full object-contain";
 const FADE_IN = "transition-opacity duration-150 ease-in";
 
-/** What keeps the viewer from seeing the stream as they should. */
-export interface PlayerTrouble {
-  hasFailed: boolean;
-  /** This host can't show the protected video, and the player says what can. */
-  isObstructed: boolean;
-  /** The viewer's connection can't keep up with the file. */
-  isTooSlow: boolean;
-}
-
 interface DAMVideoPlayerProps {
   /** Receives the video element, which the stage shares with its overlays and controls. */
   videoRef: RefObject<HTMLVideoElement | null>;
@@ -58,12 +49,16 @@ interface DAMVideoPlayerProps {
   renderMarkers?: SeekBarProps["renderMarkers"];
   isMarked?: boolean;
   onVideoHasData(): void;
-  onTroubleChange(trouble: PlayerTrouble | null): void;
+  /** The viewer's connection can't keep up with the file. */
+  onTooSlowChange(isTooSlow: boolean): void;
+  onPlaybackFailedChange(hasFailed: boolean): void;
+  /** This host can't show the protected video, and the player says what can. */
+  onObstacleChange(isThere: boolean): void;
 }
 
 /** Plays a buffered file or screenshare in step with its room, or says why it cannot. */
 export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
-  const { videoRef, client, isMuted, showOverlay, controllerReadOnly, onTroubleChange } = props;
+  const { videoRef, client, isMuted, showOverlay, controllerReadOnly } = props;
   const latest = useRef(props);
   latest.current = props;
   // The player reads the room's position from the runtime, which needs the player.
@@ -150,12 +145,9 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   // No retry brings a decoder or a key system. A license that this device refuses has the same text, and another may do.
   const isHopeless =
     error === UNSUPPORTED_FORMAT_TEXT || (state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT);
-  const { isTooSlow } = state;
-  useEffect(() => {
-    if (!hasFailed && !isObstructed && !isTooSlow) return;
-    onTroubleChange({ hasFailed, isObstructed, isTooSlow });
-    return () => onTroubleChange(null);
-  }, [hasFailed, isObstructed, isTooSlow, onTroubleChange]);
+  useTellWhile(isObstructed, props.onObstacleChange);
+  useTellWhile(hasFailed, props.onPlaybackFailedChange);
+  useTellWhile(state.isTooSlow, props.onTooSlowChange);
 
   // A protected video may be drawn on a hardware plane, which ignores opacity.
   const hiddenClass =
@@ -205,6 +197,14 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
       )}
     </div>
   );
+}
+
+function useTellWhile(isSo: boolean, tell: (isSo: boolean) => void): void {
+  useEffect(() => {
+    if (!isSo) return;
+    tell(true);
+    return () => tell(false);
+  }, [isSo, tell]);
 }
 
 /** Returns the same state when nothing differs: some changes are reported with every fragment. */

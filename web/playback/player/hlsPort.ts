@@ -152,10 +152,14 @@ export class HlsPort {
     this.ladder.clearErrorState();
   }
 
+  isCurrent(generation: number): boolean {
+    return this.player !== undefined && generation === this.currentGeneration;
+  }
+
   /** Runs `task` as soon as the instance has its element, unless the generation is stale by then. */
   whenAttached(generation: number, task: () => void): void {
-    if (!this.player || generation !== this.currentGeneration) return;
-    if (this.player.onAttached) this.player.onAttached.push(() => this.whenAttached(generation, task));
+    if (!this.isCurrent(generation)) return;
+    if (this.player?.onAttached) this.player.onAttached.push(() => this.whenAttached(generation, task));
     else task();
   }
 

@@ -11,6 +11,7 @@ import { buildPlaybackCommand, loopAwareDistance } from "../sync/reconcilePlayba
 const FRAME_LOG_WAIT_MS = 120;
 /** Live video trails the room by its latency, which is never as long. */
 const MAX_LATENCY_SECONDS = 2;
+const SAME_FRAME_SECONDS = 0.02;
 
 /** The frame that was on screen when the control was pressed, or else the one that is now. */
 export async function findPressedFrame(roomId: string): Promise<FrameTime | null> {
@@ -65,4 +66,12 @@ export function pauseCommandFromPressedFrame(
   if (isFrameShown) return buildPlaybackCommand("pause", videoTime, false, pauseTargetOfFrame(frame));
   if (room && !isShownAt(room, videoTime)) return { action: "pause" };
   return buildPlaybackCommand("pause", videoTime, false);
+}
+
+/** The picture of the recent press, unless the room has paused on another frame. */
+export function pressedOverlayImage(roomId: string, pausedAt: number | null): HTMLCanvasElement | null {
+  const stamp = heldPressStamp();
+  const pressed = stamp === null ? null : playbackRegistry.displayedFrames[roomId]?.pressImage(stamp);
+  if (!pressed || Math.abs(pressed.pts - (pausedAt ?? pressed.pts)) > SAME_FRAME_SECONDS) return null;
+  return pressed.image;
 }

@@ -2,7 +2,7 @@ import type { PlaybackRecord } from "../../realtime/events/playback";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import type { PausedFrameOverlay } from "../controls/pause/pausedFrameOverlay";
-import { currentElementFramePts, pressedImageOf } from "../controls/pause/pressedFrames";
+import { currentElementFramePts } from "../controls/pause/pressedFrames";
 import { runPlaybackTelemetry } from "../engine/playbackTelemetry";
 import { type ControlEffect, playbackView } from "../engine/reducer/engineState";
 import { isAtRest } from "../engine/restOnAnchor";
@@ -23,7 +23,7 @@ import {
 import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { serverNow } from "../sync/serverClock";
 import { displayPositionOf, runPlaybackController } from "./playbackController";
-import { findPressedFrame, pauseCommandFromPressedFrame } from "./pressedPause";
+import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
 import { webFileFramePathAtom } from "./webFileFramePath";
 
 export interface WebrtcFilePlaybackDeps {
@@ -63,7 +63,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     {
       sendControl: send,
       readPts: () => displayedFrameOf(roomId)?.pts ?? playbackRegistry.getPTS[roomId]?.() ?? recordPosition(),
-      enterPausedOverlay: () => overlay.enterPausedOverlay(pressedImageOf(roomId, recordPausedAt())),
+      enterPausedOverlay: () => overlay.enterPausedOverlay(pressedOverlayImage(roomId, recordPausedAt())),
       exitPausedOverlay: overlay.exitPausedOverlay,
       refreshPausedOverlay: () => overlay.refreshPausedOverlay({ uncover: frameLog()?.wantsFrameClock() }),
       recordPausedAt,

@@ -1,7 +1,6 @@
 import { useCallback, useMemo, useState } from "react";
 import { isIOS, isManagedMediaSourceOnly, isWebKitNotChrome } from "../../../platform/platform";
 import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
-import type { PlayerTrouble } from "../../../playback/DAMVideoPlayer";
 import { sourceKeyOf } from "../../../playback/player/sourceKey";
 import type { DAMClient, DAMStreamData } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
@@ -40,7 +39,9 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   // what protects the video then look for its element anew.
   if (shownKey !== null && shownKey !== playerKey) setShownKey(null);
   const hasPicture = playerKey !== null && shownKey === playerKey;
-  const [trouble, setTrouble] = useState<PlayerTrouble | null>(null);
+  const [hasFailed, setFailed] = useState(false);
+  const [isTooSlow, setTooSlow] = useState(false);
+  const [isObstructed, setObstructed] = useState(false);
   const { watermarks } = useAtomValue(streamListAtom);
   const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
@@ -69,7 +70,9 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         client={client}
         isMuted={isMuted}
         onVideoHasData={takePicture}
-        onTroubleChange={setTrouble}
+        onPlaybackFailedChange={setFailed}
+        onObstacleChange={setObstructed}
+        onTooSlowChange={setTooSlow}
         showOverlay={showOverlay}
         controllerReadOnly={lacksPlaybackControl}
         isMarked={watermarks[client.roomId] !== undefined}
@@ -81,9 +84,9 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     notice: isUnreachable && <UnreachableScreen />,
     sourceKey,
     hasPicture,
-    blockedBy: record !== null && trouble?.isObstructed ? "other-browser" : undefined,
-    hasFailed: isUnreachable || (record !== null && trouble?.hasFailed === true),
-    buffering: isBuffering ? { isSeeking, isIngesting, isTooSlow: trouble?.isTooSlow === true } : null,
+    blockedBy: record !== null && isObstructed ? "other-browser" : undefined,
+    hasFailed: isUnreachable || (record !== null && hasFailed),
+    buffering: isBuffering ? { isSeeking, isIngesting, isTooSlow } : null,
     needsGesture: state?.needsGesture,
     coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,
     isPaused: state?.isPlaying === false,

@@ -1,5 +1,5 @@
 import { useMemo, useRef } from "react";
-import { pressedImageOf, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
+import { capturePressedImage, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
 import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePausedFrameOverlay";
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -42,7 +42,7 @@ export function useRealTimeFile(
         return picture !== null;
       },
       enterPausedOverlayAtNextFrame() {
-        const image = pressedImageOf(roomId);
+        const image = capturePressedImage(roomId);
         if (image) overlay.enterPausedOverlay(image);
         else overlay.enterPausedOverlayAtNextFrame();
       },

@@ -5,20 +5,18 @@ import { playbackRegistry } from "../../sync/playbackRegistry";
 
 // Which frame of a real-time file was on screen when a playback control was pressed.
 
-const SAME_FRAME_SECONDS = 0.02;
-
 /** The screen's picture at the recent press, even when its file time is unknown. */
 export function pressedPictureOf(roomId: string): HTMLCanvasElement | null {
   const pressAt = heldPressStamp();
   return pressAt === null ? null : (playbackRegistry.displayedFrames[roomId]?.pressPicture(pressAt) ?? null);
 }
 
-/** The screen's picture at the recent press, if its file time is known. Not when the room has paused on another frame. */
-export function pressedImageOf(roomId: string, pausedAt: number | null = null): HTMLCanvasElement | null {
+/** The screen's picture at the recent press, if its file time is known. */
+export function capturePressedImage(roomId: string): HTMLCanvasElement | null {
   const pressAt = heldPressStamp();
-  const pressed = pressAt === null ? null : playbackRegistry.displayedFrames[roomId]?.pressImage(pressAt);
-  if (!pressed || Math.abs(pressed.pts - (pausedAt ?? pressed.pts)) > SAME_FRAME_SECONDS) return null;
-  return pressed.image;
+  return pressAt === null
+    ? null
+    : (playbackRegistry.displayedFrames[roomId]?.pressImage(pressAt)?.image ?? null);
 }
 
 /** The file time of the frame that the element holds: null without a frame, undefined when it can't be told. */
