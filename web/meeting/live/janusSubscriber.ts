@@ -3,6 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import type { StreamRecord } from "../../stores/streamRecord";
+import { StreamMode } from "../../stores/vocabulary";
 import type { PtsTracker } from "../../webrtc/frames/ptsTracker";
 import { getGaFilterConfig, logGaIceFilterActivated } from "../../webrtc/iceCandidateFilter";
 import { attachVideoRoomPlugin } from "../../webrtc/janusHandle";
@@ -176,6 +177,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const record: StreamRecord = {
       id: String(feedId),
       roomId,
+      feedId,
       publisherId: String(feedId),
       publisherName,
       mediaStream: new MediaStream(),
@@ -184,6 +186,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       isConnecting: true,
       isLoading: false,
       wsUrl: session.getServerUrl(),
+      type: StreamMode.WebRTC,
     };
     const handle = this.nextHandle ?? this.attachHandle();
     this.nextHandle = null;

@@ -8,6 +8,8 @@ test("the compiled decoder returns as much audio as a packet lasts", async () =>
     timescale: 48_000,
     sampleRate: 48_000,
     channelCount: 2,
+    preSkip: 0,
+    outputGain: 0,
   };
   const decoder = await createCompiledOpusDecoder(
     config,

@@ -12,6 +12,8 @@ export interface OpusTrackConfig {
   timescale: number;
   sampleRate: number;
   channelCount: number;
+  preSkip: number;
+  outputGain: number;
 }
 
 export interface OpusSample {
@@ -45,6 +47,8 @@ export function parseOpusTrackConfig(bytes: Uint8Array): OpusTrackConfig | null 
       timescale,
       sampleRate: OPUS_SAMPLE_RATE,
       channelCount: view.getUint8(dops.body + 1),
+      preSkip: view.getUint16(dops.body + 2),
+      outputGain: view.getInt16(dops.body + 8),
     };
   }
   return null;

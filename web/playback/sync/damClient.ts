@@ -4,7 +4,7 @@ import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { DeviceType } from "../../platform/platform";
 import type { DrmConfig } from "../../realtime/events/files";
 import type { StreamRecord } from "../../stores/streamRecord";
-import { DamType, PlaybackCommand, type PlaybackMode } from "../../stores/vocabulary";
+import { DamType, PlaybackCommand, type PlaybackMode, StreamMode } from "../../stores/vocabulary";
 import { serverNow } from "./serverClock";
 
 export interface ManifestUrls {
@@ -71,11 +71,13 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     this.stream = {
       id: crypto.randomUUID(),
       roomId: this.roomId,
+      feedId: -1,
       publisherId: this.roomId,
       publisherName: this.roomDisplayName,
       mediaStream: null,
       hasVideo: true,
       hasAudio: true,
+      type: StreamMode.DAM,
       manifestUrl: data.manifestUrls?.[this.rendition],
     };
     this.deriveMpSealFromManifest();

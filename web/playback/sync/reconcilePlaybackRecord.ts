@@ -27,6 +27,7 @@ export interface Echo {
   videoTime: number;
   /** Absent when the player already matches the record. */
   action?: EngineAction;
+  isLooping?: boolean;
   pauseAfterSeek?: boolean;
   elementTime?: number;
   /** The element has data at `videoTime`. */
@@ -85,6 +86,7 @@ export function reconcilePlaybackRecord(
     intent: { play, loop: record.loop },
     videoTime,
     action,
+    isLooping: record.loop,
     ...(action === "seek" && !play && { pauseAfterSeek: true }),
     elementTime,
     buffered,

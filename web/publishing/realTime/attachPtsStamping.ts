@@ -2,10 +2,11 @@ import { frameCenterFromTime, frameIndexAt, frameIndexFloor } from "../../playba
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 import type { DrawnTime } from "../filePlayer/framePath";
 import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
-import { installPtsTrailer } from "../stamping/installPtsTrailer";
+import { type InstalledPtsTrailer, installPtsTrailer } from "../stamping/installPtsTrailer";
 import { senderOf } from "./senderSettings";
 
 export interface PtsStampingHandle {
+  mode: InstalledPtsTrailer["mode"];
   /** 0 when unknown. */
   fps(): number;
   active(): boolean;
@@ -54,6 +55,7 @@ export function attachPtsStamping({
   }
 
   return {
+    mode: trailer.mode,
     fps: () => fps,
     active: () => !isDisposed && trailer.mode !== "none",
     currentFrame() {

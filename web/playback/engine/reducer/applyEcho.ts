@@ -22,7 +22,7 @@ const FROM_PAUSE_SECONDS = 1;
 export function applyEcho(state: PlaybackEngineState, echo: Echo): Reduction {
   const { seek } = state;
   const { action, videoTime } = echo;
-  const { loop } = echo.intent;
+  const loop = echo.isLooping ?? state.intent.loop;
 
   if (seek.kind === "manifest-wait") {
     const play = !echo.pauseAfterSeek && echo.intent.play;
