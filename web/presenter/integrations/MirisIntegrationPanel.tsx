@@ -1,6 +1,5 @@
 import { useState } from "react";
-import type { MirisAsset } from "../../api/mirisApi";
-import { MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
+import { type ChosenMirisAsset, MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
 import { useMirisConnection } from "../../sources/cloud/connection/mirisConnection";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -9,7 +8,7 @@ import { streaming } from "../../streaming/streaming";
 import { Spinner } from "../../ui/Spinner";
 import { MirisConnectForm } from "./MirisConnectForm";
 
-function select({ id, name }: MirisAsset): void {
+function select({ id, name }: ChosenMirisAsset): void {
   void streaming.selectSource({ type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name });
 }
 
@@ -27,7 +26,12 @@ export default function MirisIntegrationPanel({ onClose }: { onClose: () => void
     <>
       <Spinner size={24} className="mx-auto my-6 text-ink-muted" />
       {isChoosing && (
-        <MirisAssetDialog presentsAtOnce={presentsAtOnce} onClose={onClose} onConfirm={select} />
+        <MirisAssetDialog
+          open
+          presentsAtOnce={presentsAtOnce}
+          onOpenChange={(isOpen) => isOpen || onClose()}
+          onConfirm={select}
+        />
       )}
     </>
   );

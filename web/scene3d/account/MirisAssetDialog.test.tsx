@@ -6,8 +6,6 @@ import { mirisApi } from "../../api/mirisApi";
 import { testRefusal } from "../../api/testRefusal";
 import { MirisAssetDialog } from "./MirisAssetDialog";
 
-const dialog = <MirisAssetDialog presentsAtOnce={false} onClose={() => {}} onConfirm={() => {}} />;
-
 const buttonNamed = (name: string) =>
   [...document.querySelectorAll("button")].find((one) => one.textContent === name);
 
@@ -16,7 +14,7 @@ it("doesn't take Enter in the search field for the choice of an asset", async ()
   vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: true });
   vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items: [], next_cursor: null });
   const root = createRoot(document.createElement("div"));
-  act(() => root.render(dialog));
+  act(() => root.render(<MirisAssetDialog open onOpenChange={() => {}} onConfirm={() => {}} />));
   expect(document.body.textContent, "before the service has answered").not.toContain("Sign in");
   await act(async () => {});
   const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
@@ -32,7 +30,7 @@ it("shows the authorization page's URL in a meeting client that doesn't open the
   vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: false });
   vi.spyOn(mirisApi, "startOAuth").mockResolvedValue({ user_code: "AB", verification_uri: url, interval: 5 });
   const root = createRoot(document.createElement("div"));
-  await act(async () => root.render(dialog));
+  await act(async () => root.render(<MirisAssetDialog open onOpenChange={() => {}} onConfirm={() => {}} />));
   await act(async () => buttonNamed("Connect Miris")?.click());
   expect(document.body.textContent).toContain("Open Miris authorization");
   expect(document.body.textContent).toContain(url);
@@ -43,15 +41,17 @@ it("ends the choice with a new search, and connects an expired account again", a
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: true });
-  const items = [{ id: "cube", name: "Cube", state: "ready" }];
-  const listAssets = vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items, next_cursor: null });
+  const cube = { id: "cube", name: "cube", state: "ready" };
+  const listAssets = vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items: [cube], next_cursor: null });
   const disconnect = vi.spyOn(mirisApi, "disconnect").mockResolvedValue(undefined as never);
   const start = { user_code: "CODE", verification_uri: "https://miris.example/device", interval: 5 };
   vi.spyOn(mirisApi, "startOAuth").mockResolvedValue(start);
   const root = createRoot(document.createElement("div"));
-  await act(async () => root.render(dialog));
+  await act(async () => root.render(<MirisAssetDialog open onOpenChange={() => {}} onConfirm={() => {}} />));
   await act(() => vi.advanceTimersByTimeAsync(300));
-  act(() => document.querySelector<HTMLElement>("[data-testid=miris-asset-list] button")?.click());
+  await act(async () =>
+    document.querySelector<HTMLElement>("[data-testid=miris-asset-list] button")?.click(),
+  );
   expect(buttonNamed("Continue")?.disabled).toBe(false);
   listAssets.mockRejectedValue(testRefusal(401, {}, {}, { path: "/miris/assets" }));
   const field = document.querySelector<HTMLInputElement>("form input");

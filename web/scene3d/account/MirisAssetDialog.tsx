@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useState } from "react";
-import type { MirisAsset, MirisOAuthStart } from "../../api/mirisApi";
+import type { MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
 import { retryInBackground } from "../../lib/retry";
 import { hostCapabilities } from "../../platform/platform";
@@ -21,19 +21,31 @@ import { MirisAssetRow } from "./MirisAssetRow";
 import { useMirisAssets } from "./useMirisAssets";
 import { MIRIS_START_FAILED_TEXT, useMirisOAuthPolling } from "./useMirisOAuthPolling";
 
+export interface ChosenMirisAsset {
+  id: string;
+  /** Absent for an asset that isn't in the loaded list. */
+  name?: string;
+}
+
 interface MirisAssetDialogProps {
-  onClose: () => void;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
   /** The choice goes live as soon as it is confirmed. */
-  presentsAtOnce: boolean;
-  onConfirm: (asset: MirisAsset) => void;
+  presentsAtOnce?: boolean;
+  onConfirm: (asset: ChosenMirisAsset) => void;
 }
 
 /** Connects a Miris account, and lets the presenter choose one of its assets. */
-export function MirisAssetDialog({ onClose, presentsAtOnce, onConfirm }: MirisAssetDialogProps) {
+export function MirisAssetDialog({
+  open,
+  onOpenChange,
+  presentsAtOnce = false,
+  onConfirm,
+}: MirisAssetDialogProps) {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
   const [isConnected, setConnected] = useState<boolean | null>(null);
   return (
-    <Dialog open onOpenChange={onClose}>
+    <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-110">
         <DialogHeader>
           <DialogTitle>Miris 3D asset</DialogTitle>
@@ -49,7 +61,7 @@ export function MirisAssetDialog({ onClose, presentsAtOnce, onConfirm }: MirisAs
           presentsAtOnce={presentsAtOnce}
           onConfirm={(asset) => {
             onConfirm(asset);
-            onClose();
+            onOpenChange(false);
           }}
         />
       </DialogContent>
@@ -62,12 +74,12 @@ interface AssetFormProps {
   isConnected: boolean | null;
   setConnected: (isConnected: boolean | null) => void;
   presentsAtOnce: boolean;
-  onConfirm: (asset: MirisAsset) => void;
+  onConfirm: (asset: ChosenMirisAsset) => void;
 }
 
 function AssetForm(props: AssetFormProps) {
   const { isConnected, setConnected, presentsAtOnce, onConfirm } = props;
-  const [selected, setSelected] = useState<MirisAsset | null>(null);
+  const [selectedId, setSelectedId] = useState("");
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -121,7 +133,7 @@ function AssetForm(props: AssetFormProps) {
     try {
       await mirisApi.disconnect();
       setConnected(false);
-      setSelected(null);
+      setSelectedId("");
       return true;
     } catch {
       setError("Failed to disconnect");
@@ -133,7 +145,8 @@ function AssetForm(props: AssetFormProps) {
 
   function submit(event: FormEvent): void {
     event.preventDefault();
-    if (isConnected && selected) onConfirm(selected);
+    const id = selectedId.trim();
+    if (isConnected && id) onConfirm({ id, name: list.assets.find((asset) => asset.id === id)?.name });
   }
 
   return (
@@ -152,15 +165,15 @@ function AssetForm(props: AssetFormProps) {
             onChange={(event) => {
               list.setSearchQuery(event.target.value);
               // Nobody confirms what they no longer see.
-              setSelected(null);
+              setSelectedId("");
             }}
             // Enter would confirm the asset that was chosen before.
             onKeyDown={(event) => event.key === "Enter" && event.preventDefault()}
           />
           <AssetList
             list={list}
-            selected={selected}
-            onSelect={setSelected}
+            selectedId={selectedId}
+            onSelect={setSelectedId}
             onReconnect={async () => (await disconnect()) && connect()}
           />
         </div>
@@ -198,7 +211,7 @@ function AssetForm(props: AssetFormProps) {
         <DialogClose asChild>
           <Button variant="outline">Cancel</Button>
         </DialogClose>
-        <Button type="submit" disabled={!isConnected || !selected}>
+        <Button type="submit" disabled={!isConnected || !selectedId.trim()}>
           Continue
         </Button>
       </DialogFooter>
@@ -236,12 +249,12 @@ function AuthorizationCode({ user_code: code, verification_uri: url }: MirisOAut
 
 interface AssetListProps {
   list: ReturnType<typeof useMirisAssets>;
-  selected: MirisAsset | null;
-  onSelect: (asset: MirisAsset) => void;
+  selectedId: string;
+  onSelect: (assetId: string) => void;
   onReconnect: () => void;
 }
 
-function AssetList({ list, selected, onSelect, onReconnect }: AssetListProps) {
+function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) {
   const { assets, loading, paginationLoading, error, authFailed, hasMore, loadMore, refresh } = list;
   const failure = (text: string, remedy: string, onClick: () => void) => (
     <div className="flex flex-col items-start gap-2 p-2">
@@ -270,7 +283,7 @@ function AssetList({ list, selected, onSelect, onReconnect }: AssetListProps) {
             <MirisAssetRow
               key={asset.id}
               asset={asset}
-              selected={asset.id === selected?.id}
+              selected={asset.id === selectedId}
               onSelect={onSelect}
             />
           ))}

@@ -10,11 +10,11 @@ export const isMirisAssetPresentable = ({ state }: Pick<MirisAsset, "state">) =>
 interface MirisAssetRowProps {
   asset: MirisAsset;
   selected: boolean;
-  onSelect: (asset: MirisAsset) => void;
+  onSelect: (assetId: string) => void;
 }
 
 export function MirisAssetRow({ asset, selected, onSelect }: MirisAssetRowProps) {
-  const { name, state, thumbnail_url: thumbnail, is_published: isPublished } = asset;
+  const { id, name, state, thumbnail_url: thumbnail, is_published: isPublished } = asset;
   return (
     <ListRow
       tile={
@@ -27,7 +27,7 @@ export function MirisAssetRow({ asset, selected, onSelect }: MirisAssetRowProps)
       current={selected}
       disabled={!isMirisAssetPresentable(asset)}
       className={selected ? "outline-2 -outline-offset-2 outline-accent" : undefined}
-      onSelect={() => onSelect(asset)}
+      onSelect={() => onSelect(id)}
     />
   );
 }

@@ -15,8 +15,8 @@ it("starts a scene when none was live, but not again after a stop in the middle 
     return { success: true };
   });
   sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "scene" });
-  await presentScene({ id: "cube", name: "Cube" });
+  await presentScene({ id: "cube" });
   expect(streaming.startStreaming).not.toHaveBeenCalled();
-  await presentScene({ id: "cube", name: "Cube" });
+  await presentScene({ id: "cube" });
   expect(streaming.startStreaming).toHaveBeenCalledOnce();
 });

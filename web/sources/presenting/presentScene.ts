@@ -1,4 +1,4 @@
-import type { MirisAsset } from "../../api/mirisApi";
+import type { ChosenMirisAsset } from "../../scene3d/account/MirisAssetDialog";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
@@ -8,7 +8,7 @@ import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 
 /** Presents a scene at once, in place of what is live. Shows its own messages. */
-export async function presentScene({ id, name }: Pick<MirisAsset, "id" | "name">): Promise<void> {
+export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
   streaming.releaseOthers("scene");
   // It takes the place of what is live by itself. If it ends there, it was stopped, and stays ended.
   const wasLive = sharedStore.get(isReplaceableAtom);

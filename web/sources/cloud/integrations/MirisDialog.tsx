@@ -6,8 +6,10 @@ import { refreshMirisConnection } from "../connection/mirisConnection";
 export function MirisDialog({ onClose, onPresented }: { onClose: () => void; onPresented: () => void }) {
   return (
     <MirisAssetDialog
+      open
       presentsAtOnce
-      onClose={() => {
+      onOpenChange={(isOpen) => {
+        if (isOpen) return;
         // The list behind the dialog says whether the account is connected.
         void refreshMirisConnection();
         onClose();
