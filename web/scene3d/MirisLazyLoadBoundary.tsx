@@ -1,9 +1,12 @@
 import { Box } from "lucide-react";
 import { Component, type ErrorInfo, Fragment, type ReactNode } from "react";
 import { Button } from "../ui/Button";
+import { mergeClassNames } from "../ui/mergeClassNames";
 import { SceneUnsupportedError } from "./sceneFailure";
 
 interface BoundaryProps {
+  /** Of what is shown after a failure. */
+  className?: string;
   /** Called with null for a new attempt. */
   onFailure?: (error: unknown) => void;
   children: ReactNode;
@@ -28,22 +31,31 @@ export class MirisLazyLoadBoundary extends Component<BoundaryProps, { error: unk
   };
 
   override render() {
+    const { className, children } = this.props;
     const { error } = this.state;
     if (error) {
       const isUnsupported = (error as unknown) instanceof SceneUnsupportedError;
-      return <MirisPreviewLoadError onRetry={isUnsupported ? undefined : this.retry} />;
+      return <MirisPreviewLoadError className={className} onRetry={isUnsupported ? undefined : this.retry} />;
     }
-    return <Fragment key={this.state.retryKey}>{this.props.children}</Fragment>;
+    return <Fragment key={this.state.retryKey}>{children}</Fragment>;
   }
 }
 
-/** `onRetry` is left out where another try can't help. */
-export function MirisPreviewLoadError({ onRetry }: { onRetry?: () => void }) {
+interface LoadErrorProps {
+  /** Left out where another try can't help. */
+  onRetry?: () => void;
+  className?: string;
+}
+
+export function MirisPreviewLoadError({ onRetry, className }: LoadErrorProps) {
   return (
     <div
       role="alert"
       data-theme="dark"
-      className="flex size-full flex-col items-center justify-center gap-2 bg-stage px-6 text-center text-body-sm text-ink-muted"
+      className={mergeClassNames(
+        "flex size-full flex-col items-center justify-center gap-2 bg-stage px-6 text-center text-body-sm text-ink-muted",
+        className,
+      )}
     >
       <Box size={44} strokeWidth={1.25} aria-hidden />
       {onRetry ? (

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useReducer, useRef, useState } from "react";
+import { mergeClassNames } from "../ui/mergeClassNames";
 import { openSceneView, type SceneView, type SceneViewInput } from "./sceneView";
 
 export type CaptureScene = () => string | null;
@@ -7,6 +8,7 @@ export interface MirisSceneViewerProps extends Omit<SceneViewInput, "onAssetFail
   viewerKey: string;
   /** The asset to stream. */
   uuid: string;
+  className?: string;
   /** Holds the capture function while the viewer lives. */
   captureRef?: RefObject<CaptureScene | null>;
 }
@@ -15,7 +17,13 @@ export interface MirisSceneViewerProps extends Omit<SceneViewInput, "onAssetFail
  * One 3D scene, filling its parent. Built anew for another key or asset, and after the graphics driver failed. One that
  * can't be shown throws.
  */
-export function MirisSceneViewer({ viewerKey, uuid, captureRef, ...input }: MirisSceneViewerProps) {
+export function MirisSceneViewer({
+  viewerKey,
+  uuid,
+  className,
+  captureRef,
+  ...input
+}: MirisSceneViewerProps) {
   const container = useRef<HTMLDivElement>(null);
   const view = useRef<SceneView>(null);
   const [failure, setFailure] = useState<unknown>();
@@ -54,7 +62,7 @@ export function MirisSceneViewer({ viewerKey, uuid, captureRef, ...input }: Miri
     <div
       ref={container}
       data-testid="miris-scene-viewer"
-      className="relative isolate size-full overflow-hidden bg-black"
+      className={mergeClassNames("relative isolate size-full overflow-hidden bg-black", className)}
     />
   );
 }

@@ -41,6 +41,7 @@ export interface SettingsFormProps {
   showGaRoute?: boolean;
   onBufferModeSave?: (mode: FileBufferMode) => void;
   onThemeSave?: (theme: Theme) => void;
+  onGaRouteSave?: (route: PublishRoute) => void;
 }
 
 interface Settings {
@@ -97,6 +98,7 @@ export function SettingsForm({
   showGaRoute = false,
   onBufferModeSave,
   onThemeSave,
+  onGaRouteSave,
   onChoose,
   onCancel,
   onSaved,
@@ -153,7 +155,9 @@ export function SettingsForm({
         .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
     },
     route(next) {
-      if (next !== route) setRoute(next);
+      if (next === route) return;
+      setRoute(next);
+      onGaRouteSave?.(next);
     },
     bitrates(next) {
       if (isBitrateUnlocked) setBitrates(next);

@@ -1,7 +1,15 @@
 import { Button } from "../ui/Button";
 import { ThemeMenu } from "../ui/ThemeMenu";
 
-export default function PlatformInitErrorView({ error }: { error: Error }) {
+interface PlatformInitErrorViewProps {
+  error: Error;
+  onRetry?: () => void;
+}
+
+export default function PlatformInitErrorView({
+  error,
+  onRetry = () => window.location.reload(),
+}: PlatformInitErrorViewProps) {
   return (
     <main className="relative flex min-h-screen flex-col items-center justify-center gap-2 p-6 text-center">
       <ThemeMenu className="absolute top-4 right-4" />
@@ -10,7 +18,7 @@ export default function PlatformInitErrorView({ error }: { error: Error }) {
       <p className="text-ink-muted">
         If Retry doesn't help, close Quorvane in your meeting and open it again.
       </p>
-      <Button className="mt-6" onClick={() => window.location.reload()}>
+      <Button className="mt-6" onClick={onRetry}>
         Retry
       </Button>
     </main>

@@ -48,6 +48,7 @@ export default function ZoomWaitingRoomPage() {
 
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenWaitingRoom, { platform }), []);
   useZoomCollaborationContext({
+    skipInitialCheck: true,
     isChangeAwaited: isEntering,
     onContextCheck(inCollaborate) {
       if (inCollaborate && meetingId) void navigate(hostMeetingPath("zoom", meetingId), { replace: true });

@@ -10,6 +10,7 @@ import { needsCollaborateMode } from "./zoomState";
 export function useZoomCollaborateGuard(): void {
   const navigate = useNavigate();
   useZoomCollaborationContext({
+    skipInitialCheck: true,
     onContextCheck(inCollaborate) {
       if (inCollaborate || !needsCollaborateMode()) return;
       mixpanelService.track(MixpanelEvent.MeetingRoomStopCollaborateMode, { platform: Platform.ZOOM });

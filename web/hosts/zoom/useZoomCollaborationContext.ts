@@ -7,6 +7,8 @@ const CHECK_DELAY_MS = 500;
 
 interface CollaborationCheck {
   onContextCheck: (inCollaborate: boolean) => void;
+  /** Otherwise the context is also asked for shortly after the start. */
+  skipInitialCheck?: boolean;
   /** The app has asked for the change itself. */
   isChangeAwaited?: boolean;
 }
@@ -18,6 +20,7 @@ interface CollaborationCheck {
  */
 export function useZoomCollaborationContext({
   onContextCheck,
+  skipInitialCheck = false,
   isChangeAwaited = false,
 }: CollaborationCheck): void {
   const report = useEffectEvent(onContextCheck);
@@ -45,8 +48,12 @@ export function useZoomCollaborationContext({
       );
     };
     window.addEventListener("resize", checkAfterResize, { signal });
-    return () => mounted.abort();
-  }, []);
+    const initialCheck = skipInitialCheck ? undefined : setTimeout(() => void check(signal), CHECK_DELAY_MS);
+    return () => {
+      clearTimeout(initialCheck);
+      mounted.abort();
+    };
+  }, [skipInitialCheck]);
 
   useEffect(() => {
     if (!isChangeAwaited) return;

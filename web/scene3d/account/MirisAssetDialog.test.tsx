@@ -14,7 +14,9 @@ it("doesn't take Enter in the search field for the choice of an asset", async ()
   vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: true });
   vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items: [], next_cursor: null });
   const root = createRoot(document.createElement("div"));
-  act(() => root.render(<MirisAssetDialog open onOpenChange={() => {}} onConfirm={() => {}} />));
+  act(() =>
+    root.render(<MirisAssetDialog open initialAssetId="cube" onOpenChange={() => {}} onConfirm={() => {}} />),
+  );
   expect(document.body.textContent, "before the service has answered").not.toContain("Sign in");
   await act(async () => {});
   const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
@@ -41,16 +43,13 @@ it("ends the choice with a new search, and connects an expired account again", a
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.spyOn(mirisApi, "getStatus").mockResolvedValue({ connected: true });
-  const cube = { id: "cube", name: "cube", state: "ready" };
-  const listAssets = vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items: [cube], next_cursor: null });
+  const listAssets = vi.spyOn(mirisApi, "listAssets").mockResolvedValue({ items: [], next_cursor: null });
   const disconnect = vi.spyOn(mirisApi, "disconnect").mockResolvedValue(undefined as never);
   const start = { user_code: "CODE", verification_uri: "https://miris.example/device", interval: 5 };
   vi.spyOn(mirisApi, "startOAuth").mockResolvedValue(start);
   const root = createRoot(document.createElement("div"));
-  await act(async () => root.render(<MirisAssetDialog open onOpenChange={() => {}} onConfirm={() => {}} />));
-  await act(() => vi.advanceTimersByTimeAsync(300));
   await act(async () =>
-    document.querySelector<HTMLElement>("[data-testid=miris-asset-list] button")?.click(),
+    root.render(<MirisAssetDialog open initialAssetId="cube" onOpenChange={() => {}} onConfirm={() => {}} />),
   );
   expect(buttonNamed("Continue")?.disabled).toBe(false);
   listAssets.mockRejectedValue(testRefusal(401, {}, {}, { path: "/miris/assets" }));

@@ -30,6 +30,7 @@ export interface ChosenMirisAsset {
 interface MirisAssetDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  initialAssetId?: string;
   /** The choice goes live as soon as it is confirmed. */
   presentsAtOnce?: boolean;
   onConfirm: (asset: ChosenMirisAsset) => void;
@@ -39,6 +40,7 @@ interface MirisAssetDialogProps {
 export function MirisAssetDialog({
   open,
   onOpenChange,
+  initialAssetId = "",
   presentsAtOnce = false,
   onConfirm,
 }: MirisAssetDialogProps) {
@@ -55,7 +57,8 @@ export function MirisAssetDialog({
           </DialogDescription>
         </DialogHeader>
         <AssetForm
-          key={organizationId}
+          key={`${initialAssetId} ${organizationId}`}
+          initialAssetId={initialAssetId.trim()}
           isConnected={isConnected}
           setConnected={setConnected}
           presentsAtOnce={presentsAtOnce}
@@ -70,6 +73,7 @@ export function MirisAssetDialog({
 }
 
 interface AssetFormProps {
+  initialAssetId: string;
   /** Null until the service has said. */
   isConnected: boolean | null;
   setConnected: (isConnected: boolean | null) => void;
@@ -78,8 +82,8 @@ interface AssetFormProps {
 }
 
 function AssetForm(props: AssetFormProps) {
-  const { isConnected, setConnected, presentsAtOnce, onConfirm } = props;
-  const [selectedId, setSelectedId] = useState("");
+  const { initialAssetId, isConnected, setConnected, presentsAtOnce, onConfirm } = props;
+  const [selectedId, setSelectedId] = useState(initialAssetId);
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);

@@ -10,10 +10,11 @@ export const isMirisAssetPresentable = ({ state }: Pick<MirisAsset, "state">) =>
 interface MirisAssetRowProps {
   asset: MirisAsset;
   selected: boolean;
+  disabled?: boolean;
   onSelect: (assetId: string) => void;
 }
 
-export function MirisAssetRow({ asset, selected, onSelect }: MirisAssetRowProps) {
+export function MirisAssetRow({ asset, selected, disabled = false, onSelect }: MirisAssetRowProps) {
   const { id, name, state, thumbnail_url: thumbnail, is_published: isPublished } = asset;
   return (
     <ListRow
@@ -25,7 +26,7 @@ export function MirisAssetRow({ asset, selected, onSelect }: MirisAssetRowProps)
       name={<FileName name={name} />}
       more={`${state || "unknown"}${isPublished === false ? " · unpublished" : ""}`}
       current={selected}
-      disabled={!isMirisAssetPresentable(asset)}
+      disabled={disabled || !isMirisAssetPresentable(asset)}
       className={selected ? "outline-2 -outline-offset-2 outline-accent" : undefined}
       onSelect={() => onSelect(id)}
     />

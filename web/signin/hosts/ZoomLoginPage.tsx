@@ -136,6 +136,7 @@ export default function ZoomLoginPage() {
   }, [isKnown, meetingId, navigate]);
 
   useZoomCollaborationContext({
+    skipInitialCheck: true,
     onContextCheck(inCollaborate) {
       const facts = { platform, device: getDeviceType() };
       if (!inCollaborate) {
