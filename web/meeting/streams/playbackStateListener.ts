@@ -1,3 +1,4 @@
+import { frameDurationsOf } from "../../playback/sync/frameMath";
 import { playbackRegistry } from "../../playback/sync/playbackRegistry";
 import {
   clearRoomPlayback,
@@ -13,15 +14,23 @@ const FILE_SOURCES: readonly string[] = [SourceType.File, SourceType.DAM];
 
 /** Takes what the presenter of a real-time file reports. */
 export function takePlaybackState(state: WebrtcPlaybackState): void {
-  const { roomId, currentTime = 0 } = state;
+  const { roomId, currentTime = 0, duration = 0, isPlaying = false, isLooping = false, sourceType } = state;
   notePlaybackNews(roomId);
   if (state.cleared) {
     clearRoomPlayback(roomId);
     return;
   }
   const held = sharedStore.get(roomPlaybackStatesAtom).get(roomId);
-  // The position runs by itself from the first one on.
-  setRoomPlaybackState(state, held?.currentTime ?? currentTime);
+  setRoomPlaybackState({
+    roomId,
+    // The position runs by itself from the first one on.
+    currentTime: held?.currentTime ?? currentTime,
+    duration,
+    isPlaying,
+    isLooping,
+    sourceType,
+    ...frameDurationsOf(state),
+  });
 }
 
 /** Of another source than a file there is nothing to follow. */

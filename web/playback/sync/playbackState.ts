@@ -120,8 +120,8 @@ export function pressedFrameOf(roomId: string): (FrameTime & { fps: number | nul
 }
 
 /** As its presenter publishes it and as the response to a watch request carries it. */
-interface ReportedPlayback {
-  roomId: string;
+export interface PlaybackSnapshot {
+  roomId?: string;
   currentTime?: number;
   duration?: number;
   isPlaying?: boolean;
@@ -135,7 +135,7 @@ interface ReportedPlayback {
   frameDurationPrev?: number;
 }
 
-function timeOfSnapshot(snapshot: ReportedPlayback): number {
+function timeOfSnapshot(snapshot: PlaybackSnapshot): number {
   const { currentTime = 0, duration, isPlaying = false, isLooping, updatedAt, webPublisher } = snapshot;
   const now = serverNow();
   if (webPublisher) {
@@ -151,12 +151,8 @@ function timeOfSnapshot(snapshot: ReportedPlayback): number {
   return updatedAt && isPlaying ? advancePosition(currentTime, elapsedSeconds(updatedAt, now)) : currentTime;
 }
 
-/** Takes what the presenter of a real-time file reports. */
-export function setRoomPlaybackState(reported: ReportedPlayback, currentTime: number): void {
-  const { roomId, duration = 0, isPlaying = false, isLooping = false, sourceType } = reported;
-  const durations = frameDurationsOf(reported);
-  const state = { roomId, currentTime, duration, isPlaying, isLooping, sourceType, ...durations };
-  sharedStore.set(roomPlaybackStatesAtom, (held) => new Map(held).set(roomId, state));
+export function setRoomPlaybackState(state: RoomPlaybackState): void {
+  sharedStore.set(roomPlaybackStatesAtom, (held) => new Map(held).set(state.roomId, state));
 }
 
 export function clearRoomPlayback(roomId: string): void {
@@ -165,9 +161,18 @@ export function clearRoomPlayback(roomId: string): void {
   if (rest.delete(roomId)) sharedStore.set(roomPlaybackStatesAtom, rest);
 }
 
-/** From the response to a watch request: the film has gone on since the report. */
-export function publishPlaybackState(reported: ReportedPlayback): void {
-  const currentTime = timeOfSnapshot(reported);
-  playbackRegistry.time[reported.roomId] = currentTime;
-  setRoomPlaybackState(reported, currentTime);
+export function publishPlaybackState(snapshot: PlaybackSnapshot): void {
+  const { roomId, duration = 0, isPlaying = false, isLooping = false, sourceType } = snapshot;
+  if (!roomId) return;
+  const currentTime = timeOfSnapshot(snapshot);
+  playbackRegistry.time[roomId] = currentTime;
+  setRoomPlaybackState({
+    roomId,
+    currentTime,
+    duration,
+    isPlaying,
+    isLooping,
+    sourceType,
+    ...frameDurationsOf(snapshot),
+  });
 }
