@@ -27,6 +27,7 @@ export function takePlaybackState(state: WebrtcPlaybackState): void {
     currentTime: held?.currentTime ?? currentTime,
     duration,
     isPlaying,
+    isBuffering: false,
     isLooping,
     sourceType,
     ...frameDurationsOf(state),

@@ -14,6 +14,7 @@ export interface RoomPlaybackState extends ReportedFrameDurations {
   currentTime: number;
   duration: number;
   isPlaying: boolean;
+  isBuffering: boolean;
   isLooping: boolean;
   /** In the presenter's words. */
   sourceType?: string;
@@ -85,7 +86,7 @@ export function roomPlaybackTime(roomId: string, record?: PlaybackRecord | null)
   return stands ? recordPositionAt(record, serverNow()) : (playbackRegistry.time[roomId] ?? 0);
 }
 
-const COMPARED = ["duration", "isPlaying", "isLooping", "sourceType", "roomId"] as const;
+const COMPARED = ["duration", "isPlaying", "isBuffering", "isLooping", "sourceType", "roomId"] as const;
 
 function isSameForReaders(a: RoomPlaybackState | null, b: RoomPlaybackState | null): boolean {
   return a === b || (a !== null && b !== null && COMPARED.every((field) => a[field] === b[field]));
@@ -171,6 +172,7 @@ export function publishPlaybackState(snapshot: PlaybackSnapshot): void {
     currentTime,
     duration,
     isPlaying,
+    isBuffering: false,
     isLooping,
     sourceType,
     ...frameDurationsOf(snapshot),

@@ -21,10 +21,8 @@ export function useRealTimeFile(
   const { webrtcFileState: reported } = usePlaybackClientKind(client);
   const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const followed = useAtomValue(webrtcFilePlaybackStateAtom);
-  const playback = reported && {
-    ...(followed?.roomId === roomId ? followed : { ...reported, isBuffering: false }),
-    duration: reported.duration,
-  };
+  const playback =
+    reported && (followed?.roomId === roomId ? { ...followed, duration: reported.duration } : reported);
   const toneMapStillRef = useRef<ToneMapStill>(null);
   const { overlay, pausedCanvasRef } = usePausedFrameOverlay({
     videoRef,

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useMemo, useRef } from "react";
 import { playbackRegistry } from "../../sync/playbackRegistry";
+import type { RoomPlaybackState } from "../../sync/playbackState";
 import { createPausedFrameOverlay } from "./pausedFrameOverlay";
 import { currentElementFramePts } from "./pressedFrames";
 
@@ -9,7 +10,7 @@ interface PausedFrameOverlayInput {
   client: { roomId: string } | null;
   videoReady: boolean;
   /** Null unless the room shows a real-time file. */
-  playback: { isPlaying: boolean; isBuffering: boolean; duration: number } | null;
+  playback: Pick<RoomPlaybackState, "isPlaying" | "isBuffering" | "duration"> | null;
   /** Converts a copied picture in place. Null while the stage shows the element's frames as they are. */
   toneMapStillRef: RefObject<((still: HTMLCanvasElement) => void) | null>;
 }
