@@ -21,6 +21,7 @@ export function takePlaybackState(state: WebrtcPlaybackState): void {
     return;
   }
   const held = sharedStore.get(roomPlaybackStatesAtom).get(roomId);
+  playbackRegistry.duration[roomId] = duration;
   setRoomPlaybackState({
     roomId,
     // The position runs by itself from the first one on.
@@ -42,5 +43,5 @@ export function takeSourceSwitch(roomId: string, sourceType: string | undefined)
 /** Another meeting has other rooms. */
 export function forgetPlaybackStates(): void {
   sharedStore.set(roomPlaybackStatesAtom, new Map());
-  playbackRegistry.time = {};
+  playbackRegistry.clearAll();
 }

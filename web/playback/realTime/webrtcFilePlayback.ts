@@ -163,6 +163,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     const { displayIntentPlay: isPlaying, isBuffering, controlsDisabled, loop } = playbackView(state);
     const record = heldRecord() ?? undefined;
     playbackRegistry.time[roomId] = displayPositionOf(state);
+    if (state.media.duration > 0) playbackRegistry.duration[roomId] = state.media.duration;
     const next = {
       roomId,
       isPlaying,

@@ -1,14 +1,34 @@
 import type { PresentedFrameLog } from "../../webrtc/frames/presentedFrameLog";
+import type { EmittedPlaybackState } from "./playbackStateMessage";
 
 type ByRoom<Value> = Record<string, Value | undefined>;
 
-/** Of real-time files. Read in every animation frame: nothing here renders anything. */
-export const playbackRegistry = {
-  /** Where the film is, in seconds. */
+const cleared = {
+  /** Seconds. */
   time: {} as ByRoom<number>,
+  duration: {} as ByRoom<number>,
+};
+
+/** Read in every animation frame: nothing here renders anything. */
+export const playbackRegistry = {
+  ...cleared,
 
   // These belong to the room's live client, which outlives a change of source and removes them itself.
   /** The file time of the latest received frame. */
   getPTS: {} as ByRoom<() => number | null>,
   displayedFrames: {} as ByRoom<PresentedFrameLog>,
+
+  // The desktop console's own file.
+  desktopRoomId: null as string | null,
+  desktopLastEmitted: null as EmittedPlaybackState | null,
+  desktopFileId: null as string | null,
+
+  clear(roomId: string): void {
+    for (const entries of Object.values(cleared)) delete entries[roomId];
+  },
+  clearAll(): void {
+    for (const entries of Object.values(cleared)) {
+      for (const roomId of Object.keys(entries)) delete entries[roomId];
+    }
+  },
 };

@@ -81,9 +81,11 @@ export const damPlaybackStateAtom = atom<BufferedPlaybackState | null>(null);
 export const damDisplayTimeAtom = atom(0);
 export const damPlaybackControlsAtom = atom(NOOP_PLAYBACK_CONTROLS);
 
+export const registryTime = (roomId: string): number => playbackRegistry.time[roomId] ?? 0;
+
 export function roomPlaybackTime(roomId: string, record?: PlaybackRecord | null): number {
   const stands = record && record.state !== "playing";
-  return stands ? recordPositionAt(record, serverNow()) : (playbackRegistry.time[roomId] ?? 0);
+  return stands ? recordPositionAt(record, serverNow()) : registryTime(roomId);
 }
 
 const COMPARED = ["duration", "isPlaying", "isBuffering", "isLooping", "sourceType", "roomId"] as const;
@@ -157,7 +159,7 @@ export function setRoomPlaybackState(state: RoomPlaybackState): void {
 }
 
 export function clearRoomPlayback(roomId: string): void {
-  delete playbackRegistry.time[roomId];
+  playbackRegistry.clear(roomId);
   const rest = new Map(sharedStore.get(roomPlaybackStatesAtom));
   if (rest.delete(roomId)) sharedStore.set(roomPlaybackStatesAtom, rest);
 }
@@ -167,6 +169,7 @@ export function publishPlaybackState(snapshot: PlaybackSnapshot): void {
   if (!roomId) return;
   const currentTime = timeOfSnapshot(snapshot);
   playbackRegistry.time[roomId] = currentTime;
+  playbackRegistry.duration[roomId] = duration;
   setRoomPlaybackState({
     roomId,
     currentTime,

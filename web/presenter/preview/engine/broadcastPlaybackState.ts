@@ -1,9 +1,9 @@
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
+import { playbackRegistry } from "../../../playback/sync/playbackRegistry";
 import {
   clearPlaybackState,
-  type EmittedPlaybackState,
   exactFrameDurations,
   isRedundantPlaybackState,
   PLAYBACK_STATE_EVENT,
@@ -34,7 +34,6 @@ export const desktopFileIdAtom = atom((get) => {
 /** Mirrors the engine's playback to a room whenever it changes in a way that viewers cannot work out. */
 export function broadcastPlaybackState(roomId: string, signal: AbortSignal): void {
   let last: { change: string; frameKey: string } | undefined;
-  let lastEmitted: EmittedPlaybackState | null = null;
   let settling: { timer: ReturnType<typeof setTimeout>; isOver: boolean } | undefined;
   /** The film on air was opened once more, and the engine hasn't been seen at the room's place since. */
   let isReturning = false;
@@ -87,13 +86,15 @@ export function broadcastPlaybackState(roomId: string, signal: AbortSignal): voi
     const hasChanged = change !== last?.change || (frameKey !== "" && frameKey !== last.frameKey);
     if (!hasChanged && !isResend) return;
     const at = Date.now();
-    const persistOnly = !hasChanged && isRedundantPlaybackState(lastEmitted, state, at);
+    const persistOnly =
+      !hasChanged && isRedundantPlaybackState(playbackRegistry.desktopLastEmitted, state, at);
     socket.emit(PLAYBACK_STATE_EVENT, {
       ...playbackStateMessage(state, fileId, frames),
       ...(persistOnly && { persistOnly }),
     });
     last = { change, frameKey };
-    if (!persistOnly) lastEmitted = { state, at };
+    playbackRegistry.desktopFileId = fileId;
+    if (!persistOnly) playbackRegistry.desktopLastEmitted = { state, at };
   }
 
   const subscriptions = [playbackStateAtom, desktopFileIdAtom, streamingFilePathAtom].map((changing) =>
@@ -104,11 +105,13 @@ export function broadcastPlaybackState(roomId: string, signal: AbortSignal): voi
       isReturning = true;
     }),
   );
+  playbackRegistry.desktopRoomId = roomId;
   const stopResending = onEachConnection(() => send(true));
   signal.addEventListener("abort", () => {
     for (const unsubscribe of subscriptions) unsubscribe();
     stopResending();
     clearTimeout(settling?.timer);
+    Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
     if (last) clearPlaybackState(roomId);
   });
 }
