@@ -2,8 +2,8 @@
 import { expect, test, vi } from "vitest";
 import { authApi } from "../api/authApi";
 import { testRefusal } from "../api/testRefusal";
-import { authActions } from "./authActions";
 import { identifyVisitor } from "./identifyVisitor";
+import { authActions } from "./useAuthActions";
 
 test("somebody who has signed in isn't the tab's former guest again while a new node doesn't know them", async () => {
   vi.useFakeTimers();

@@ -1,7 +1,7 @@
 import { guestUserAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
-import { authActions, readStoredGuest } from "./authActions";
 import { checkSession, checkSessionBriefly } from "./checkSession";
+import { authActions, readStoredGuest } from "./useAuthActions";
 
 /**
  * Identifies the visitor: the user of the browser's session, else the tab's guest.

@@ -14,8 +14,8 @@ import {
   presentingWorkspaceAtom,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
-import { authActions } from "./authActions";
 import { leaveLostWorkspace } from "./leaveLostWorkspace";
+import { authActions } from "./useAuthActions";
 import { setWorkspaceSlug, useCurrentWorkspace } from "./useCurrentWorkspace";
 
 let slugs: string[];

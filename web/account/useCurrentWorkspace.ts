@@ -29,6 +29,11 @@ export function setWorkspaceSlug(slug: string): void {
   }
 }
 
+/** The remembered choice, which need not be the workspace in effect. */
+export function useWorkspaceSlug() {
+  return { slug: useAtomValue(storedWorkspaceSlugAtom), setSlug: setWorkspaceSlug };
+}
+
 /** Returns a function that turns a stored slug into the listed one: an admin may have changed it since. */
 export function useListedSlug(workspaces: readonly WorkspaceListEntry[] | undefined) {
   const isSame = useAtomValue(isSameWorkspaceAtom);
@@ -41,8 +46,7 @@ export function useListedSlug(workspaces: readonly WorkspaceListEntry[] | undefi
 
 /** At least one mounted component must use this for the page's requests to follow the choice. */
 export function useCurrentWorkspace(enabled = true) {
-  // The remembered choice, which need not be the workspace in effect.
-  const stored = useAtomValue(storedWorkspaceSlugAtom);
+  const { slug: stored, setSlug } = useWorkspaceSlug();
   const { data: workspaces, isLoading: isListLoading, refetch: readListAnew } = useWorkspaces(enabled);
   const listedSlugOf = useListedSlug(workspaces);
   const userId = useAtomValue(userAtom)?.id;
@@ -83,14 +87,14 @@ export function useCurrentWorkspace(enabled = true) {
     (slug === PERSONAL_WORKSPACE_SLUG || publishableWorkspaces(workspaces ?? []).length > 1);
 
   useEffect(() => {
-    if (remembered !== null && remembered !== stored) setWorkspaceSlug(remembered);
-  }, [remembered, stored]);
+    if (remembered !== null && remembered !== stored) setSlug(remembered);
+  }, [remembered, stored, setSlug]);
 
   useEffect(() => {
     // Only a choice is written down, and none that has ended.
     if (remembered === null && userId && workspaces?.length && slug === last && !isHeld && !isLost)
-      setWorkspaceSlug(slug);
-  }, [remembered, userId, workspaces, slug, last, isHeld, isLost]);
+      setSlug(slug);
+  }, [remembered, userId, workspaces, slug, last, isHeld, isLost, setSlug]);
 
   const isLastOver = hasEnded(last);
   useEffect(() => {
@@ -130,5 +134,6 @@ export function useCurrentWorkspace(enabled = true) {
     workspace: record.data,
     // Another workspace takes the place of a refused one.
     isLoading: isListLoading || record.isLoading || (isRefused && !isKept),
+    setSlug,
   };
 }

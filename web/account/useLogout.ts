@@ -24,12 +24,12 @@ import {
   LAST_WORKSPACE_KEY,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
-import { authActions, GUEST_INFO_KEY } from "./authActions";
 import { endServiceSession } from "./endServiceSession";
 import { SupportWidget } from "./SupportWidget";
 import { preloadSignInPage } from "./signInPages";
 import { beginSignOut } from "./signingOut";
 import { signOutDestination, ZOOM_LOGGED_OUT_KEY } from "./signOutDestination";
+import { authActions, GUEST_INFO_KEY } from "./useAuthActions";
 
 export interface LogoutOptions {
   /** Tears down the caller's own gateway connections. */

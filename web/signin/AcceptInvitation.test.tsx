@@ -3,7 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter, useLocation } from "react-router";
 import { expect, it, vi } from "vitest";
-import { authActions } from "../account/authActions";
+import { authActions } from "../account/useAuthActions";
 import { workspacesApi } from "../api/workspacesApi";
 import { queryClient } from "../stores/queryClient";
 import { stubResizeObserver } from "../ui/testResizeObserver";

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
-import { authActions } from "../account/authActions";
 import { askForSessionNow, checkSession, isSessionCheckSilentAtom } from "../account/checkSession";
 import { RetryButton } from "../account/RetryButton";
+import { useAuthActions } from "../account/useAuthActions";
 import { useLogout } from "../account/useLogout";
 import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
 import { workspacePath } from "../account/workspaceSelection";
@@ -30,6 +30,7 @@ const ENDED = {
 /** The page lies outside the sign-in guard, so that an ended invitation says so to anybody. */
 function useSignedInUser(hasInvitation: boolean) {
   const user = useAtomValue(userAtom);
+  const { setUser } = useAuthActions();
   const [isChecking, setIsChecking] = useState(user === null && hasInvitation);
   const isSilent = useAtomValue(isSessionCheckSilentAtom);
 
@@ -38,14 +39,14 @@ function useSignedInUser(hasInvitation: boolean) {
     const asking = new AbortController();
     checkSession(asking.signal)
       .then((found) => {
-        if (found && !asking.signal.aborted) authActions.setUser(found);
+        if (found && !asking.signal.aborted) setUser(found);
       })
       .catch(() => undefined)
       .finally(() => {
         if (!asking.signal.aborted) setIsChecking(false);
       });
     return () => asking.abort();
-  }, [isChecking]);
+  }, [isChecking, setUser]);
 
   const unknown = isSilent ? ("silent" as const) : ("unknown" as const);
   return {

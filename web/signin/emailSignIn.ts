@@ -1,5 +1,5 @@
-import { authActions } from "../account/authActions";
 import { signOutSettled } from "../account/signingOut";
+import { authActions } from "../account/useAuthActions";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";

@@ -1,5 +1,5 @@
-import { authActions, readStoredGuest } from "../account/authActions";
 import { signOutSettled } from "../account/signingOut";
+import { authActions, readStoredGuest } from "../account/useAuthActions";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { normalizeEmail } from "../lib/normalizeEmail";

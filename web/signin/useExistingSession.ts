@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useNavigate } from "react-router";
-import { authActions } from "../account/authActions";
 import { checkSession } from "../account/checkSession";
+import { useAuthActions } from "../account/useAuthActions";
 import { getOperatingSystem, hostCapabilities } from "../platform/platform";
 import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
@@ -15,6 +15,7 @@ import { rememberedReturnPath } from "./returnPath";
  */
 export function useExistingSession(): boolean {
   const navigate = useNavigate();
+  const { setUser } = useAuthActions();
   const [isAwaited, setIsAwaited] = useState(
     () => signedInMark.isSet() || getOperatingSystem() === "Windows",
   );
@@ -39,10 +40,10 @@ export function useExistingSession(): boolean {
         // Somebody who has signed in on this page meanwhile is led on by what they used.
         if (!user?.id || sharedStore.get(userAtom)) return setIsAwaited(false);
         // Still awaited: the page would make them a guest before it has left.
-        authActions.setUser(user);
+        setUser(user);
         void goOn();
       });
     return () => asking.abort();
-  }, [isAwaited, navigate]);
+  }, [isAwaited, navigate, setUser]);
   return isAwaited;
 }

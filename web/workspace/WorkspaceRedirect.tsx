@@ -1,11 +1,10 @@
 import { Navigate, useLocation, useNavigate } from "react-router";
-import { useListedSlug } from "../account/useCurrentWorkspace";
+import { useListedSlug, useWorkspaceSlug } from "../account/useCurrentWorkspace";
 import { WorkspaceLoadError } from "../account/WorkspaceLoadError";
 import { useWorkspaces } from "../account/workspaceQueries";
 import { pickLandingWorkspacePath, workspacePath } from "../account/workspaceSelection";
 import { useFirstLoad } from "../stores/queryClient";
-import { useAtomValue } from "../stores/sharedStore";
-import { PERSONAL_WORKSPACE_SLUG, storedWorkspaceSlugAtom } from "../stores/workspaceState";
+import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import { LoadingView } from "../ui/LoadingView";
 import { useBouncedSlugs, usePortalDetour } from "./portalNavigation";
 
@@ -15,7 +14,7 @@ export default function WorkspaceRedirect() {
   const navigate = useNavigate();
   const detour = usePortalDetour();
   const bounced = useBouncedSlugs();
-  const storedSlug = useAtomValue(storedWorkspaceSlugAtom);
+  const { slug: storedSlug } = useWorkspaceSlug();
   const list = useWorkspaces(detour === null);
   const lastSlug = useListedSlug(list.data)(storedSlug);
   const isLoading = useFirstLoad(list);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { Outlet, useLocation, useNavigate } from "react-router";
-import { GUEST_INFO_KEY } from "../../account/authActions";
+import { GUEST_INFO_KEY } from "../../account/useAuthActions";
 import { tabStorage } from "../../platform/browserStorage";
 import { isHandheld } from "../../platform/platform";
 import { initializeZoomSdk } from "../../platform/zoomSdk";

@@ -1,7 +1,7 @@
-import { authActions } from "../../account/authActions";
 import { checkSessionBriefly } from "../../account/checkSession";
 import { signInIntent } from "../../account/signInIntent";
 import { hasJustSignedOut } from "../../account/signOutDestination";
+import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";

@@ -1,7 +1,7 @@
 import { useCallback } from "react";
 import { useNavigate } from "react-router";
-import { authActions } from "../../account/authActions";
 import { signInIntent } from "../../account/signInIntent";
+import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";

@@ -2,7 +2,7 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { authActions } from "../../account/authActions";
+import { authActions } from "../../account/useAuthActions";
 import { authApi } from "../../api/authApi";
 import { apiClient } from "../../api/client";
 import { meetingApi } from "../../api/meetingApi";

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
-import { authActions } from "../../account/authActions";
 import { checkSession } from "../../account/checkSession";
+import { authActions } from "../../account/useAuthActions";
 import { failureOf } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
 import { setSessionUnknownHandler } from "../../api/playbackAuth";

@@ -3,7 +3,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router";
 import { beforeEach, expect, it, vi } from "vitest";
-import { authActions, GUEST_INFO_KEY } from "../../account/authActions";
+import { authActions, GUEST_INFO_KEY } from "../../account/useAuthActions";
 import { authApi } from "../../api/authApi";
 import { tabStorage } from "../../platform/browserStorage";
 import type { SessionUser } from "../../stores/identityState";

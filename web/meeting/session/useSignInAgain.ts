@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
-import { authActions } from "../../account/authActions";
+import { authActions } from "../../account/useAuthActions";
 import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { disconnectWebSocket } from "../../realtime/socket";

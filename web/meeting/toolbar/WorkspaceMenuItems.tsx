@@ -2,7 +2,7 @@ import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import { confirmWorkspaceSwitch } from "../../account/confirmLeaving";
 import { isChoiceMissing, switcherEntries, workspaceLabel } from "../../account/switcherEntries";
-import { setWorkspaceSlug, useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "../../account/WorkspaceSwitchBlockedTooltip";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -16,7 +16,7 @@ import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";
 
 /** Menu items: the current workspace, and under it the others once that is pressed. */
 export function WorkspaceMenuItems() {
-  const { slug, workspaces } = useCurrentWorkspace();
+  const { slug, workspaces, setSlug } = useCurrentWorkspace();
   const userName = useAtomValue(userAtom)?.name;
   const isPresenting = useAtomValue(isPresentingAtom);
   const isLive = useAtomValue(ownStreamLiveAtom);
@@ -30,7 +30,7 @@ export function WorkspaceMenuItems() {
   const choose = async (entry: WorkspaceListEntry) => {
     if (entry.slug === slug) {
       // It may have been in effect without a choice.
-      setWorkspaceSlug(slug);
+      setSlug(slug);
       return setOpen(false);
     }
     if (!(await confirmWorkspaceSwitch())) return;
@@ -39,7 +39,7 @@ export function WorkspaceMenuItems() {
       toSlug: entry.slug,
       toType: entry.type,
     });
-    setWorkspaceSlug(entry.slug);
+    setSlug(entry.slug);
     sharedStore.set(workspaceSwitchingAtom, true);
     // Two frames later the overlay that explains the reload has been painted.
     requestAnimationFrame(() => requestAnimationFrame(() => window.location.reload()));

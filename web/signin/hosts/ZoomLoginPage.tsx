@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { authActions } from "../../account/authActions";
 import { settleUnsentSignOut } from "../../account/endServiceSession";
 import { signOutSettled } from "../../account/signingOut";
+import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";

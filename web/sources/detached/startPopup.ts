@@ -1,7 +1,7 @@
 import { askToChangeUser } from "../../account/askToChangeUser";
-import { authActions } from "../../account/authActions";
 import { checkSession } from "../../account/checkSession";
 import { signInWithLink } from "../../account/signInWithLink";
+import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { IN_MEETING_PLATFORMS, Platform } from "../../platform/platform";
 import {

@@ -3,7 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router";
 import { expect, it, vi } from "vitest";
-import { authActions } from "../../account/authActions";
+import { authActions } from "../../account/useAuthActions";
 import { setWorkspaceSlug } from "../../account/useCurrentWorkspace";
 import { apiClient } from "../../api/client";
 import { mediaPackageApi } from "../../api/mediaPackageApi";

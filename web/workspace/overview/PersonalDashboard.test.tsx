@@ -4,7 +4,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter, Outlet, Route, Routes } from "react-router";
 import { expect, it, vi } from "vitest";
-import { authActions } from "../../account/authActions";
+import { authActions } from "../../account/useAuthActions";
 import { usersApi } from "../../api/usersApi";
 import PersonalDashboard from "./PersonalDashboard";
 

@@ -5,7 +5,7 @@ import { testRefusal } from "../api/testRefusal";
 import { isGuestSessionPendingAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { rememberUnsentSignOut } from "../stores/unsentSignOut";
-import { authActions } from "./authActions";
+import { authActions } from "./useAuthActions";
 
 const GUS = { id: "g1", name: "Gus" };
 const isPending = () => sharedStore.get(isGuestSessionPendingAtom);

@@ -160,3 +160,7 @@ export const authActions = {
     return guest;
   },
 } as const;
+
+export function useAuthActions(): typeof authActions {
+  return authActions;
+}
