@@ -14,7 +14,7 @@ import { readConfigFile } from "./modules/core/readConfigFile";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
 import { initializeSentry } from "./modules/core/sentry";
 import { findProtocolUrl, initializeSingleInstance } from "./modules/core/singleInstance";
-import { appState } from "./modules/core/state";
+import { AppState } from "./modules/core/state";
 import { onNotice } from "./modules/ipc/bridgeHandlers";
 import { initializeAdobeIntegration } from "./modules/ipc/handlers/adobeHandlers";
 import { registerAllIPCHandlers } from "./modules/ipc/index";
@@ -37,7 +37,7 @@ const startConfig = buildConfig(readConfigFile(ROOT_DIR, process.resourcesPath),
   version: app.getVersion(),
   userData: app.getPath("userData"),
 });
-appState.config = startConfig;
+AppState.setConfig(startConfig);
 initializeLogging(startConfig);
 initializeSentry(startConfig, ROOT_DIR, async (url, init) => {
   await app.whenReady();
@@ -89,7 +89,7 @@ autoUpdater.on("before-quit-for-update", () => {
 });
 autoUpdater.on("error", () => {
   // macOS can refuse the update even when all windows have closed for it.
-  if (isUpdating && appState.isQuitting) {
+  if (isUpdating && AppState.getIsQuitting()) {
     app.relaunch();
     app.exit(0);
   }
@@ -97,11 +97,11 @@ autoUpdater.on("error", () => {
 });
 
 app.on("before-quit", async (event) => {
-  if (!singleInstance.hasLock || appState.isQuitting) return;
+  if (!singleInstance.hasLock || AppState.getIsQuitting()) return;
   event.preventDefault();
   const isWanted = isUpdating || (await confirmLoss("Quit"));
-  if (!isWanted || appState.isQuitting) return;
-  appState.isQuitting = true;
+  if (!isWanted || AppState.getIsQuitting()) return;
+  AppState.setIsQuitting(true);
   singleInstance.dispose();
   await pageCleanup.run().finally(endApp);
 });

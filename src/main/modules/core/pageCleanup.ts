@@ -25,7 +25,6 @@ export class PageCleanup {
 
   /** Ends with the page's response, at the limit, or at once when no answer can come. */
   run(): Promise<void> {
-    log.info("The application quits");
     return new Promise((resolve) => {
       const done = (): void => {
         clearTimeout(limit);

@@ -1,11 +1,11 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { BridgeEventValues, SocketRelayMessage } from "../../../shared/desktopApi";
-import { appState } from "./state";
+import { Windows } from "./state";
 
 /** The main window while it can be talked to. */
 export function usableMainWindow(): BrowserWindow | null {
-  const window = appState.mainWindow;
+  const window = Windows.getMainWindow();
   return window && !window.isDestroyed() ? window : null;
 }
 

@@ -1,5 +1,5 @@
 import { DEFAULT_START_URL } from "./constants";
-import { appState } from "./state";
+import { AppState } from "./state";
 
 /** What the main window loads. Only pages of its origin may use the bridge. */
-export const getStartUrl = (): string => appState.config?.startUrl ?? DEFAULT_START_URL;
+export const getStartUrl = (): string => AppState.getConfig()?.startUrl ?? DEFAULT_START_URL;

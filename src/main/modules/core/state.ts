@@ -2,17 +2,67 @@ import type { BrowserWindow } from "electron";
 import type { BlockedProcessState } from "../../../shared/desktopApi";
 import type { NativeEngine } from "../native/nativeEngine";
 import type { AppConfig } from "./appConfig";
+import { createLogger } from "./logging";
 
-/** What several parts of the desktop process read and change. */
-export const appState = {
-  config: null as AppConfig | null,
-  mainWindow: null as BrowserWindow | null,
-  isMainWindowCollapsed: false,
+const log = createLogger("State");
+const setOrCleared = (value: unknown): string => (value ? "set" : "cleared");
+
+let mainWindow: BrowserWindow | null = null;
+
+export const Windows = {
+  getMainWindow: (): BrowserWindow | null => mainWindow,
+  setMainWindow(window: BrowserWindow | null): void {
+    mainWindow = window;
+    log.info("Main window", setOrCleared(window));
+  },
+};
+
+const appState = {
   isQuitting: false,
   authToken: null as string | null,
-  engine: null as NativeEngine | null,
+  config: null as AppConfig | null,
+  mainWindowCollapsed: false,
+};
+
+export const AppState = {
+  getIsQuitting: (): boolean => appState.isQuitting,
+  setIsQuitting(quitting: boolean): void {
+    appState.isQuitting = quitting;
+    log.info("Quitting state:", quitting);
+  },
+  getAuthToken: (): string | null => appState.authToken,
+  setAuthToken(token: string | null): void {
+    appState.authToken = token;
+    log.debug("Auth token", setOrCleared(token));
+  },
+  getConfig: (): AppConfig | null => appState.config,
+  setConfig(config: AppConfig): void {
+    appState.config = config;
+    log.info("Config updated");
+  },
+  getMainWindowCollapsed: (): boolean => appState.mainWindowCollapsed,
+  setMainWindowCollapsed(collapsed: boolean): void {
+    appState.mainWindowCollapsed = collapsed;
+  },
+};
+
+const nativeState = {
+  addonV2: null as NativeEngine | null,
   blockedProcesses: { hasBlockedProcess: false, matches: [] } as BlockedProcessState,
 };
 
-/** Never loads it. */
-export const loadedEngine = (): NativeEngine | null => appState.engine;
+export const NativeState = {
+  /** The loaded engine; never loads it. */
+  getAddonV2: (): NativeEngine | null => nativeState.addonV2,
+  setAddonV2(engine: NativeEngine | null): void {
+    nativeState.addonV2 = engine;
+    log.info("Native addon V2", setOrCleared(engine));
+  },
+  getBlockedProcesses: (): BlockedProcessState => nativeState.blockedProcesses,
+  setBlockedProcesses(state: BlockedProcessState): void {
+    nativeState.blockedProcesses = state;
+    log.debug(
+      `Blocked processes updated: hasBlocked=${state.hasBlockedProcess}, count=${state.matches?.length ?? 0}`,
+    );
+  },
+};

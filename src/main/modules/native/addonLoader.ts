@@ -9,7 +9,7 @@ import { createLogger } from "../core/logging";
 import { advancedModeFile, ROOT_DIR } from "../core/paths";
 import { sendToMainWindow } from "../core/sendToMainWindow";
 import { reportNativeError } from "../core/sentry";
-import { appState } from "../core/state";
+import { NativeState } from "../core/state";
 import type { NativeAddonInitConfig, NativeEngine } from "./nativeEngine";
 import { normalizeBlockedProcesses } from "./normalizeBlockedProcesses";
 
@@ -33,13 +33,13 @@ const methodNames = (engine: NativeEngine): string[] => Object.keys(engine);
 
 function keepBlockedProcesses(report: unknown): void {
   const state = normalizeBlockedProcesses(report);
-  appState.blockedProcesses = state;
+  NativeState.setBlockedProcesses(state);
   sendToMainWindow(bridgeEvents.blockedProcesses, state);
 }
 
 /** Returns the engine, loading and initialising it when needed; null when that fails. Never throws. */
 export function loadNativeAddonV2(): NativeEngine | null {
-  const loaded = appState.engine;
+  const loaded = NativeState.getAddonV2();
   if (loaded) return loaded;
   const path = enginePath();
   log.debug("Loading native addon:", { platform: process.platform, path, isPackaged: app.isPackaged });
@@ -50,7 +50,7 @@ export function loadNativeAddonV2(): NativeEngine | null {
     if (!initialize(engine)) return null;
     followBlockedProcesses(engine);
     followStreaming(engine);
-    appState.engine = engine;
+    NativeState.setAddonV2(engine);
     return engine;
   } catch (error) {
     const message = errorText(error);

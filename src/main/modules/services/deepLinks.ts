@@ -2,7 +2,7 @@ import { app, type BrowserWindow } from "electron";
 import { DEFAULT_SCHEME } from "../core/constants";
 import { createLogger } from "../core/logging";
 import { usableMainWindow } from "../core/sendToMainWindow";
-import { appState } from "../core/state";
+import { AppState } from "../core/state";
 import { withoutSecrets } from "../core/withoutSecrets";
 import { handleOAuthCallback } from "../ipc/handlers/authHandlers";
 import { pendingConsent } from "../ipc/handlers/damHandlers";
@@ -11,7 +11,7 @@ import { exchangeDamSession } from "./exchangeDamSession";
 
 const log = createLogger("DeepLinks");
 
-const currentScheme = (): string => appState.config?.deepLinkScheme ?? DEFAULT_SCHEME;
+const currentScheme = (): string => AppState.getConfig()?.deepLinkScheme ?? DEFAULT_SCHEME;
 
 /** Makes the application the handler of its links. */
 export function initializeDeepLinks(): void {

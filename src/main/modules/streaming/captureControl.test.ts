@@ -3,7 +3,7 @@ import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { EngineSourceVideo } from "../../../shared/streamingStatus";
 import { setCrashReporter } from "../core/crashReporter";
-import { appState } from "../core/state";
+import { Windows } from "../core/state";
 import type { NativeEngine } from "../native/nativeEngine";
 import { CaptureControl } from "./captureControl";
 import { ScreenshareBitrate } from "./screenshareBitrate";
@@ -28,11 +28,9 @@ beforeEach(() => {
   };
   const send = (_event: string, { event, data }: { event: string; data: object }) =>
     seen.push([event, ...Object.values(data)].join(" "));
-  appState.mainWindow = { isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow;
+  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
 });
-afterEach(() => {
-  appState.mainWindow = null;
-});
+afterEach(() => Windows.setMainWindow(null));
 
 const getEngine = () => engine;
 

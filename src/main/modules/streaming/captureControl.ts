@@ -8,7 +8,7 @@ import type { StreamingStatus } from "../../../shared/streamingStatus";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { reportNativeError } from "../core/sentry";
-import { appState } from "../core/state";
+import { NativeState } from "../core/state";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeAddonInitConfig, NativeEngine } from "../native/nativeEngine";
 import { normalizeBlockedProcesses } from "../native/normalizeBlockedProcesses";
@@ -56,12 +56,12 @@ export class CaptureControl {
   }
 
   checkBlockedProcesses(): BlockedProcessState {
-    const known = appState.blockedProcesses;
+    const known = normalizeBlockedProcesses(NativeState.getBlockedProcesses());
     try {
       const report: unknown = this.getEngine()?.checkBlockedProcesses?.();
       if (typeof report !== "object" || report === null) return known;
       const state = normalizeBlockedProcesses(report);
-      appState.blockedProcesses = state;
+      NativeState.setBlockedProcesses(state);
       return state;
     } catch (error) {
       log.error("Failed to check blocked processes", error);

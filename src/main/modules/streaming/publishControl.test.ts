@@ -4,7 +4,7 @@ import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
-import { appState } from "../core/state";
+import { Windows } from "../core/state";
 import { JanusClient } from "../janus/janusClient";
 import { openSocket, type ScriptedGateway, startScriptedGateway } from "../janus/testing/scriptedGateway";
 import type { NativeEngine } from "../native/nativeEngine";
@@ -219,13 +219,13 @@ test("a stop while the gateway is away ends the engine's sending, and nothing co
 test("tells the page of a gateway that was lost during a stop before the next publish is live", async () => {
   const events: string[] = [];
   const send = (event: string) => events.push(event);
-  appState.mainWindow = { isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow;
+  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
   await control.start(payload());
   stopsAfterMs = 50;
   const next = control.start(payload());
   gateway.cut();
   if ((await next).success) events.push("live");
-  appState.mainWindow = null;
+  Windows.setMainWindow(null);
   expect(events).toEqual([bridgeEvents.janusServerUnavailable, "live"]);
 });
 
@@ -265,7 +265,7 @@ test.each([
   ["whose packets never arrive", ["hangup"], expect.stringContaining("Your network may block video")],
 ])("the gateway ends a publish %s: its presenter is told why", async (_which, events, message) => {
   const send = vi.fn();
-  appState.mainWindow = { isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow;
+  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
   await control.start(payload());
   const sender = gateway.requests.findLast(({ handle_id }) => handle_id)?.handle_id;
   gateway.script = ({ janus }) =>
@@ -275,5 +275,5 @@ test.each([
   await expect
     .poll(() => send.mock.calls.find(([name]) => name === bridgeEvents.janusConnectionLost)?.[1])
     .toEqual({ reason: "hangup", message });
-  appState.mainWindow = null;
+  Windows.setMainWindow(null);
 });

@@ -1,6 +1,6 @@
 import type { BrowserWindow, Rectangle } from "electron";
 import { expect, test, vi } from "vitest";
-import { appState } from "../core/state";
+import { Windows } from "../core/state";
 import { collapseMainWindow } from "./collapseMainWindow";
 
 /** The second screen, to the right of one that is 1920 wide. */
@@ -21,7 +21,7 @@ test.each([
       bounds = wanted;
     },
   };
-  appState.mainWindow = window as unknown as BrowserWindow;
+  Windows.setMainWindow(window as unknown as BrowserWindow);
 
   collapseMainWindow(false);
   expect(bounds).toEqual({ x: widenedX, y: 100, width: 720, height: 694 });

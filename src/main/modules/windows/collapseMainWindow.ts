@@ -1,13 +1,13 @@
 import { type BrowserWindow, screen } from "electron";
 import { WindowDimensions } from "../core/constants";
 import { usableMainWindow } from "../core/sendToMainWindow";
-import { appState } from "../core/state";
+import { AppState } from "../core/state";
 
 /** Narrows the main window to its settings, or widens it again. A full-screen window follows when it leaves that. */
 export function collapseMainWindow(collapsed: boolean): { success: boolean; deferred?: boolean } {
   const window = usableMainWindow();
   if (!window) return { success: false };
-  appState.isMainWindowCollapsed = collapsed;
+  AppState.setMainWindowCollapsed(collapsed);
   if (window.isFullScreen()) return { success: false, deferred: true };
   const { width, collapsedWidth } = WindowDimensions.MAIN;
   setWidth(window, collapsed ? collapsedWidth : width);

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { appState } from "../core/state";
+import { AppState, NativeState } from "../core/state";
 import { createMainWindow } from "./mainWindow";
 
 const START_URL = "https://app.example.com/desktop";
@@ -32,7 +32,7 @@ function openWindow() {
   vi.useFakeTimers();
   for (const kind of ["log", "info", "warn", "error"] as const) vi.spyOn(console, kind).mockReturnValue();
   const config = { isPackaged: true, version: "1.0.0", userData: "", startUrl: START_URL, raw: {} };
-  appState.config = config;
+  AppState.setConfig(config);
   const window = createMainWindow(config);
   onTestFinished(() => {
     window.emit("closed");
@@ -79,7 +79,7 @@ test("copies what the page warns of into the log, without the secrets of URLs", 
 
 test("the preview is hung up while the window is minimised, or not used for five minutes", () => {
   const disconnectLocalClient = vi.fn();
-  appState.engine = { disconnectLocalClient };
+  NativeState.setAddonV2({ disconnectLocalClient });
   const window = openWindow();
   const dropsAfter = (event: string, ms: number) => {
     disconnectLocalClient.mockClear();

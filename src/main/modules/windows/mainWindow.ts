@@ -7,7 +7,7 @@ import { createLogger } from "../core/logging";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/paths";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { getStartUrl } from "../core/startUrl";
-import { appState } from "../core/state";
+import { AppState, NativeState, Windows } from "../core/state";
 import { withoutSecrets, withoutUrlSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
 import { callEngine } from "../native/callEngine";
@@ -69,7 +69,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   // narrower public-only policy would leave the page without a host candidate.
   window.webContents.setWebRTCIPHandlingPolicy("default_public_and_private_interfaces");
   installDisplayMediaPicker(window);
-  appState.mainWindow = window;
+  Windows.setMainWindow(window);
   followPage(window, config, startUrl);
   followWindow(window);
   keepFittedToScreen(window);
@@ -100,7 +100,7 @@ function followPage(window: BrowserWindow, config: AppConfig, startUrl: string):
   const { webContents } = window;
   let crashedAt = Number.NEGATIVE_INFINITY;
   webContents.on("render-process-gone", (_event, { reason, exitCode }) => {
-    if (reason === "clean-exit" || appState.isQuitting) return;
+    if (reason === "clean-exit" || AppState.getIsQuitting()) return;
     log.error(`The page's process is gone (${reason}, ${exitCode}), loading the page anew`);
     const isRepeated = Date.now() - crashedAt < CRASH_AGAIN_MS;
     crashedAt = Date.now();
@@ -172,15 +172,13 @@ function followWindow(window: BrowserWindow): void {
   // The page stays alive for its clean-up; the process ends through the quit handshake.
   window.on("close", (event) => {
     event.preventDefault();
-    if (!appState.isQuitting) app.quit();
+    if (!AppState.getIsQuitting()) app.quit();
   });
-  window.on("closed", () => {
-    appState.mainWindow = null;
-  });
+  window.on("closed", () => Windows.setMainWindow(null));
   window.on("enter-full-screen", () => window.setMaximumSize(0, 0));
   window.on("leave-full-screen", () => {
     window.setMaximumSize(width, height);
-    window.setSize(appState.isMainWindowCollapsed ? collapsedWidth : width, height);
+    window.setSize(AppState.getMainWindowCollapsed() ? collapsedWidth : width, height);
   });
   const dropSoon = () => {
     log.info("Main window hidden, scheduling preview disconnect...");
@@ -206,7 +204,8 @@ function dropUnseenPreview(window: BrowserWindow): void {
   log.info("Main window hidden, disconnected preview client");
 }
 
-const dropPreview = () => callEngine(appState.engine, "disconnectLocalClient", { id: "desktop-preview" });
+const dropPreview = () =>
+  callEngine(NativeState.getAddonV2(), "disconnectLocalClient", { id: "desktop-preview" });
 
 onNotice("offline.retry", () => {
   const window = usableMainWindow();

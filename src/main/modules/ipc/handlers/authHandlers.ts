@@ -6,7 +6,7 @@ import { focusMainWindow } from "../../core/focusMainWindow";
 import { createLogger } from "../../core/logging";
 import { advancedModeFile } from "../../core/paths";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
-import { appState } from "../../core/state";
+import { AppState, NativeState } from "../../core/state";
 import { resetEngine } from "../../services/resetEngine";
 import { SignInHandOff } from "../../services/signInHandOff";
 import { handleNotices, handleRequests } from "../bridgeHandlers";
@@ -21,9 +21,7 @@ const handOff = new SignInHandOff({
   },
   sendCode: (code) => sendToMainWindow(bridgeEvents.signInCode, code),
   bringWindowForward: focusMainWindow,
-  keepToken(code) {
-    appState.authToken = code;
-  },
+  keepToken: (code) => AppState.setAuthToken(code),
 });
 
 /** Hands the code of a sign-in link to the page. */
@@ -33,21 +31,21 @@ export function handleOAuthCallback(urlString: string): void {
 
 function handleSetToken(token: unknown): true {
   handOff.forgetKeptCode();
-  if (typeof token === "string" && token !== "") appState.authToken = token;
+  if (typeof token === "string" && token !== "") AppState.setAuthToken(token);
   return true;
 }
 
 function handleLogout(): void {
   log.info("Logout received");
   handOff.forgetKeptCode();
-  const engine = appState.engine;
+  const engine = NativeState.getAddonV2();
   if (engine) resetEngine(engine, log);
-  appState.authToken = null;
+  AppState.setAuthToken(null);
 }
 
 export function registerAuthHandlers() {
   const requests = handleRequests({
-    "auth.getToken": (event) => (isTrustedSender(event) ? appState.authToken : null),
+    "auth.getToken": (event) => (isTrustedSender(event) ? AppState.getAuthToken() : null),
     "auth.setToken": (_event, token: unknown) => handleSetToken(token),
     "auth.syncToken": (_event, token: unknown) => handleSetToken(token),
     "auth.startWatchingAuthToken": () => handOff.startWatching(),

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { app, shell } from "electron";
 import { createLogger } from "../../core/logging";
-import { appState } from "../../core/state";
+import { AppState } from "../../core/state";
 import { PendingConsent } from "../../services/pendingConsent";
 import { handleNotices } from "../bridgeHandlers";
 
@@ -35,7 +35,7 @@ async function handleStartDamOAuth(
   ticket?: unknown,
 ): Promise<void> {
   try {
-    const url = damConnectUrl(appState.config?.startUrl, damType, organizationId, ticket);
+    const url = damConnectUrl(AppState.getConfig()?.startUrl, damType, organizationId, ticket);
     pendingConsent().begin(String(damType));
     await shell.openExternal(url);
   } catch (error) {

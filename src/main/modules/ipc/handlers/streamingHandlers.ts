@@ -1,5 +1,5 @@
 import { createLogger } from "../../core/logging";
-import { loadedEngine } from "../../core/state";
+import { NativeState } from "../../core/state";
 import { CaptureControl } from "../../streaming/captureControl";
 import { ScreenshareBitrate } from "../../streaming/screenshareBitrate";
 import { SourceAnnouncer } from "../../streaming/sourceAnnouncer";
@@ -11,11 +11,11 @@ import { forcePublisherKeyframe } from "./janusHandlers";
 const log = createLogger("StreamingHandlers");
 
 export function registerStreamingHandlers() {
-  const control = new CaptureControl(loadedEngine);
-  const bitrate = new ScreenshareBitrate(loadedEngine);
+  const control = new CaptureControl(NativeState.getAddonV2);
+  const bitrate = new ScreenshareBitrate(NativeState.getAddonV2);
   const sources = new SourceSelection({
-    getEngine: loadedEngine,
-    announcer: new SourceAnnouncer(loadedEngine),
+    getEngine: NativeState.getAddonV2,
+    announcer: new SourceAnnouncer(NativeState.getAddonV2),
     bitrate,
     forcePublisherKeyframe,
   });

@@ -6,7 +6,7 @@ import { setLoss } from "../../core/lossQuestion";
 import { runCommand } from "../../core/runCommand";
 import { usableMainWindow } from "../../core/sendToMainWindow";
 import { setUser } from "../../core/sentry";
-import { appState, loadedEngine } from "../../core/state";
+import { AppState, NativeState } from "../../core/state";
 import { handleOpenExternal } from "../../services/openExternal";
 import { showLog } from "../../services/showLog";
 import { AppIcons } from "../../sources/appIcons";
@@ -36,11 +36,11 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
 }
 
 function openSourcePicker(): SourcePicker {
-  const windowApps = new WindowApps(platform, loadedEngine);
+  const windowApps = new WindowApps(platform, NativeState.getAddonV2);
   const appNames = new AppNames(runCommand);
   const appIcons = new AppIcons({
     platform,
-    getEngine: loadedEngine,
+    getEngine: NativeState.getAddonV2,
     run: runCommand,
     readImage: (path) => nativeImage.createFromPath(path),
     getFileIcon: (path) => app.getFileIcon(path, { size: "large" }),
@@ -78,7 +78,7 @@ export function registerSystemHandlers() {
   let deviceName: Promise<string> | undefined;
 
   const requests = handleRequests({
-    getDesktopStartUrl: () => appState.config?.startUrl ?? null,
+    getDesktopStartUrl: () => AppState.getConfig()?.startUrl ?? null,
     getDeviceName: () => {
       deviceName ??= computeDeviceName(platform, runCommand);
       return deviceName;
