@@ -11,6 +11,7 @@ import { KeepAlive } from "./keepAlive";
 
 const log = createLogger("JanusClient");
 
+export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
 /** Grows with each attempt: the last one begins after about 75 s. */
 const RECONNECT_DELAY_MS = 5_000;
@@ -126,7 +127,7 @@ export class JanusClient extends GatewayConnection {
     this.trickle(handleId, { completed: true });
   }
 
-  async joinAsPublisher(handleId: number, roomId: string, displayName: string, pin?: string) {
+  async joinAsPublisher(handleId: number, roomId: string, displayName = DEFAULT_DISPLAY_NAME, pin?: string) {
     const reply = await this.message(handleId, {
       request: "join",
       room: Number(roomId),

@@ -16,7 +16,6 @@ const log = createLogger("JanusHandlers");
 const BLOCKED_VIDEO_TEXT = "Your network may block video. Ask your IT team.";
 
 const DEFAULT_ROOM_ID = "1234567890";
-const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const STEP_TIMEOUT_MS = 5_000;
 
 export interface PublishDeps {
@@ -95,8 +94,8 @@ export class PublishSession {
     this.follow(client, bridge, engine);
     await client.connect();
     this.checkIsWanted();
-    const { roomId = DEFAULT_ROOM_ID, displayName = DEFAULT_DISPLAY_NAME, pin, userId, gaFilter } = request;
-    await bridge.startPublishing({ roomId, displayName, pin, userId, gaFilter });
+    const { roomId = DEFAULT_ROOM_ID, displayName, pin, userId, gaFilter } = request;
+    await bridge.startPublishing(roomId, displayName, pin, userId, gaFilter);
   }
 
   private checkIsWanted(): void {
@@ -124,16 +123,21 @@ export class PublishSession {
     if (this.running) await withTimeout(this.running, STEP_TIMEOUT_MS, "start").catch(() => {});
     client?.removeAllListeners();
     bridge?.removeAllListeners();
+    // Without a listener an emitter throws a late error.
+    bridge?.on("error", () => {});
   }
 
   private follow(client: JanusClient, bridge: StreamingBridge, engine: NativeEngine): void {
     const { telemetry } = this.deps;
+    bridge.on("error", (error) => log.error("StreamingBridge error:", error));
     bridge.on("offerSent", () => telemetry.publishOfferSent());
     let hasReachedGateway = false;
     bridge.on("webrtcup", () => {
       hasReachedGateway = true;
       telemetry.publishWebrtcUp();
     });
+    bridge.on("publishingStarted", ({ roomId }) => log.info(`Publishing started in room ${roomId}`));
+    bridge.on("publishingStopped", () => log.info("Publishing stopped"));
     bridge.on("publisherReady", ({ roomId }) => this.announce(roomId, engine));
 
     bridge.on("hangup", () => {

@@ -5,7 +5,7 @@ import { withTimeout } from "../../../shared/withTimeout";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { GatewayConnectionError } from "../janus/gatewayConnection";
-import type { JanusClient } from "../janus/janusClient";
+import { DEFAULT_DISPLAY_NAME, type JanusClient } from "../janus/janusClient";
 import type { GatewayMessage, PluginEvent, SessionDescription } from "../janus/janusMessages";
 import type { NativeEngine } from "../native/nativeEngine";
 import { GatewayReplies } from "./gatewayReplies";
@@ -28,10 +28,13 @@ interface StreamingBridgeEvents {
   disconnected: [];
   reconnected: [];
   reconnectFailed: [error: Error];
+  error: [error: Error];
   offerSent: [];
+  publishingStarted: [started: { roomId: string }];
   webrtcup: [];
   publisherReady: [ready: { roomId: string }];
   hangup: [];
+  publishingStopped: [];
 }
 
 interface PublishTarget {
@@ -85,6 +88,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     private readonly native: NativeEngine,
   ) {
     super();
+    this.on("error", (error) => log.error("Error event:", error.message));
     this.followClient();
   }
 
@@ -98,12 +102,18 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   }
 
   /** Completes when the engine streams. */
-  async startPublishing(target: PublishTarget): Promise<void> {
+  async startPublishing(
+    roomId: string,
+    displayName = DEFAULT_DISPLAY_NAME,
+    pin?: string,
+    userId?: string,
+    gaFilter?: GaFilterPayload,
+  ): Promise<void> {
     if (this.publish.phase !== "ended") {
       log.warn("Already publishing");
       return;
     }
-    const start = this.begin("negotiating", target);
+    const start = this.begin("negotiating", { roomId, displayName, pin, userId, gaFilter });
     try {
       await start.running;
     } catch (error) {
@@ -208,7 +218,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     await this.native.startStreaming?.();
     signal.throwIfAborted();
     this.publish = { phase: "live", target };
-    log.info(`Publishing started in room ${roomId}`);
+    this.emit("publishingStarted", { roomId });
   }
 
   private async createOffer(): Promise<string> {
@@ -240,6 +250,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     janus.on("error", (error) => {
       log.error("Janus error:", error);
       this.replies?.fail(error);
+      this.emit("error", error);
     });
     janus.on("reconnected", () => void this.restore());
     janus.on("reconnectFailed", () => {
@@ -282,6 +293,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
         if (this.isPublishing) void this.hangUp();
       }
       this.replies?.fail(error);
+      this.emit("error", error);
     }
   }
 
@@ -292,6 +304,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     } catch (error) {
       log.error("Failed to apply answer:", error);
       replies?.fail(asError(error));
+      this.emit("error", asError(error));
     }
   }
 
@@ -390,7 +403,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       await this.tellGateway("detach", () => this.janus.detach(handle), "Error detaching handle:");
     }
     this.currentHandle = undefined;
-    if (wasLive) log.info("Publishing stopped");
+    if (wasLive) this.emit("publishingStopped");
   }
 
   private async teardownNative(): Promise<void> {
