@@ -103,6 +103,7 @@ export class StreamPlayer {
     this.port = new HlsPort({
       onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
       onFatalError: (error) => {
+        // The instance may be about to go, and its element's position with it.
         if (this.source) this.source.isShown = false;
         deps.onChange({ error });
       },
