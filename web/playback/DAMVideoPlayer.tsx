@@ -97,16 +97,15 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     return () => player.closePath();
   }, [player, videoRef, client, manifestUrl, assetId, mode, isProcessing, isProtected, mayLoad]);
 
-  const lent = useMemo(
-    () => ({
-      hls: () => player.port.instance,
-      isNativeHls: () => player.isNativeHls,
-      playerAssetId: () => player.assetId,
-      isSnapCoverArmed,
-    }),
-    [player],
+  const hlsPortRef = useMemo(() => ({ current: player.port }), [player]);
+  const { controller, ...runtime } = useDamLiveRuntime(
+    videoRef,
+    client,
+    hlsPortRef,
+    state.generation,
+    { playerAssetId: () => player.assetId, isSnapCoverArmed },
+    player.nativeHlsRef,
   );
-  const { controller, ...runtime } = useDamLiveRuntime(videoRef, client, lent, state.generation);
   runtimeRef.current = runtime;
 
   const isMirrored = isIOS() && hostCapabilities().hidesVideoOnIOS;

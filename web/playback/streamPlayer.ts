@@ -87,7 +87,7 @@ interface Source {
 export class StreamPlayer {
   readonly port: HlsPort;
   /** True while the element plays HLS itself. */
-  isNativeHls = false;
+  readonly nativeHlsRef = { current: false };
   private source: Source | undefined;
   /** Ends the playback path that was chosen for the source. An hls.js instance outlives it. */
   private pathLifetime = new AbortController();
@@ -325,9 +325,9 @@ export class StreamPlayer {
     const { video, url } = source;
     const { deps } = this;
     if (!Hls.isSupported()) console.info("[DAMVideoPlayer] no MSE — FairPlay source → native FairPlay path");
-    this.isNativeHls = true;
+    this.nativeHlsRef.current = true;
     signal.addEventListener("abort", () => {
-      this.isNativeHls = false;
+      this.nativeHlsRef.current = false;
     });
     // The runtime wires itself to the element anew for each generation.
     deps.onChange({ generation: this.port.reattach({ forensic: false }) });
@@ -401,7 +401,7 @@ export class StreamPlayer {
       mixpanelService.track(MixpanelEvent.MeetingRoomDAMLoad, { roomId: client.roomId, assetId, duration });
     }
     // Safari's own player has data before it stands at the room's position.
-    if (!this.isNativeHls) this.show();
+    if (!this.nativeHlsRef.current) this.show();
   };
 
   private show(): void {

@@ -98,8 +98,10 @@ async function joinRoom({
     ...data,
   });
   const runtime = new DamLiveRuntime(video.element, client, {
-    playerAssetId: () => client.getDAMStreamData().assetId,
-    isSnapCoverArmed: () => false,
+    options: () => ({
+      playerAssetId: () => client.getDAMStreamData().assetId,
+      isSnapCoverArmed: () => false,
+    }),
     hls: () => hls as unknown as Hls,
     isNativeHls: () => false,
   });

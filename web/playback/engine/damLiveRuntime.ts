@@ -37,12 +37,16 @@ import { SentControls } from "./sentControls";
 const AT_END_SECONDS = 0.05;
 
 /** What the player lends the runtime. */
-export interface DamLiveRuntimeDeps {
-  hls(): Hls | null;
-  isNativeHls(): boolean;
+export interface DamRuntimeOptions {
   /** The asset that the player has loaded, which lags behind the client's during a source change. */
   playerAssetId(): string | undefined;
   isSnapCoverArmed(element: HTMLVideoElement): boolean;
+}
+
+export interface DamLiveRuntimeDeps {
+  options(): DamRuntimeOptions;
+  hls(): Hls | null;
+  isNativeHls(): boolean;
 }
 
 /** The room's record, provided that it is for the client's file. */
@@ -125,7 +129,7 @@ export class DamLiveRuntime {
       areFramesStalled: this.stalls.isStalled,
       needsGesture: engine.needsGesture,
       isNativeHls: deps.isNativeHls(),
-      playerAssetId: deps.playerAssetId(),
+      playerAssetId: deps.options().playerAssetId(),
       displayTime: this.playbarClock.read({
         state: engine.state,
         player: { currentTime: filePositionOf(element), duration: elementDurationInAssetTime(element) },
@@ -138,7 +142,7 @@ export class DamLiveRuntime {
     this.controller = createFileController({
       ...parts,
       isDisposed: () => this.isDisposed,
-      isSnapCoverArmed: () => deps.isSnapCoverArmed(element),
+      isSnapCoverArmed: () => deps.options().isSnapCoverArmed(element),
     });
 
     engine.subscribe(() => this.afterChange());

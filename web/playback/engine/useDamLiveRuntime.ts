@@ -1,3 +1,4 @@
+import type Hls from "hls.js";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
@@ -11,7 +12,7 @@ import {
   NOOP_PLAYBACK_CONTROLS,
   type PlaybackControls,
 } from "../sync/playbackState";
-import { DamLiveRuntime, type DamLiveRuntimeDeps, recordForClient } from "./damLiveRuntime";
+import { DamLiveRuntime, type DamRuntimeOptions, recordForClient } from "./damLiveRuntime";
 import { runPlaybackTelemetry } from "./playbackTelemetry";
 
 /** `until` is the end of what is there of a film that is still being uploaded. */
@@ -30,8 +31,10 @@ export interface PlayerRuntime {
 export function useDamLiveRuntime(
   videoRef: RefObject<HTMLVideoElement | null>,
   client: DAMClient,
-  player: DamLiveRuntimeDeps,
+  hlsPortRef: RefObject<{ readonly instance: Hls | null } | null>,
   generation: number,
+  options: DamRuntimeOptions,
+  nativeHlsRef: RefObject<boolean>,
 ): { controller: PlaybackControls } & PlayerRuntime {
   const sourceKey = useDAMClientValue(client, sourceKeyOf);
   const damType = useDAMClientValue(client, (current) => current.getDAMStreamData().damType);
@@ -40,19 +43,23 @@ export function useDamLiveRuntime(
 
   const [created, setCreated] = useState<DamLiveRuntime | null>(null);
   const runtime = created?.client === client ? created : null;
-  const latest = useRef({ channel, client, runtime });
+  const latest = useRef({ options, channel, client, runtime });
   useLayoutEffect(() => {
-    latest.current = { channel, client, runtime };
+    latest.current = { options, channel, client, runtime };
   });
 
   useEffect(() => {
     if (!videoRef.current) return;
-    const next = new DamLiveRuntime(videoRef.current, client, player);
+    const next = new DamLiveRuntime(videoRef.current, client, {
+      options: () => latest.current.options,
+      hls: () => hlsPortRef.current?.instance ?? null,
+      isNativeHls: () => nativeHlsRef.current,
+    });
     setCreated(next);
     // They stay in the atom afterwards: their play and pause then go straight to the room.
     sharedStore.set(damPlaybackControlsAtom, next.controller);
     return () => next.dispose();
-  }, [videoRef, client, player]);
+  }, [videoRef, client, hlsPortRef, nativeHlsRef]);
 
   useEffect(() => channel?.watch(client.roomId), [channel, client]);
   useEffect(() => (channel ? runtime?.connect(channel) : undefined), [runtime, channel]);
