@@ -13,6 +13,7 @@ import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { onMissedEvents } from "../realtime/socket";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
 import { choosePath } from "./choosePath";
+import { leavePlayback } from "./engine/leftPlayback";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
 import { usesFairplayMse } from "./player/drm/keySystems";
 import { licenseBindingFor } from "./player/drm/license";
@@ -104,6 +105,7 @@ export class StreamPlayer {
       onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
       onFatalError: (error) => {
         // The instance may be about to go, and its element's position with it.
+        this.leavePosition();
         if (this.source) this.source.isShown = false;
         deps.onChange({ error });
       },
@@ -186,6 +188,7 @@ export class StreamPlayer {
   }
 
   dispose(): void {
+    this.leavePosition();
     this.source?.video.removeEventListener("loadeddata", this.onLoadedData);
     this.source = undefined;
     this.stopCatchingUp?.();
@@ -226,7 +229,13 @@ export class StreamPlayer {
     this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
   }
 
+  /** For the next instance, or the client's next player. */
+  private leavePosition(): void {
+    if (this.source) leavePlayback(this.client, this.source.video, this.source.assetId);
+  }
+
   private restart(): void {
+    this.leavePosition();
     this.deps.onChange({ error: null });
     this.port.clearErrorState();
     this.port.destroy();

@@ -1,9 +1,11 @@
+import { serverNow } from "../sync/serverClock";
 import {
   createPlaybackEngineState,
   type PlaybackEngineCommand,
   type PlaybackEngineEffect,
   type PlaybackEngineState,
   type PlaybackPipe,
+  withPosition,
 } from "./reducer/engineState";
 import { playbackReducer } from "./reducer/playbackReducer";
 
@@ -21,7 +23,7 @@ export class EngineLoop {
     pipe: PlaybackPipe,
     private readonly runEffect: (effect: PlaybackEngineEffect) => void,
   ) {
-    this.current = createPlaybackEngineState({ mode: { pipe } });
+    this.current = createPlaybackEngineState({ mode: { pipe }, echo: { lastLocalActionAt: serverNow() } });
   }
 
   get state(): PlaybackEngineState {
@@ -30,7 +32,7 @@ export class EngineLoop {
 
   dispatch(command: PlaybackEngineCommand): void {
     const before = this.current;
-    const { state, effects } = playbackReducer(before, command);
+    const { state, effects } = playbackReducer(forgetFutureStamp(before), command);
     if (state === before && effects.length === 0) return;
     this.current = state;
     this.queue.push(...effects);
@@ -49,4 +51,12 @@ export class EngineLoop {
     this.listeners.add(listener);
     return () => void this.listeners.delete(listener);
   }
+}
+
+/**
+ * The server clock steps back when a measurement corrects a computer that runs ahead. A stamp from before
+ * that would make the engine ignore every record until the clock had caught up with it.
+ */
+function forgetFutureStamp(state: PlaybackEngineState): PlaybackEngineState {
+  return state.anchor.stampedAt > serverNow() ? withPosition(state, state.anchor.assetTime, 0) : state;
 }

@@ -30,7 +30,7 @@ export class PlaybarClock {
 }
 
 function computePlaybarTime({ state, player, roomPosition }: PlaybarFacts): number {
-  if (hasCompletePlaylist(state)) return state.position;
+  if (hasCompletePlaylist(state)) return state.anchor.assetTime;
   if (!(player.duration > 0) || roomPosition > player.duration) return roomPosition;
   const isUnpositioned =
     player.currentTime < UNPOSITIONED_SECONDS &&

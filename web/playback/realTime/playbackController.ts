@@ -61,8 +61,8 @@ export function runPlaybackController(input: WebrtcControllerInput, signal: Abor
     } else if (effect.e === "arm") {
       clearTimeout(seekFallback);
       seekFallback = setTimeout(() => {
-        const { seek, position } = engine.state;
-        const at = seek.kind === "none" ? position : seek.target;
+        const { seek, anchor } = engine.state;
+        const at = seek.kind === "none" ? anchor.assetTime : seek.target;
         engine.dispatch({ t: "seekResolved", at, fallback: true });
       }, SEEK_FALLBACK_MS);
     }
@@ -98,9 +98,9 @@ export function runPlaybackController(input: WebrtcControllerInput, signal: Abor
   return { engine, controls };
 }
 
-export function displayPositionOf({ seek, position, media }: PlaybackEngineState): number {
+export function displayPositionOf({ seek, anchor, media }: PlaybackEngineState): number {
   if (seek.kind !== "none") return seek.target;
-  return clamp(position, 0, media.duration > 0 ? media.duration : Number.POSITIVE_INFINITY);
+  return clamp(anchor.assetTime, 0, media.duration > 0 ? media.duration : Number.POSITIVE_INFINITY);
 }
 
 /**
@@ -112,7 +112,7 @@ function watchLanding(input: WebrtcControllerInput) {
   let refreshed: { pts: number; atMs: number } | null = null;
   let lastLine = "";
 
-  function check(pts: number, { intent, seek, position, media }: PlaybackEngineState): void {
+  function check(pts: number, { intent, seek, anchor, media }: PlaybackEngineState): void {
     const isStill = lastPts !== null && Math.abs(lastPts - pts) <= STILL_SECONDS;
     lastPts = pts;
     if (intent.play || seek.kind !== "none") {
@@ -130,7 +130,7 @@ function watchLanding(input: WebrtcControllerInput) {
     const durations = input.frameDurations();
     const frameDuration = fps ? 1 / fps : (durations?.prev ?? durations?.next ?? DEFAULT_FRAME_DURATION);
     // A file that has ended is anchored at its duration, where no frame begins.
-    const target = clampBeforeEnd(input.recordPausedAt() ?? position, media.duration, frameDuration);
+    const target = clampBeforeEnd(input.recordPausedAt() ?? anchor.assetTime, media.duration, frameDuration);
     const frameDurationsAt = (time: number) =>
       durations && Math.abs(durations.at - time) <= SAME_FRAME_SECONDS ? durations : {};
     const showsTarget = (time: number) =>

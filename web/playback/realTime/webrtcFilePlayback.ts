@@ -9,11 +9,12 @@ import { isAtRest } from "../engine/restOnAnchor";
 import { readFrameDurations } from "../sync/frameMath";
 import { type PlaybackAnalyticsContext, withPlaybackAnalytics } from "../sync/playbackAnalytics";
 import { heldPressStamp } from "../sync/playbackPress";
-import { recordPositionAt } from "../sync/playbackRecord";
 import type { ControlBody, PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { playbackRegistry } from "../sync/playbackRegistry";
 import {
   displayedFrameOf,
+  echoedPlaybackState,
+  getCurrentPlaybackPosition,
   NOOP_PLAYBACK_CONTROLS,
   roomPlaybackStatesAtom,
   roomPlaybackTime,
@@ -50,10 +51,6 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   const heldRecord = () => (isWebrtcFileRecord(store.get()) ? store.get() : null);
   const reportedState = () => sharedStore.get(roomPlaybackStatesAtom).get(roomId);
   const frameLog = () => playbackRegistry.displayedFrames[roomId];
-  const recordPosition = () => {
-    const record = heldRecord();
-    return record && recordPositionAt(record, serverNow());
-  };
   const recordPausedAt = () => {
     const record = heldRecord();
     return record && isAtRest(record) ? record.anchorPos : null;
@@ -62,7 +59,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   const { engine, controls } = runPlaybackController(
     {
       sendControl: send,
-      readPts: () => displayedFrameOf(roomId)?.pts ?? playbackRegistry.getPTS[roomId]?.() ?? recordPosition(),
+      readPts: () => getCurrentPlaybackPosition(roomId),
       enterPausedOverlay: () => overlay.enterPausedOverlay(pressedOverlayImage(roomId, recordPausedAt())),
       exitPausedOverlay: overlay.exitPausedOverlay,
       refreshPausedOverlay: () => overlay.refreshPausedOverlay({ uncover: frameLog()?.wantsFrameClock() }),
@@ -79,17 +76,17 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   function seed(): void {
     const reported = reportedState();
     if (!reported) return;
-    const record = heldRecord();
+    const { duration } = reported;
+    const loop = heldRecord()?.loop ?? reported.isLooping;
+    const position = echoedPlaybackState(roomId, reported, { duration, isLooping: loop });
     engine.dispatch({
       t: "hydrate",
       snapshot: {
-        intent: {
-          play: record ? record.state === "playing" : reported.isPlaying,
-          loop: record?.loop ?? reported.isLooping,
-        },
+        intent: { play: position.isPlaying, loop },
         mode: { pipe: "webrtc" },
-        media: { duration: reported.duration, live: false },
-        videoTime: recordPosition() ?? reported.currentTime,
+        media: { duration, live: false },
+        videoTime: position.currentTime,
+        updatedAt: serverNow(),
         hlsReady: true,
       },
     });
@@ -100,6 +97,10 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
 
   /** Without a previous record nothing that the engine holds can be trusted, so it starts over. */
   function follow(record: PlaybackRecord | null, previous: PlaybackRecord | null): void {
+    if (isWebrtcFileRecord(record)) {
+      const { anchorPos: currentTime, anchorServerMs: updatedAt, state } = record;
+      playbackRegistry.latestEcho[roomId] = { currentTime, updatedAt, isPlaying: state === "playing" };
+    }
     if (!previous) seed();
     if (isWebrtcFileRecord(record)) {
       const { intent, seek } = engine.state;

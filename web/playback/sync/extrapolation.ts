@@ -1,7 +1,6 @@
 import { isPositiveNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { PlaybackCommand } from "../../stores/vocabulary";
-import type { DAMClient } from "./damClient";
 import { recordPositionAt } from "./playbackRecord";
 import { serverNow } from "./serverClock";
 
@@ -28,27 +27,78 @@ interface ReportedPosition extends Bounds {
   now: number;
 }
 
-/** A position that stands is only kept within the file. */
-export const extrapolatePosition = (report: ReportedPosition): number => {
-  const { pos, playing, stampedAt, now, duration, loop } = report;
-  return advancePosition(pos, playing ? elapsedSeconds(stampedAt, now) : 0, {
-    duration,
-    loop: playing && loop,
-  });
-};
+export function extrapolatePosition(report: ReportedPosition): number {
+  const { pos, playing, stampedAt, now, duration } = report;
+  if (playing) return advancePosition(pos, elapsedSeconds(stampedAt, now), report);
+  return advancePosition(pos, 0, { duration });
+}
 
-/** Where a file stands. Without a record, the stream data of the watch reply stand in for it. */
+export type EngineAction = "play" | "pause" | "seek";
+
+export function engineActionOf(command: string | null | undefined): EngineAction | undefined {
+  switch (command) {
+    case PlaybackCommand.PLAY:
+    case PlaybackCommand.PAUSE:
+      return command;
+    case PlaybackCommand.SEEK:
+    case PlaybackCommand.FORWARD:
+    case PlaybackCommand.BACKWARD:
+      return "seek";
+    default:
+      return undefined;
+  }
+}
+
+export interface ReportedPlayback {
+  action?: EngineAction;
+  videoTime: number;
+  updatedAt: number;
+  now: number;
+  duration?: number | null;
+  isLooping?: boolean;
+}
+
+/** Brings a reported state to the present; one that does not move stays as it was reported. */
+export function extrapolatePlaybackState(report: ReportedPlayback): { videoTime: number; updatedAt: number } {
+  const { action, videoTime, updatedAt, now, duration, isLooping } = report;
+  if (!action || action === "pause" || updatedAt <= 0) return { videoTime, updatedAt };
+  const pos = extrapolatePosition({
+    pos: videoTime,
+    playing: true,
+    stampedAt: updatedAt,
+    now,
+    duration,
+    loop: isLooping,
+  });
+  return { videoTime: pos, updatedAt: now };
+}
+
+/** What a file's viewing client knows of its playback without a record. */
+export interface ReportingClient {
+  getDAMStreamData(): {
+    action?: string | null;
+    videoTime?: number | null;
+    updatedAt?: number | null;
+    isLooping?: boolean | null;
+  };
+  getDuration(): number;
+}
+
 export function positionFromRecord(
   record: PlaybackRecord | null | undefined,
-  client: Pick<DAMClient, "getDAMStreamData" | "getDuration">,
+  client: ReportingClient,
 ): { position: number; playing: boolean } {
   const now = serverNow();
   if (record) return { position: recordPositionAt(record, now), playing: record.state === "playing" };
-  const { action = PlaybackCommand.PAUSE, videoTime = 0, updatedAt, isLooping } = client.getDAMStreamData();
-  const playing = action !== PlaybackCommand.PAUSE;
-  const position = extrapolatePosition({
-    ...{ pos: videoTime, playing, stampedAt: updatedAt || now, now },
-    ...{ duration: client.getDuration(), loop: isLooping },
+  const data = client.getDAMStreamData();
+  const action = engineActionOf(data.action);
+  const { videoTime } = extrapolatePlaybackState({
+    action,
+    videoTime: data.videoTime ?? 0,
+    updatedAt: data.updatedAt ?? 0,
+    now,
+    duration: client.getDuration(),
+    isLooping: data.isLooping ?? false,
   });
-  return { position, playing };
+  return { position: videoTime, playing: action === "play" };
 }

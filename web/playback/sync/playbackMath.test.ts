@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from "vitest";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import type { DAMStreamData } from "./damClient";
-import { positionFromRecord } from "./extrapolation";
+import { extrapolatePlaybackState } from "./extrapolation";
 import {
   frameCenterFromTime,
   frameIndexAt,
@@ -77,16 +76,10 @@ test("records are ordered by epoch, then by version", () => {
   expect(isNewerRecord({ epoch: 1, version: 99 }, held)).toBe(false);
 });
 
-test.each<[string, DAMStreamData, number]>([
-  ["has gone on since a seek", {}, 6],
-  ["has come to its end", { duration: 5 }, 5],
-  ["stands where it was paused", { action: "pause" }, 4],
-  ["stands where the service says no time for it", { updatedAt: 0 }, 4],
-])("a film without a record %s", (_name, change, position) => {
-  vi.spyOn(Date, "now").mockReturnValue(T + 2000);
-  const data = { action: "seek", videoTime: 4, updatedAt: T, ...change } as const;
-  const client = { getDAMStreamData: () => data, getDuration: () => data.duration ?? 0 };
-  expect(positionFromRecord(null, client).position).toBe(position);
+test("a film that was sought goes on, up to its end", () => {
+  const seek = { action: "seek", videoTime: 4, updatedAt: T, now: T + 2000 } as const;
+  expect(extrapolatePlaybackState({ ...seek, duration: 5 }).videoTime).toBe(5);
+  expect(extrapolatePlaybackState({ ...seek, updatedAt: 0 }).videoTime).toBe(4);
 });
 
 test("frames: a time just before a boundary belongs to the frame behind it", () => {

@@ -3,10 +3,19 @@ import type { EmittedPlaybackState } from "./playbackStateMessage";
 
 type ByRoom<Value> = Record<string, Value | undefined>;
 
+/** The room's last followed record, as it was heard of. */
+export interface PlaybackEcho {
+  currentTime: number;
+  /** Milliseconds of the service's clock. */
+  updatedAt: number;
+  isPlaying: boolean;
+}
+
 const cleared = {
   /** Seconds. */
   time: {} as ByRoom<number>,
   duration: {} as ByRoom<number>,
+  latestEcho: {} as ByRoom<PlaybackEcho>,
 };
 
 /** Read in every animation frame: nothing here renders anything. */

@@ -107,6 +107,24 @@ export function useRoomPlaybackState(roomId: string | null | undefined): RoomPla
   return state?.roomId === roomId ? state : null;
 }
 
+export function echoedPlaybackState(
+  roomId: string,
+  fallback: { currentTime: number; isPlaying: boolean },
+  { duration, isLooping }: { duration?: number; isLooping?: boolean } = {},
+): { currentTime: number; isPlaying: boolean } {
+  const now = serverNow();
+  const echo = playbackRegistry.latestEcho[roomId] ?? { ...fallback, updatedAt: now };
+  const currentTime = extrapolatePosition({
+    pos: echo.currentTime,
+    playing: echo.isPlaying,
+    stampedAt: echo.updatedAt,
+    now,
+    duration,
+    loop: isLooping,
+  });
+  return { currentTime, isPlaying: echo.isPlaying };
+}
+
 const positive = (value: number | null | undefined) => (value && value > 0 ? value : null);
 
 export function displayedFrameOf(roomId: string): (FrameTime & { fps: number | null }) | null {
@@ -120,6 +138,19 @@ export function pressedFrameOf(roomId: string): (FrameTime & { fps: number | nul
   const frame = stamp === null ? null : playbackRegistry.displayedFrames[roomId]?.frameAtPress(stamp);
   if (frame && Number.isFinite(frame.pts)) return { pts: frame.pts, fps: positive(frame.fps) };
   return displayedFrameOf(roomId);
+}
+
+export function getCurrentPlaybackPosition(roomId: string): number | null {
+  const shown =
+    playbackRegistry.displayedFrames[roomId]?.latest()?.pts ?? playbackRegistry.getPTS[roomId]?.();
+  if (shown != null) return shown;
+  const echo = playbackRegistry.latestEcho[roomId];
+  if (!echo) return null;
+  const { currentTime } = echoedPlaybackState(roomId, echo, {
+    duration: playbackRegistry.duration[roomId],
+    isLooping: sharedStore.get(roomPlaybackStatesAtom).get(roomId)?.isLooping,
+  });
+  return currentTime;
 }
 
 /** As its presenter publishes it and as the response to a watch request carries it. */

@@ -1,5 +1,6 @@
 import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
+import type { EngineAction } from "./extrapolation";
 import { clampBeforeEnd, DEFAULT_FRAME_DURATION } from "./frameMath";
 import type { PauseFrameFacts } from "./pause/pausePositionTracker";
 import { recordPositionAt, servicePositionAt } from "./playbackRecord";
@@ -14,8 +15,6 @@ const SOFT_PAUSE_SECONDS = 2;
 
 const SYNC_TOLERANCE_SECONDS = { playing: 0.35, paused: 0.1 };
 
-export type EngineAction = "play" | "pause" | "seek";
-
 export interface PlaybackIntent {
   play: boolean;
   loop: boolean;
@@ -25,6 +24,8 @@ export interface PlaybackIntent {
 export interface Echo {
   intent: PlaybackIntent;
   videoTime: number;
+  /** Server time at which the echo was built. */
+  updatedAt: number;
   /** Absent when the player already matches the record. */
   action?: EngineAction;
   isLooping?: boolean;
@@ -85,6 +86,7 @@ export function reconcilePlaybackRecord(
   return {
     intent: { play, loop: record.loop },
     videoTime,
+    updatedAt: now,
     action,
     isLooping: record.loop,
     ...(action === "seek" && !play && { pauseAfterSeek: true }),

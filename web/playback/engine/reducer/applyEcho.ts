@@ -29,7 +29,7 @@ export function applyEcho(state: PlaybackEngineState, echo: Echo): Reduction {
     return withoutEffects({
       ...state,
       intent: { play, loop },
-      position: videoTime,
+      anchor: { assetTime: videoTime, stampedAt: echo.updatedAt },
       seek: { kind: "manifest-wait", target: videoTime, resumeAfter: play },
     });
   }
@@ -54,17 +54,17 @@ export function isEchoSeekSatisfied(state: PlaybackEngineState, echo: Echo): boo
 
 export function applyEchoSeek(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
   const { seek } = previous;
-  const { videoTime: target } = echo;
+  const { videoTime: target, updatedAt } = echo;
   const resume = !echo.pauseAfterSeek && (echo.intent.play || (seek.kind !== "none" && seek.resumeAfter));
   const state = { ...previous, intent: { play: resume, loop } };
-  return planSeek(state, target, resume, { e: "hls.seek", to: target });
+  return planSeek(state, target, resume, updatedAt, { e: "hls.seek", to: target });
 }
 
 /** A play or pause that meets an open seek closes it. */
 function interruptSeek(state: PlaybackEngineState, seek: OpenSeek, echo: Echo, loop: boolean): Reduction {
   const play = echo.action === "play";
   return {
-    state: { ...withPosition(clearSeek(state), echo.videoTime), intent: { play, loop } },
+    state: { ...withPosition(clearSeek(state), echo.videoTime, echo.updatedAt), intent: { play, loop } },
     effects: [
       ...(echo.buffered ? [{ e: "hls.seek", to: seek.target } as const] : []),
       { e: play ? "video.play" : "video.pause" },
@@ -77,7 +77,7 @@ function followEcho(previous: PlaybackEngineState, echo: Echo, loop: boolean): R
   const { pipe } = previous.mode;
   const isPlayOrPause = action === "play" || action === "pause";
   const play = isPlayOrPause ? action === "play" : echo.intent.play;
-  const moved = { ...withPosition(previous, videoTime), intent: { play, loop } };
+  const moved = { ...withPosition(previous, videoTime, echo.updatedAt), intent: { play, loop } };
   const state = pipe !== "webrtc" && seekLanded(moved.seek, videoTime, pipe) ? clearSeek(moved) : moved;
 
   const effects: PlaybackEngineEffect[] = [];
@@ -101,7 +101,6 @@ function correctElement(
 ): PlaybackEngineEffect[] {
   const { play, loop } = state.intent;
   const { duration } = state.media;
-  // The record may name a longer file than this player has.
   const expected = play ? advancePosition(videoTime, 0, { duration, loop }) : videoTime;
   const distance = Math.abs(expected - elementTime);
   const to = Math.max(0, expected);

@@ -1,6 +1,9 @@
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import type { DAMClient } from "../../sync/damClient";
-import { positionFromRecord } from "../../sync/extrapolation";
+import { engineActionOf, extrapolatePlaybackState } from "../../sync/extrapolation";
+import { recordPositionAt } from "../../sync/playbackRecord";
+import { serverNow } from "../../sync/serverClock";
+import { leftPlaybackOf } from "../leftPlayback";
 import {
   type PlaybackEngineEffect,
   type PlaybackEngineSnapshot,
@@ -11,9 +14,15 @@ import {
 import { beginInFlightSeek } from "./seekLifecycle";
 
 export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEngineSnapshot): Reduction {
-  const { videoTime: target, intent, mode, media } = snapshot;
-  const { play: resumeAfter } = intent;
-  const state: PlaybackEngineState = { ...previous, intent, mode, media, position: target };
+  const { videoTime: target, updatedAt, mode, media } = snapshot;
+  const resumeAfter = snapshot.action ? !pausedFromSnapshot(snapshot) : snapshot.intent.play;
+  const state: PlaybackEngineState = {
+    ...previous,
+    intent: { ...snapshot.intent, play: resumeAfter },
+    mode,
+    media,
+    anchor: { assetTime: target, stampedAt: updatedAt },
+  };
   if (!snapshot.hlsReady) {
     return {
       state: { ...state, seek: { kind: "manifest-wait", target, resumeAfter } },
@@ -24,17 +33,48 @@ export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEn
   return beginInFlightSeek(state, target, resumeAfter, [{ e: "hls.seek", to: target }, ...showFrame]);
 }
 
+/** A player that comes back to a stream resumes as it was, unless the stream has acted since. */
+export function pausedFromSnapshot(snapshot: PlaybackEngineSnapshot): boolean {
+  const { action, videoTime, left, actionUpdatedAt = snapshot.updatedAt } = snapshot;
+  if (action === "pause" && videoTime === 0) return true;
+  return left && actionUpdatedAt <= left.leftAt ? !left.wasPlaying : action === "pause";
+}
+
+/** The room's record wins; without one, the stream data of the watch reply stand in for it. */
 export function buildHydrateSnapshot(
   client: DAMClient,
   playerReady: boolean,
   record: PlaybackRecord | null,
 ): PlaybackEngineSnapshot {
-  const { position, playing } = positionFromRecord(record, client);
-  return {
+  const data = client.getDAMStreamData();
+  const { videoTime = 0, updatedAt = 0, isLooping = false } = data;
+  const now = serverNow();
+  const duration = client.getDuration();
+  const common = {
     mode: playbackPipeFor(client),
-    media: { duration: client.getDuration(), live: !client.isComplete },
+    media: { duration, live: !client.isComplete },
     hlsReady: playerReady,
-    intent: { play: playing, loop: (record?.loop ?? client.getDAMStreamData().isLooping) === true },
-    videoTime: position,
+  };
+
+  if (record) {
+    const play = record.state === "playing";
+    return {
+      ...common,
+      intent: { play, loop: record.loop },
+      action: play ? "play" : "pause",
+      actionUpdatedAt: record.anchorServerMs,
+      videoTime: recordPositionAt(record, now),
+      updatedAt: now,
+    };
+  }
+
+  const action = engineActionOf(data.action);
+  return {
+    ...common,
+    ...extrapolatePlaybackState({ action, videoTime, updatedAt, now, duration, isLooping }),
+    intent: { play: action === "play", loop: isLooping },
+    action,
+    actionUpdatedAt: updatedAt,
+    left: leftPlaybackOf(client),
   };
 }

@@ -1,6 +1,8 @@
 import { DamType } from "../../../stores/vocabulary";
 import type { DAMClient } from "../../sync/damClient";
+import type { EngineAction } from "../../sync/extrapolation";
 import type { Echo, PlaybackControl, PlaybackIntent } from "../../sync/reconcilePlaybackRecord";
+import type { LeftPlayback } from "../leftPlayback";
 
 /*
  * Positions are seconds of the presented file, and so are those of its playlist, also while the file is being uploaded.
@@ -43,8 +45,8 @@ export interface EngineMedia {
 export interface PlaybackEngineState {
   intent: PlaybackIntent;
   mode: { pipe: PlaybackPipe };
-  /** The last one that was known. */
-  position: number;
+  /** The last known position. Echoes and snapshots stamped before `stampedAt` (server time) are ignored. */
+  anchor: { assetTime: number; stampedAt: number };
   media: EngineMedia;
   seek: EngineSeek;
   endLatch: { handled: boolean };
@@ -52,6 +54,8 @@ export interface PlaybackEngineState {
   awaitsRound: boolean;
   elementBuffering: boolean;
   pressHold: boolean;
+  /** The stamp that local actions carry. It never advances, so no local action makes a later echo stale. */
+  echo: { lastLocalActionAt: number };
 }
 
 /** Seeds the engine when a player starts or its source changes. */
@@ -59,9 +63,14 @@ export interface PlaybackEngineSnapshot {
   mode: PlaybackEngineState["mode"];
   media: EngineMedia;
   videoTime: number;
+  updatedAt: number;
   /** The player has its playlist. */
   hlsReady: boolean;
   intent: PlaybackIntent;
+  action?: EngineAction;
+  actionUpdatedAt?: number;
+  /** What this page's previous player of the stream did when it was unmounted. */
+  left?: Pick<LeftPlayback, "wasPlaying" | "leftAt">;
 }
 
 export type PlaybackEngineCommand =
@@ -112,13 +121,14 @@ export function createPlaybackEngineState(overrides: Partial<PlaybackEngineState
   return {
     intent: { play: false, loop: false },
     mode: { pipe: "webrtc" },
-    position: 0,
+    anchor: { assetTime: 0, stampedAt: 0 },
     media: { duration: 0, live: false },
     seek: { kind: "none" },
     endLatch: { handled: false },
     awaitsRound: false,
     elementBuffering: false,
     pressHold: false,
+    echo: { lastLocalActionAt: 0 },
     ...overrides,
   };
 }
@@ -153,7 +163,9 @@ export const withPlayIntent = (state: PlaybackEngineState, play: boolean): Playb
   intent: { ...state.intent, play },
 });
 
-export const withPosition = (state: PlaybackEngineState, position: number): PlaybackEngineState => ({
-  ...state,
-  position,
-});
+/** Moves the anchor; its stamp stays unless one is given. */
+export const withPosition = (
+  state: PlaybackEngineState,
+  assetTime: number,
+  stampedAt = state.anchor.stampedAt,
+): PlaybackEngineState => ({ ...state, anchor: { assetTime, stampedAt } });

@@ -33,7 +33,7 @@ const stateOf = (given: Given) =>
   createPlaybackEngineState({
     mode: { pipe: "dam-s3-vod" },
     media: { duration: 60, live: false },
-    position: 10,
+    anchor: { assetTime: 10, stampedAt: 100 },
     ...given,
   });
 
@@ -54,6 +54,7 @@ const echo = (fields: Partial<Echo>, play = false): PlaybackEngineCommand => ({
   t: "echo",
   intent: { play, loop: false },
   videoTime: 30,
+  updatedAt: 200,
   ...fields,
 });
 
@@ -64,6 +65,7 @@ const hydrate = (fields: Partial<PlaybackEngineSnapshot>): PlaybackEngineCommand
     media: { duration: 60, live: false },
     intent: { play: false, loop: false },
     videoTime: 30,
+    updatedAt: 200,
     hlsReady: true,
     ...fields,
   },
@@ -82,6 +84,8 @@ test.each<[string, Given, PlaybackEngineCommand]>([
   ["a real-time frame that trails a pause", webrtc, { t: "frame", pts: 10.2 }],
   ["a real-time frame near a paused seek", { ...webrtc, ...seeking("in-flight", 30) }, { t: "frame", pts: 30.2 }],
   ["a resolution while a seek waits", seeking("manifest-wait", 30), { t: "seekResolved", at: 2 }],
+  ["an echo older than the anchor", {}, echo({ updatedAt: 99 })],
+  ["a snapshot older than the anchor", {}, hydrate({ updatedAt: 99 })],
 ])("%s changes nothing", (_name, given, command) => {
   const state = stateOf(given);
   const result = playbackReducer(state, command);
@@ -134,6 +138,7 @@ describe("snapshots", () => {
   test.each<Case>([
     ["waits for the playlist", {}, hydrate({ hlsReady: false }), ["hls.startLoad 30"], { seek: { kind: "manifest-wait" } }],
     ["shows a frame when paused", {}, hydrate({}), ["arm", "hls.seek 30", "forceDecode"]],
-    ["plays on", {}, hydrate(playing), ["arm", "hls.seek 30"], playing],
+    ["resumes as the last player was", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 300 } }), ["arm", "hls.seek 30"], playing],
+    ["doesn't resume when the stream has acted since", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 150 } }), ["arm", "hls.seek 30", "forceDecode"]],
   ])("%s", check);
 });

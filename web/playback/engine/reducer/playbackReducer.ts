@@ -35,16 +35,17 @@ export function playbackReducer(previous: PlaybackEngineState, command: Playback
 }
 
 function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Reduction {
-  const { intent, position, seek } = state;
+  const { intent, anchor, seek } = state;
+  const stamp = state.echo.lastLocalActionAt;
   const unchanged = withoutEffects(state);
 
   switch (command.t) {
     case "play": {
       const next = { ...withPlayIntent(state, true), pressHold: false };
-      return beginInFlightSeek(next, position, false, [{ e: "video.play" }, tellRoom(next, "play")]);
+      return beginInFlightSeek(next, anchor.assetTime, false, [{ e: "video.play" }, tellRoom(next, "play")]);
     }
     case "pause": {
-      const { at = position } = command;
+      const { at = anchor.assetTime } = command;
       const next = { ...withPlayIntent(withPosition(clearSeek(state), at), false), pressHold: false };
       return { state: next, effects: [{ e: "video.pause" }, tellRoom(next, "pause")] };
     }
@@ -56,7 +57,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return { state: { ...state, pressHold: false }, effects: intent.play ? [{ e: "video.play" }] : [] };
     case "seek": {
       const { to } = command;
-      return planSeek(state, to, intent.play, { e: "hls.seek", to }, [tellRoom(state, "seek", to)]);
+      return planSeek(state, to, intent.play, stamp, { e: "hls.seek", to }, [tellRoom(state, "seek", to)]);
     }
     case "forward":
       return stepFrame(state, "forward", command.to);
@@ -83,9 +84,11 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return isOwnPause || play === intent.play ? unchanged : withoutEffects(withPlayIntent(state, play));
     }
     case "echo":
-      return applyEcho(state, command);
-    case "hydrate":
-      return applyHydrate(state, command.snapshot);
+      return command.updatedAt < anchor.stampedAt ? unchanged : applyEcho(state, command);
+    case "hydrate": {
+      const { snapshot } = command;
+      return snapshot.updatedAt < anchor.stampedAt ? unchanged : applyHydrate(state, snapshot);
+    }
     case "frame":
       return applyFrame(state, command.pts);
     case "seekResolved":
@@ -98,16 +101,16 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
     case "waitDeadline": {
       if (!isWaitingSeek(seek)) return unchanged;
       const duration = state.media.elementDuration ?? state.media.duration;
-      const assumed = Math.max(seek.target, position, LEAST_DEADLINE_DURATION_SECONDS);
+      const assumed = Math.max(seek.target, anchor.assetTime, LEAST_DEADLINE_DURATION_SECONDS);
       return applyDeferredSeek(state, isPositiveNumber(duration) ? duration : assumed, true);
     }
   }
 }
 
 function tellRoom(
-  { intent, position }: PlaybackEngineState,
+  { intent, anchor }: PlaybackEngineState,
   control: ControlEffect["control"],
-  videoTime = position,
+  videoTime = anchor.assetTime,
 ): ControlEffect {
   return { e: "wsControl", control, intent, videoTime };
 }
@@ -115,11 +118,11 @@ function tellRoom(
 function stepFrame(
   state: PlaybackEngineState,
   direction: "forward" | "backward",
-  to = state.position,
+  to = state.anchor.assetTime,
 ): Reduction {
   const paused = withPlayIntent(state, false);
   const seek = { e: "video.seekElement", to } as const;
-  return planSeek(paused, to, false, seek, [tellRoom(paused, direction, to)]);
+  return planSeek(paused, to, false, state.echo.lastLocalActionAt, seek, [tellRoom(paused, direction, to)]);
 }
 
 /** From a position this far before the end on, the next end counts again. */
@@ -127,14 +130,14 @@ export const hasLeftEnd = (position: number, duration: number): boolean =>
   position < duration - Math.min(LEFT_END_SECONDS, duration / 2);
 
 function applyFrame(state: PlaybackEngineState, position: number): Reduction {
-  const { seek, media } = state;
+  const { seek, anchor, media } = state;
   const { pipe } = state.mode;
   if (seek.kind !== "none") {
     return seekLanded(seek, position, pipe) ? finishSeek(state, seek) : withoutEffects(state);
   }
   // A remote player still delivers frames for a moment after a pause.
-  if (pipe === "webrtc" && !state.intent.play && position > state.position) return withoutEffects(state);
-  const moved = position === state.position ? state : withPosition(state, position);
+  if (pipe === "webrtc" && !state.intent.play && position > anchor.assetTime) return withoutEffects(state);
+  const moved = position === anchor.assetTime ? state : withPosition(state, position);
   const rearms = state.endLatch.handled && media.duration > 0 && hasLeftEnd(position, media.duration);
   return withoutEffects(rearms ? { ...moved, endLatch: { handled: false } } : moved);
 }
@@ -142,7 +145,7 @@ function applyFrame(state: PlaybackEngineState, position: number): Reduction {
 function resolveSeek(state: PlaybackEngineState, { at, fallback }: Command<"seekResolved">): Reduction {
   const { seek } = state;
   if (seek.kind === "none" || isWaitingSeek(seek)) return withoutEffects(state);
-  return finishSeek(withPosition(state, at), seek, fallback);
+  return finishSeek(withPosition(state, at, state.echo.lastLocalActionAt), seek, fallback);
 }
 
 function applyMedia(state: PlaybackEngineState, command: Command<"media">): Reduction {

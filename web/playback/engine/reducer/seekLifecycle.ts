@@ -40,6 +40,7 @@ export function planSeek(
   state: PlaybackEngineState,
   target: number,
   resumeAfter: boolean,
+  stampedAt: number,
   seekEffect: PlaybackEngineEffect,
   extra: PlaybackEngineEffect[] = [],
 ): Reduction {
@@ -48,7 +49,10 @@ export function planSeek(
   if (pipe === "dam-mp-live" && isPastIngestEdge(duration, elementDuration, target)) {
     return { state: { ...state, seek: { kind: "ingest-wait", target, resumeAfter } }, effects: extra };
   }
-  return beginInFlightSeek(withPosition(state, target), target, resumeAfter, [seekEffect, ...extra]);
+  return beginInFlightSeek(withPosition(state, target, stampedAt), target, resumeAfter, [
+    seekEffect,
+    ...extra,
+  ]);
 }
 
 export function isPastIngestEdge(
