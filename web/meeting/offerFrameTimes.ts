@@ -6,12 +6,13 @@ import type { JanusViewerClient } from "./live/janusViewerClient";
  * function.
  */
 export function offerFrameTimes(roomId: string, client: JanusViewerClient): () => void {
-  const { getPTS, displayedFrames } = playbackRegistry;
-  getPTS[roomId] = () => client.pts.getLastSourcePTS();
+  const { getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames } = playbackRegistry;
+  getPTS[roomId] = () => client.getLastSourcePTS();
+  getDisplayedPTS[roomId] = () => client.getLastDisplayedPTS();
+  getDisplayedFps[roomId] = () => client.getLastDisplayedFps();
   displayedFrames[roomId] = client.displayedFrames;
   const withdraw = () => {
-    delete getPTS[roomId];
-    delete displayedFrames[roomId];
+    for (const readers of [getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames]) delete readers[roomId];
     client.off("disconnected", withdraw);
   };
   client.on("disconnected", withdraw);

@@ -19,6 +19,7 @@ export const TOKEN_REFRESH_MS = 300_000;
 export const hangupText = (reason: string) => `Janus hangup: ${reason}`;
 
 export interface JanusSessionEvents {
+  connected: undefined;
   disconnected: undefined;
   event: { data: Record<string, unknown> };
   webrtcup: { handleId: number | undefined };
@@ -98,6 +99,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
     }
     if (connectNumber !== this.connectNumber) throw abortError();
     this.startKeepalive();
+    this.emit("connected");
   }
 
   private openSocket(serverUrl: string): Promise<void> {

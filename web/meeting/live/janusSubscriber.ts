@@ -4,7 +4,6 @@ import { delay } from "../../lib/delay";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import type { StreamRecord } from "../../stores/streamRecord";
 import { StreamMode } from "../../stores/vocabulary";
-import type { PtsTracker } from "../../webrtc/frames/ptsTracker";
 import { getGaFilterConfig, logGaIceFilterActivated } from "../../webrtc/iceCandidateFilter";
 import { attachVideoRoomPlugin } from "../../webrtc/janusHandle";
 import type { GatewayMessage, TrickledCandidate } from "../../webrtc/janusMessages";
@@ -14,7 +13,6 @@ import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decodeFreezeProps, reportViewerBlack } from "./frameReports";
 import { MediaProbe } from "./mediaProbe";
 import { ReceivingConnection } from "./receivingConnection";
-import type { GatewayBwe } from "./stats/webrtcStatsReporter";
 import {
   askVideoRoom,
   NoPublisherError,
@@ -33,16 +31,29 @@ const SUCCESSOR_POLL_MS = 1_000;
 export interface JanusSubscriberEvents {
   /** The record or one of its flags changed. */
   streamUpdated: undefined;
-  "stream-connected": undefined;
-  /** Only a new client can recover from it. */
+  "stream-connected": { roomId: string; streamId: string | null; feedId: number };
+  "stream-blocked": { roomId: string; streamId: string | null };
+  "publisher-joined": { feedId: number; displayName: string | undefined };
+  "layer-changed": { substream: number; templayer: number; bweEstimate: number };
+  "bwe-update": { estimate: number };
   error: Error;
+  /** Follows an error that only a new client can recover from. */
+  "fatal-error": undefined;
+}
+
+export interface JanusSubscriberDeps {
+  pts: { attach(receiver: RTCRtpReceiver): void };
 }
 
 /** The viewer's end of one live stream. It never reconnects: whatever is beyond repair ends its session. */
 export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   roomId = "";
-  bwe: GatewayBwe = { bweEstimate: 0, bweAckedRate: 0, bweLossRatio: 0, activeSubstream: -1 };
-  private roomDisplayName: string | undefined;
+  bweEstimate = 0;
+  bweAckedRate = 0;
+  bweLossRatio = 0;
+  activeSubstream = -1;
+  activeTemplayer = -1;
+  roomDisplayName: string | undefined;
   private viewerId: string | undefined;
   private pin: string | undefined;
   private stream: StreamRecord | null = null;
@@ -72,7 +83,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   constructor(
     private readonly session: JanusSession,
-    private readonly pts: PtsTracker,
+    private readonly deps: JanusSubscriberDeps,
   ) {
     super("JanusSubscriber");
     session.on("event", ({ data }) => this.handlePluginEvent(data));
@@ -120,7 +131,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const participants = parseParticipants(await this.askPlugin(this.listHandle, this.listRequest()));
     const publishers = participants.filter(({ publisher }) => publisher);
     if (publishers.length === 0) {
-      this.emit("error", new NoPublisherError(this.roomId, participants.length));
+      this.failForGood(new NoPublisherError(this.roomId, participants.length));
       return;
     }
     for (const { id, display } of publishers) {
@@ -159,7 +170,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     }
   }
 
-  private async subscribe(feedId: number, publisherName = ""): Promise<void> {
+  async subscribe(feedId: number, publisherName = ""): Promise<void> {
     if (this.isSubscribing || this.isDisposing || this.session.isDisconnecting()) return;
     if (this.subscription?.feedId === feedId) return;
     this.isSubscribing = true;
@@ -238,6 +249,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       onConnected: () => this.probe.noteConnected(),
       onFailed: () => {
         console.error(`[JanusSubscriber] Connection of feed ${feedId} failed`);
+        this.emit("stream-blocked", { streamId: record.id, roomId });
         mixpanelService.track(MixpanelEvent.MeetingRoomStreamBlocked, {
           roomId,
           streamId: record.id,
@@ -249,7 +261,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   }
 
   private prepareReceiver(receiver: RTCRtpReceiver): void {
-    if (receiver.track.kind === "video") this.pts.attach(receiver);
+    if (receiver.track.kind === "video") this.deps.pts.attach(receiver);
     try {
       (receiver as { jitterBufferTarget?: number | null }).jitterBufferTarget = JITTER_BUFFER_TARGET_MS;
     } catch {
@@ -292,27 +304,35 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   /** The track and the gateway's notice come in either order. */
   private maybeMarkStreamConnected(): void {
-    const { stream, subscription } = this;
+    const { stream, subscription, roomId } = this;
     const hasTrack = Boolean(stream?.hasVideo || stream?.hasAudio);
     if (!subscription?.isMediaUp || !stream?.isConnecting || !hasTrack) return;
     this.changeStream({ isConnecting: false });
-    this.emit("stream-connected");
+    this.emit("stream-connected", { roomId, streamId: stream.id, feedId: subscription.feedId });
   }
 
   private handlePluginEvent(data: Record<string, unknown>): void {
     const notice = parsePluginNotice(data);
     for (const { id, display } of notice.publishers ?? []) {
+      this.emit("publisher-joined", { feedId: id, displayName: display });
       this.subscribe(id, display || this.roomDisplayName || "").catch((error: unknown) =>
         console.error("[JanusSubscriber] Auto-subscribe failed:", error),
       );
     }
-    const { bwe, subscription } = this;
-    this.bwe = {
-      bweEstimate: notice.bwe_estimate ?? bwe.bweEstimate,
-      bweAckedRate: notice.bwe_acked ?? bwe.bweAckedRate,
-      bweLossRatio: notice.bwe_loss ?? bwe.bweLossRatio,
-      activeSubstream: notice.substream ?? bwe.activeSubstream,
-    };
+    this.activeSubstream = notice.substream ?? this.activeSubstream;
+    this.activeTemplayer = notice.temporal ?? this.activeTemplayer;
+    this.bweEstimate = notice.bwe_estimate ?? this.bweEstimate;
+    this.bweAckedRate = notice.bwe_acked ?? this.bweAckedRate;
+    this.bweLossRatio = notice.bwe_loss ?? this.bweLossRatio;
+    if (notice.substream !== undefined || notice.temporal !== undefined) {
+      this.emit("layer-changed", {
+        substream: this.activeSubstream,
+        templayer: this.activeTemplayer,
+        bweEstimate: this.bweEstimate,
+      });
+    }
+    if (notice.bwe_estimate !== undefined) this.emit("bwe-update", { estimate: notice.bwe_estimate });
+    const { subscription } = this;
     if (notice.streams?.some((one) => one.active)) this.silent = null;
     else if (notice.streams?.length && subscription && subscription !== this.silent) {
       void this.awaitSuccessor(subscription);
@@ -320,7 +340,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     if (notice.leaving !== undefined && notice.leaving === subscription?.feedId) {
       this.endSubscription();
       this.updateStream(null);
-      this.emit("error", new Error(`Publisher left room ${this.roomId}`));
+      this.failForGood(new Error(`Publisher left room ${this.roomId}`));
     }
   }
 
@@ -370,9 +390,14 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     try {
       return await askVideoRoom(this.session, this.sessionId(), handleId, body, jsep);
     } catch (error) {
-      if (error instanceof VideoRoomRefusal && error.code === NO_SUCH_ROOM) this.emit("error", error);
+      if (error instanceof VideoRoomRefusal && error.code === NO_SUCH_ROOM) this.failForGood(error);
       throw error;
     }
+  }
+
+  private failForGood(error: Error): void {
+    this.emit("error", error);
+    this.emit("fatal-error");
   }
 
   private updateStream(stream: StreamRecord | null): void {

@@ -9,44 +9,80 @@ import { decideUnhealthyReason, RESUME_GAP_MS, type UnhealthyReason } from "./he
 import { JanusSubscriber, type JanusSubscriberEvents } from "./janusSubscriber";
 import { WebRTCStatsReporter } from "./stats/webrtcStatsReporter";
 
-export interface JanusViewerClientEvents extends Pick<JanusSubscriberEvents, "streamUpdated" | "error"> {
+export interface JanusViewerClientEvents
+  extends Omit<JanusSubscriberEvents, "stream-connected" | "fatal-error"> {
+  connected: undefined;
   /** The client is of no use any more; its owner builds another one. */
   disconnected: undefined;
   /** With each look at what arrives. */
-  "stats-updated": RTCStatsReport;
+  "stats-updated": { streamId: string | null; stats: RTCStatsReport };
+  /** The file time of the latest frame received. */
+  sourcePTS: number;
+  sourcePTSCleared: undefined;
 }
 
 /** Everything a page needs to watch one live room. It judges its own health but never repairs itself. */
 export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvents> {
   readonly createdAt = performance.now();
   readonly displayedFrames = new PresentedFrameLog();
-  readonly pts = new PtsTracker();
   private readonly session = new JanusSession();
-  private readonly subscriber = new JanusSubscriber(this.session, this.pts);
+  private readonly pts = new PtsTracker({
+    onSourcePTS: (pts) => this.emit("sourcePTS", pts),
+    onSourcePTSCleared: () => this.emit("sourcePTSCleared"),
+  });
+  private readonly subscriber = new JanusSubscriber(this.session, { pts: this.pts });
   private readonly stats = new WebRTCStatsReporter({
     getStream: () => this.subscriber.getStream(),
-    getBwe: () => this.subscriber.bwe,
+    getRoomId: () => this.roomId,
+    getWsUrl: () => this.session.getServerUrl(),
+    getBwe: () => ({
+      estimate: this.bweEstimate,
+      ackedRate: this.bweAckedRate,
+      lossRatio: this.bweLossRatio,
+      activeSubstream: this.activeSubstream,
+    }),
+    onResolutionChange: (width, height) => {
+      const stream = this.getStream();
+      if (stream) Object.assign(stream, { width, height });
+    },
   });
+  private isDisconnecting = false;
+  private mediaReleased = false;
   private lastHealthCheckAt = 0;
 
   constructor() {
     super("JanusClient");
     const { session, subscriber } = this;
+    session.on("connected", () => this.emit("connected"));
     session.on("disconnected", () => {
       this.emit("disconnected");
       this.releaseMedia();
     });
     subscriber.on("streamUpdated", () => this.emit("streamUpdated"));
+    subscriber.on("stream-blocked", (blocked) => this.emit("stream-blocked", blocked));
+    subscriber.on("publisher-joined", (publisher) => this.emit("publisher-joined", publisher));
+    subscriber.on("layer-changed", (layer) => this.emit("layer-changed", layer));
+    subscriber.on("bwe-update", (estimate) => this.emit("bwe-update", estimate));
+    subscriber.on("error", (error) => this.emit("error", error));
     subscriber.on("stream-connected", () => this.stats.start());
-    subscriber.on("error", (error) => {
-      this.emit("error", error);
-      this.disconnect();
-    });
-    this.on("stats-updated", (stats) => subscriber.probe.take(stats));
-    this.on("stats-updated", (stats) => this.stats.take(stats));
+    this.on("stats-updated", ({ stats }) => subscriber.probe.take(stats));
+    this.on("stats-updated", ({ stats }) => this.stats.take(stats));
+    subscriber.on("fatal-error", () => this.disconnect());
+  }
+
+  static getEmptyStream(): StreamRecord {
+    return {
+      id: null,
+      mediaStream: null,
+      isConnecting: false,
+      isLoading: false,
+      hasVideo: false,
+      hasAudio: false,
+    };
   }
 
   connect(serverUrl: string, token: string): Promise<void> {
+    this.isDisconnecting = false;
     return this.session.connect(serverUrl, token);
   }
 
@@ -58,6 +94,10 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     return this.subscriber.joinRoom(roomId, pin, roomDisplayName, viewerId);
   }
 
+  subscribe(feedId: number, name?: string): Promise<void> {
+    return this.subscriber.subscribe(feedId, name);
+  }
+
   isConnected(): boolean {
     return this.session.isConnected();
   }
@@ -66,10 +106,11 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   lookAtMedia = async (): Promise<void> => {
     const { subscriber } = this;
     const connection = subscriber.getPeerConnection();
-    const stats = await this.readStats();
+    const stats = await this.getStats();
+    const stream = this.getStream();
     // Another feed may have taken the place of this one meanwhile.
-    if (stats && this.getStream() && connection === subscriber.getPeerConnection())
-      this.emit("stats-updated", stats);
+    if (stats && stream && connection === subscriber.getPeerConnection())
+      this.emit("stats-updated", { streamId: stream.id, stats });
   };
 
   unhealthyReason(now = performance.now()): UnhealthyReason | null {
@@ -95,12 +136,37 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   get roomId(): string {
     return this.subscriber.roomId;
   }
+  get bweEstimate(): number {
+    return this.subscriber.bweEstimate;
+  }
+  get bweAckedRate(): number {
+    return this.subscriber.bweAckedRate;
+  }
+  get bweLossRatio(): number {
+    return this.subscriber.bweLossRatio;
+  }
+  get activeSubstream(): number {
+    return this.subscriber.activeSubstream;
+  }
+  get activeTemplayer(): number {
+    return this.subscriber.activeTemplayer;
+  }
+
+  getLastSourcePTS = () => this.pts.getLastSourcePTS();
+  getLastDisplayedPTS = () => this.pts.getLastDisplayedPTS();
+  setLastDisplayedPTS = (pts: number | null) => this.pts.setLastDisplayedPTS(pts);
+  getLastDisplayedFps = () => this.pts.getLastDisplayedFps();
+  setLastDisplayedFps = (fps: number | null) => this.pts.setLastDisplayedFps(fps);
+  lookupForRtp = (rtp: number) => this.pts.lookupForRtp(rtp);
+  lookupPtsForRtp = (rtp: number) => this.pts.lookupPtsForRtp(rtp);
+  lookupFpsForRtp = (rtp: number) => this.pts.lookupFpsForRtp(rtp);
+  lookupNearestForRtp = (rtp: number, tolerance: number) => this.pts.lookupNearestForRtp(rtp, tolerance);
 
   firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
     return this.subscriber.firstPictureSnapshot();
   }
 
-  private async readStats(): Promise<RTCStatsReport | null> {
+  async getStats(): Promise<RTCStatsReport | null> {
     try {
       return (await this.subscriber.getPeerConnection()?.getStats()) ?? null;
     } catch (error) {
@@ -109,14 +175,19 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     }
   }
 
-  private releaseMedia(): void {
+  releaseMedia(): void {
     this.stats.stop();
+    if (this.mediaReleased) return;
+    this.mediaReleased = true;
     this.subscriber.dispose();
     this.pts.dispose();
   }
 
   disconnect(): void {
+    if (this.isDisconnecting) return;
+    this.isDisconnecting = true;
     this.releaseMedia();
     this.session.disconnect();
+    this.isDisconnecting = false;
   }
 }

@@ -8,7 +8,10 @@ import type { JanusViewerClient } from "./janusViewerClient";
 const FRAME_CLOCK_EVERY = 10;
 const LOG_MISSES_EVERY = 30;
 
-export type FrameTimingClient = Pick<JanusViewerClient, "pts" | "displayedFrames">;
+export type FrameTimingClient = Pick<
+  JanusViewerClient,
+  "lookupForRtp" | "lookupNearestForRtp" | "setLastDisplayedPTS" | "setLastDisplayedFps" | "displayedFrames"
+>;
 
 function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClient): () => void {
   const log = client.displayedFrames;
@@ -25,7 +28,7 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
   const noteFrame = (now: number, metadata: VideoFrameCallbackMetadata) => {
     const { presentationTime, mediaTime } = metadata;
     const rtp = metadata.rtpTimestamp ?? rtpOfMediaTime(mediaTime);
-    const hit = client.pts.lookupForRtp(rtp);
+    const hit = client.lookupForRtp(rtp);
     if (!hit) {
       misses += 1;
       if (misses % LOG_MISSES_EVERY === 1) {
@@ -38,6 +41,8 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
       console.debug(`[displayed-pts] hit after ${misses} misses: rtp ${rtp} → ${pts.toFixed(3)}`);
       misses = 0;
     }
+    client.setLastDisplayedPTS(pts);
+    client.setLastDisplayedFps(fps);
     log.noteFrame(presentationTime ?? now, pts, fps, rtp, mediaTime);
     noteFrameClock(rtp);
   };
@@ -48,7 +53,7 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
   };
   let request = video.requestVideoFrameCallback(look);
 
-  log.setRtpResolver((rtp, tolerance) => client.pts.lookupNearestForRtp(rtp, tolerance));
+  log.setRtpResolver(client.lookupNearestForRtp);
   let endPresses = () => {};
   if (canDecodeFrames()) {
     installPressTracking(document);
@@ -66,6 +71,8 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
     endPresses();
     log.setRtpResolver(null);
     video.cancelVideoFrameCallback(request);
+    client.setLastDisplayedPTS(null);
+    client.setLastDisplayedFps(null);
     log.clear();
   };
 }

@@ -21,6 +21,7 @@ const PluginNotice = z.looseObject({
   /** What this viewer receives, after a change of it. */
   streams: optional(z.array(z.looseObject({ active: withDefault(z.boolean(), true) }))),
   substream: optional(z.number()),
+  temporal: optional(z.number()),
   bwe_estimate: optional(z.number()),
   bwe_acked: optional(z.number()),
   bwe_loss: optional(z.number()),

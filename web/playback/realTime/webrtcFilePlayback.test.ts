@@ -27,6 +27,7 @@ async function watch(position: number, fields: Partial<PlaybackRecord> = {}) {
   const log = new PresentedFrameLog();
   log.setRtpResolver(() => null);
   playbackRegistry.displayedFrames[ROOM] = log;
+  playbackRegistry.getDisplayedPTS[ROOM] = () => log.latest()?.pts ?? null;
   const frame = { frameDurationNext: 1 / FPS, frameDurationPrev: 1 / FPS };
   publishPlaybackState({ roomId: ROOM, currentTime: 0, duration: DURATION, ...frame });
 

@@ -23,8 +23,10 @@ export const playbackRegistry = {
   ...cleared,
 
   // These belong to the room's live client, which outlives a change of source and removes them itself.
-  /** The file time of the latest received frame. */
+  /** The file time of the latest received frame, and of the one on screen. */
   getPTS: {} as ByRoom<() => number | null>,
+  getDisplayedPTS: {} as ByRoom<() => number | null>,
+  getDisplayedFps: {} as ByRoom<() => number | null>,
   displayedFrames: {} as ByRoom<PresentedFrameLog>,
 
   // The desktop console's own file.

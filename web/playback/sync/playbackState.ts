@@ -128,8 +128,9 @@ export function echoedPlaybackState(
 const positive = (value: number | null | undefined) => (value && value > 0 ? value : null);
 
 export function displayedFrameOf(roomId: string): (FrameTime & { fps: number | null }) | null {
-  const frame = playbackRegistry.displayedFrames[roomId]?.latest();
-  return frame ? { pts: frame.pts, fps: positive(frame.fps) } : null;
+  const pts = playbackRegistry.getDisplayedPTS[roomId]?.();
+  if (typeof pts !== "number" || !Number.isFinite(pts)) return null;
+  return { pts, fps: positive(playbackRegistry.getDisplayedFps[roomId]?.()) };
 }
 
 /** The frame that was on screen when the control was pressed, or else the one that is now. */
@@ -141,8 +142,7 @@ export function pressedFrameOf(roomId: string): (FrameTime & { fps: number | nul
 }
 
 export function getCurrentPlaybackPosition(roomId: string): number | null {
-  const shown =
-    playbackRegistry.displayedFrames[roomId]?.latest()?.pts ?? playbackRegistry.getPTS[roomId]?.();
+  const shown = playbackRegistry.getDisplayedPTS[roomId]?.() ?? playbackRegistry.getPTS[roomId]?.();
   if (shown != null) return shown;
   const echo = playbackRegistry.latestEcho[roomId];
   if (!echo) return null;

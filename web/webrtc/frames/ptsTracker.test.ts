@@ -58,12 +58,12 @@ test("tries three more times to load the worker, and the video plays without it"
 test("forgets the times and retries of the previous stream when another one takes its place", () => {
   tracker.attach(receiver());
   ScriptedWorker.last.say({ type: "pts", pts: 12, rtpTimestamp: 90_000 });
-  expect([tracker.getLastSourcePTS(), tracker.lookupForRtp(90_000)?.pts]).toEqual([12, 12]);
+  expect([tracker.getLastSourcePTS(), tracker.lookupPtsForRtp(90_000)]).toEqual([12, 12]);
   ScriptedWorker.last.failToLoad();
 
   const next = receiver();
   tracker.attach(next);
-  expect([tracker.getLastSourcePTS(), tracker.lookupForRtp(90_000)]).toEqual([null, null]);
+  expect([tracker.getLastSourcePTS(), tracker.lookupPtsForRtp(90_000)]).toEqual([null, null]);
   const worker = ScriptedWorker.last;
   vi.advanceTimersByTime(60_000);
   expect(next.transform?.worker).toBe(worker);

@@ -4,6 +4,11 @@ import { type FrameTime, PTS_RING_SLOTS, PtsRing } from "./ptsRing";
 const MAX_LOAD_RETRIES = 3;
 const LOAD_RETRY_STEP_MS = 1_000;
 
+export interface PtsTrackerCallbacks {
+  onSourcePTS?(pts: number): void;
+  onSourcePTSCleared?(): void;
+}
+
 type ReceiverWithTransforms = Omit<RTCRtpReceiver, "transform"> & {
   transform?: unknown;
   createEncodedStreams?(): { readable: ReadableStream; writable: WritableStream };
@@ -57,9 +62,11 @@ export class PtsTracker {
   /** In place of the ring where pages get no shared memory; oldest first. */
   private recent: { rtp: number; pts: number; fps: number }[] = [];
   private lastSourcePTS: number | null = null;
+  private lastDisplayedPTS: number | null = null;
+  private lastDisplayedFps: number | null = null;
   private readonly hit: FrameTime = { pts: 0, fps: null };
 
-  constructor() {
+  constructor(private readonly callbacks: PtsTrackerCallbacks = {}) {
     // Created while the page joins the room. Frames that arrive before the worker is ready are handed over by
     // Chromium in a way that loses one, and then the video freezes until the next key frame.
     try {
@@ -84,8 +91,7 @@ export class PtsTracker {
   attach(receiver: RTCRtpReceiver): void {
     clearTimeout(this.retry);
     if (this.receiver) this.detach();
-    // The next stream may carry no timestamps at all, and would then never clear those of the previous one.
-    this.lastSourcePTS = null;
+    this.forgetSourceTime();
     try {
       this.connect(receiver as unknown as ReceiverWithTransforms);
     } catch (error) {
@@ -145,9 +151,17 @@ export class PtsTracker {
       this.lastSourcePTS = pts;
       if (typeof rtp === "number") this.recent.push({ rtp, pts, fps });
       if (this.recent.length > PTS_RING_SLOTS) this.recent.shift();
+      this.callbacks.onSourcePTS?.(pts);
     } else {
-      this.lastSourcePTS = null;
+      this.forgetSourceTime();
     }
+  }
+
+  /** The next stream may carry no timestamps at all, and would then never clear those of the previous one. */
+  private forgetSourceTime(): void {
+    if (this.lastSourcePTS === null) return;
+    this.lastSourcePTS = null;
+    this.callbacks.onSourcePTSCleared?.();
   }
 
   private detach(): void {
@@ -163,6 +177,16 @@ export class PtsTracker {
     return this.ring ? this.ring.latestPts() : this.lastSourcePTS;
   }
 
+  getLastDisplayedPTS = (): number | null => this.lastDisplayedPTS;
+  setLastDisplayedPTS(pts: number | null): void {
+    this.lastDisplayedPTS = pts;
+  }
+
+  getLastDisplayedFps = (): number | null => this.lastDisplayedFps;
+  setLastDisplayedFps(fps: number | null): void {
+    this.lastDisplayedFps = fps;
+  }
+
   /** The result is overwritten by the next look-up. */
   lookupForRtp(rtp: number): Readonly<FrameTime> | null {
     const { hit, ring } = this;
@@ -172,6 +196,14 @@ export class PtsTracker {
     hit.pts = entry.pts;
     hit.fps = entry.fps || null;
     return hit;
+  }
+
+  lookupPtsForRtp(rtp: number): number | null {
+    return this.lookupForRtp(rtp)?.pts ?? null;
+  }
+
+  lookupFpsForRtp(rtp: number): number | null {
+    return this.lookupForRtp(rtp)?.fps ?? null;
   }
 
   lookupNearestForRtp(rtp: number, tolerance: number): FrameTime | null {
@@ -190,5 +222,7 @@ export class PtsTracker {
     this.detach();
     this.loadFailures = 0;
     this.lastSourcePTS = null;
+    this.lastDisplayedPTS = null;
+    this.lastDisplayedFps = null;
   }
 }

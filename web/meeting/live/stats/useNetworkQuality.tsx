@@ -60,7 +60,7 @@ function followQuality(client: JanusViewerClient, roomId: string): () => void {
   let level: QualityLevel = "good";
   let snapshot: WebrtcStatsSnapshot | undefined;
 
-  const sample = (report: RTCStatsReport) => {
+  const sample = ({ stats: report }: { stats: RTCStatsReport }) => {
     const previous = snapshot;
     const reading = extractWebrtcStats(report, previous);
     if (!reading) return;

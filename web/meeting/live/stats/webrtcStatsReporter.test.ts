@@ -26,11 +26,11 @@ function open() {
     frameWidth: 1920,
   };
   const reporter = new WebRTCStatsReporter({
-    getStream: () => ({
-      ...{ id: "9", roomId: "1", wsUrl: "ws://gateway/janus/eu-west-3/1" },
-      ...{ mediaStream: null, hasVideo: true, hasAudio: false },
-    }),
-    getBwe: () => ({ bweEstimate: 0, bweAckedRate: 0, bweLossRatio: 0, activeSubstream: -1 }),
+    getStream: () => ({ id: "9", mediaStream: null, hasVideo: true, hasAudio: false }),
+    getRoomId: () => "1",
+    getWsUrl: () => "ws://gateway/janus/eu-west-3/1",
+    getBwe: () => ({ estimate: 0, ackedRate: 0, lossRatio: 0, activeSubstream: -1 }),
+    onResolutionChange: () => {},
   });
   /** The looks of half a minute. */
   const pass = () => {

@@ -9,17 +9,12 @@ import { type Counters, counterProps, describeReception, receptionProgress } fro
 
 const DEFAULT_PERIOD_MS = 30_000;
 
-/** The gateway's estimate of this viewer's bandwidth, and the layer that it sends for it. */
-export interface GatewayBwe {
-  bweEstimate: number;
-  bweAckedRate: number;
-  bweLossRatio: number;
-  activeSubstream: number;
-}
-
 export interface WebRTCStatsReporterDeps {
   getStream(): StreamRecord | null;
-  getBwe(): GatewayBwe;
+  getRoomId(): string;
+  getWsUrl(): string;
+  getBwe(): { estimate: number; ackedRate: number; lossRatio: number; activeSubstream: number };
+  onResolutionChange(width: number, height: number): void;
 }
 
 /** Reports a live stream's receive statistics twice a minute, until it stops arriving. */
@@ -74,12 +69,17 @@ export class WebRTCStatsReporter {
 
   private send(stream: StreamRecord, stats: RTCStatsReport): void {
     const { counters, bytesReceived, props } = describeReception(stats);
+    const { frameWidth, frameHeight } = props;
+    if (typeof frameWidth === "number" && typeof frameHeight === "number") {
+      this.deps.onResolutionChange(frameWidth, frameHeight);
+    }
     const durationSeconds = (Date.now() - this.startedAt) / 1000;
     const hasBitrate = this.lastCounters !== undefined && durationSeconds > 0;
-    const { roomId, wsUrl = "" } = stream;
-    const bwe = this.deps.getBwe();
+    const roomId = this.deps.getRoomId();
+    const wsUrl = this.deps.getWsUrl();
+    const { estimate, ackedRate, lossRatio, activeSubstream } = this.deps.getBwe();
     const received = sharedStore.get(receivedMediaAtom);
-    const media = received && received.roomId === roomId ? received.media : undefined;
+    const media = received?.roomId === roomId ? received.media : undefined;
     mixpanelService.track(MixpanelEvent.MeetingRoomWebRTCStats, {
       roomId,
       streamId: stream.id,
@@ -94,8 +94,10 @@ export class WebRTCStatsReporter {
       streamHeight: props.frameHeight,
       timestampStart: this.startedAt,
       duration: durationSeconds,
-      ...bwe,
-      bweLossRatio: Math.round(bwe.bweLossRatio * 10_000) / 10_000,
+      bweEstimate: estimate,
+      bweAckedRate: ackedRate,
+      bweLossRatio: Math.round(lossRatio * 10_000) / 10_000,
+      activeSubstream,
       ...counterProps(counters, this.lastCounters),
       ...(media && {
         receivedBitDepth: media.received.video?.bitDepth,
