@@ -28,12 +28,13 @@ import { attachPtsStamping, type PtsStampingHandle } from "./attachPtsStamping";
 import type { PublishOptions } from "./janusPublisher";
 import type { JanusPublisherClient } from "./janusPublisherClient";
 import { type startPublishReporting, warnOfSilentAudio, webSourceKind } from "./publishReporting";
-import { MIN_VIDEO_BITRATE } from "./senderSettings";
 
 const WEB_PUBLISH_BITS_PER_PIXEL = 0.1;
+const WEB_PUBLISH_MIN_BITRATE = 2_000_000;
 const WEB_PUBLISH_MAX_BITRATE = 12_000_000;
 const WEB_FILE_START_BITRATE_CAP = 8_000_000;
 const SIZE_CHECK_MS = 2_000;
+const WEB_PUBLISH_VIDEO_CODECS = ["H264", "VP9"];
 
 /** A gateway that is silent must not keep the seat: viewers see the last picture as long as that is taken. */
 const UNPUBLISH_WAIT_MS = 1_000;
@@ -58,11 +59,11 @@ export interface GatewaySenderDeps {
 }
 
 export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"> | undefined): number {
-  if (!track) return MIN_VIDEO_BITRATE;
+  if (!track) return WEB_PUBLISH_MIN_BITRATE;
   const { width, height, frameRate } = track.getSettings();
   const pixelsPerSecond = (width || 1920) * (height || 1080) * (frameRate || 30);
   const bitrate = Math.round(pixelsPerSecond * WEB_PUBLISH_BITS_PER_PIXEL);
-  return clamp(bitrate, MIN_VIDEO_BITRATE, WEB_PUBLISH_MAX_BITRATE);
+  return clamp(bitrate, WEB_PUBLISH_MIN_BITRATE, WEB_PUBLISH_MAX_BITRATE);
 }
 
 /** Sends a capture or a file through the gateway. */
@@ -177,8 +178,12 @@ export class GatewaySender implements Sender {
     const bitrate = () => videoBitrateForTrack(stream.getVideoTracks()[0]);
     const screenBitrate = () => validScreenshareBitrate(getScreenshareBitrateOverride().webrtc) ?? bitrate();
     let sentBitrate = screenBitrate();
-    const options = this.player ? this.fileOptions(this.player, bitrate()) : { videoBitrateBps: sentBitrate };
-    await client.publishStream(stream, options);
+    await client.publishStream(stream, {
+      videoMinBitrateBps: WEB_PUBLISH_MIN_BITRATE,
+      preferredVideoCodecs: WEB_PUBLISH_VIDEO_CODECS,
+      pinPreferredVideoCodec: true,
+      ...(this.player ? this.fileOptions(this.player, bitrate()) : { videoBitrateBps: sentBitrate }),
+    });
     signal.throwIfAborted();
     if (this.player) return;
     const followBitrate = () => {

@@ -63,7 +63,8 @@ async function joined(...answers: GatewayMessage[]) {
   publisher.on("hangup", onHangup);
   await publisher.joinRoom({ roomId: "12" });
   const stream = { getTracks: () => [] } as unknown as MediaStream;
-  const publish = () => publisher.publish(stream, { videoBitrateBps: 2_000_000 });
+  const publish = () =>
+    publisher.publish(stream, { preferredVideoCodecs: ["H264"], pinPreferredVideoCodec: true });
   return { session, publisher, publish, onHangup };
 }
 

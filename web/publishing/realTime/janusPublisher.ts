@@ -34,6 +34,9 @@ export interface JoinParameters {
 
 export interface PublishOptions extends OutboundVideoOptions {
   videoStartBitrateBps?: number;
+  preferredVideoCodecs?: readonly string[];
+  /** Names the first supported one of them in the request; otherwise the room's order decides. */
+  pinPreferredVideoCodec?: boolean;
   /** Called once the tracks are added, before the offer is made. */
   onSendersReady?(peerConnection: RTCPeerConnection): void;
 }
@@ -97,7 +100,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
   }
 
   /** Resolves when the answer is applied, which is before media flows. */
-  async publish(stream: MediaStream, options: PublishOptions): Promise<void> {
+  async publish(stream: MediaStream, options: PublishOptions = {}): Promise<void> {
     this.requireSessionId();
     if (this.handleId === null) throw new Error("[JanusPublisher] Must joinRoom() before publish()");
     if (this.peerConnection) throw new Error("[JanusPublisher] Already publishing — call unpublish() first");
@@ -109,10 +112,10 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     } catch (error) {
       console.warn("[JanusPublisher] onSendersReady failed:", error);
     }
-    const firstCodec = applyCodecPreferences(connection);
+    const firstCodec = applyCodecPreferences(connection, options.preferredVideoCodecs);
     applyAudioRedPreference(connection);
     try {
-      await this.negotiate(connection, options, firstCodec);
+      await this.negotiate(connection, options, options.pinPreferredVideoCodec ? firstCodec : undefined);
     } catch (error) {
       void this.telemetry?.fail(classifyJanusError(error));
       throw error;
@@ -190,7 +193,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     return connection;
   }
 
-  private async negotiate(connection: RTCPeerConnection, options: PublishOptions, firstCodec?: string) {
+  private async negotiate(connection: RTCPeerConnection, options: PublishOptions, pinnedCodec?: string) {
     const offer = await connection.createOffer();
     const startKbps = (options.videoStartBitrateBps ?? 0) / 1000;
     const sdp = injectStartBitrate(enableOpusStereo(offer.sdp ?? ""), startKbps);
@@ -213,10 +216,10 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
       );
     const isCurrent = () => this.peerConnection === connection;
 
-    let answer = await configure(firstCodec);
-    if (firstCodec && !answer.jsep && answer.plugindata?.data?.error_code === INVALID_ELEMENT) {
+    let answer = await configure(pinnedCodec);
+    if (pinnedCodec && !answer.jsep && answer.plugindata?.data?.error_code === INVALID_ELEMENT) {
       console.info(
-        `[JanusPublisher] Room refused video codec '${firstCodec}'; publishing with the room's own order`,
+        `[JanusPublisher] Room refused video codec '${pinnedCodec}'; publishing with the room's own order`,
       );
       if (isCurrent()) await this.freeIceAgent();
       if (isCurrent()) answer = await configure();

@@ -1,13 +1,12 @@
 import { h264ProfileRank } from "../../webrtc/sdpRules";
 import { SOUND_BITRATE } from "../screenPicker";
 
-/** In the order in which they are preferred. */
-const VIDEO_CODECS = ["H264", "VP9"];
-export const MIN_VIDEO_BITRATE = 2_000_000;
+const DEFAULT_VIDEO_CODECS = ["VP9", "H264"];
 const FRAME_PROBE_DELAYS_MS = [1_000, 3_000];
 
 export interface OutboundVideoOptions {
-  videoBitrateBps: number;
+  videoBitrateBps?: number;
+  videoMinBitrateBps?: number;
   videoDegradationPreference?: RTCDegradationPreference | "maintain-framerate-and-resolution";
 }
 
@@ -45,8 +44,10 @@ function prefer(connection: RTCPeerConnection, kind: Kind, preferred: readonly s
   return supported.toLowerCase();
 }
 
-export const applyCodecPreferences = (connection: RTCPeerConnection) =>
-  prefer(connection, "video", VIDEO_CODECS);
+export const applyCodecPreferences = (
+  connection: RTCPeerConnection,
+  preferred: readonly string[] = DEFAULT_VIDEO_CODECS,
+) => prefer(connection, "video", preferred);
 
 export const applyAudioRedPreference = (connection: RTCPeerConnection) =>
   prefer(connection, "audio", ["red"]);
@@ -66,14 +67,18 @@ export async function applyOutboundAudioBitrate(connection: RTCPeerConnection): 
 /** Never rejects: a sender without its limits still sends. */
 export async function applyOutboundVideoParams(
   connection: RTCPeerConnection,
-  { videoBitrateBps, videoDegradationPreference = "maintain-resolution" }: OutboundVideoOptions,
+  options: OutboundVideoOptions,
 ): Promise<void> {
   const sender = senderOf(connection, "video");
   if (!sender) return;
+  const { videoBitrateBps, videoMinBitrateBps, videoDegradationPreference = "maintain-resolution" } = options;
   try {
     const parameters = sender.getParameters();
     const [first, ...others] = parameters.encodings ?? [];
-    const limits = { maxBitrate: videoBitrateBps, minBitrate: MIN_VIDEO_BITRATE };
+    const limits = {
+      ...(videoBitrateBps && { maxBitrate: videoBitrateBps }),
+      ...(videoMinBitrateBps && { minBitrate: videoMinBitrateBps }),
+    };
     await sender.setParameters({
       ...parameters,
       encodings: [{ ...first, ...limits }, ...others],
@@ -88,7 +93,7 @@ export async function applyOutboundVideoParams(
       "[JanusPublisher] maintain-framerate-and-resolution refused; using maintain-resolution:",
       error,
     );
-    await applyOutboundVideoParams(connection, { videoBitrateBps });
+    await applyOutboundVideoParams(connection, { videoBitrateBps, videoMinBitrateBps });
   }
 }
 
