@@ -68,13 +68,13 @@ export async function requestElevatedCopy(
   sourcePath: string,
   destinationPath: string,
   { platform, temporaryFolder, start }: ElevationDeps,
-): Promise<void> {
+): Promise<ChildProcess | undefined> {
   if (platform !== "win32") {
     log.error("Elevated copy only supported on Windows");
-    return;
+    return undefined;
   }
   log.info("Requesting administrator privileges for plugin installation...");
-  const fallBack = (error: unknown): void => {
+  const fallBack = (error: unknown): undefined => {
     log.error("Error requesting elevated permissions:", error);
     openExplorerFallback(sourcePath, destinationPath, start);
   };
@@ -93,8 +93,9 @@ export async function requestElevatedCopy(
       if (code) log.warn("User cancelled elevated copy; skipping plugin installation.");
     });
     log.info("UAC permission dialog should appear now...");
+    return child;
   } catch (error) {
-    fallBack(error);
+    return fallBack(error);
   }
 }
 

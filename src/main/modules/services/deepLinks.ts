@@ -14,23 +14,24 @@ const log = createLogger("DeepLinks");
 const currentScheme = (): string => AppState.getConfig()?.deepLinkScheme ?? DEFAULT_SCHEME;
 
 /** Makes the application the handler of its links. */
-export function initializeDeepLinks(): void {
+export function initializeDeepLinks(): boolean {
   const scheme = currentScheme();
   log.info("Registering deep link protocol:", scheme);
   // In development the shell's own program runs, with the application's folder as its argument. In full:
   // the browser that opens a link starts it from a folder of its own.
   const [program, args] = process.defaultApp ? [process.execPath, [app.getAppPath()]] : [];
-  app.setAsDefaultProtocolClient(scheme, program, args);
+  const registered = app.setAsDefaultProtocolClient(scheme, program, args);
   log.debug("Default protocol client:", app.isDefaultProtocolClient(scheme, program, args));
   log.info("Deep links initialized");
+  return registered;
 }
 
-/** Acts on one link. Throws for a text that is no URL. */
-export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow): void {
+/** Acts on one link; returns whether it did. Throws for a text that is no URL. */
+export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow): boolean {
   const link = cleanLink(rawUrl);
   if (!link) {
     log.warn("Deep link ignored: empty value");
-    return;
+    return false;
   }
   log.info("Handling deep link (raw):", withoutSecrets(rawUrl));
   log.info("Handling deep link (sanitized):", withoutSecrets(link));
@@ -54,7 +55,7 @@ export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow
     case "open":
       log.info("Open command received");
       bringForward();
-      return;
+      return true;
     case "damCallback":
       if (route.sessionId && route.damType) {
         const window = bringForward();
@@ -62,19 +63,20 @@ export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow
           void exchangeDamSession(route.sessionId, route.damType, window);
         } else log.warn("No storage service is being connected, so the link connects none");
       }
-      return;
+      return true;
     case "signIn":
       log.info("OAuth callback detected in URL:", withoutSecrets(link));
       handleOAuthCallback(link);
       if (route.bringForward) bringForward();
-      return;
+      return route.bringForward;
     case "join":
       log.info("Join room request received for room:", route.room);
       bringForward();
-      return;
+      return true;
     case "unknown":
       log.info("Unhandled deep link path:", route.path);
-      return;
+      return false;
     case "nowhere":
+      return false;
   }
 }

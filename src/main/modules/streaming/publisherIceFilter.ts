@@ -4,9 +4,8 @@ import {
   filterSdpCandidates,
   type IceFilterConfig,
 } from "../../../shared/iceCandidateFilter";
-import type { CrashBreadcrumb } from "../core/crashReporter";
 import { createLogger } from "../core/logging";
-import { addBreadcrumb } from "../core/sentry";
+import { breadcrumbFilterActivated, breadcrumbPublisherFallback } from "./iceFilterBreadcrumbs";
 
 const log = createLogger("StreamingBridge");
 
@@ -26,10 +25,9 @@ export class PublisherIceFilter {
     userId: string | undefined,
   ) {
     this.config = createIceFilterConfig("publisher", payload);
-    const { enabled, gaIp, role } = this.config;
-    if (!enabled) return;
-    this.leaveBreadcrumb("info", `GA ICE filter activated (${role})`, { role, roomId, userId });
-    log.info(`[GA-filter] Publisher filter active for room ${roomId} (GA IP ${gaIp})`);
+    breadcrumbFilterActivated(this.config, { roomId, userId });
+    if (!this.config.enabled) return;
+    log.info(`[GA-filter] Publisher filter active for room ${roomId} (GA IP ${this.config.gaIp})`);
   }
 
   answerSdp(sdp: string): string {
@@ -52,24 +50,7 @@ export class PublisherIceFilter {
   private isFirstFallback(context: Record<string, unknown>): boolean {
     if (this.hasFallenBack) return false;
     this.hasFallenBack = true;
-    this.leaveBreadcrumb(
-      "warning",
-      "GA ICE filter: publisher fell back to direct IP (no GA candidate present)",
-      { ...context, roomId: this.roomId },
-    );
+    breadcrumbPublisherFallback(this.config, { ...context, roomId: this.roomId });
     return true;
-  }
-
-  private leaveBreadcrumb(
-    level: CrashBreadcrumb["level"],
-    message: string,
-    data: Record<string, unknown>,
-  ): void {
-    try {
-      const { gaIp } = this.config;
-      addBreadcrumb({ category: "janus.ice-filter", level, message, data: { gaIp, ...data } });
-    } catch {
-      // A crash report without this trace is better than a publish that fails over it.
-    }
   }
 }

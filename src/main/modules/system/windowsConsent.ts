@@ -7,8 +7,10 @@ const CONSENT_SUBKEY =
 const NON_PACKAGED_KEY = "graphicscaptureprogrammatic\\nonpackaged";
 const VALUE_LINE = /^\s*Value\s+REG_SZ\s+(\w+)/im;
 
-/** By the first value. */
-const isDeny = (output: string): boolean => VALUE_LINE.exec(output)?.[1]?.toLowerCase() === "deny";
+const isDeny = (line: string): boolean => VALUE_LINE.exec(line)?.[1]?.toLowerCase() === "deny";
+
+/** The first value in a query's output. */
+export const parseRegValueIsDeny = isDeny;
 
 /** The first value under the first key that ends so; keys are compared in lower case. */
 function isDeniedUnder(output: string, keyEnd: string): boolean {
@@ -19,6 +21,13 @@ function isDeniedUnder(output: string, keyEnd: string): boolean {
   }
   return false;
 }
+
+export const parseNonPackagedMasterDenied = (output: string): boolean =>
+  isDeniedUnder(output, NON_PACKAGED_KEY);
+
+/** Each program has a key named after its path, with "#" for every backslash. */
+export const parseNonPackagedAppDenied = (output: string, exePath: string): boolean =>
+  exePath !== "" && isDeniedUnder(output, exePath.replaceAll("\\", "#").toLowerCase());
 
 interface ConsentOptions {
   exePath: string;
@@ -43,10 +52,8 @@ export async function isWindowsScreenRecordingAllowed({
       return "";
     }
   };
-  if (isDeny(await read(`HKLM\\${CONSENT_SUBKEY}`)) || isDeny(await read(`HKCU\\${CONSENT_SUBKEY}`)))
-    return false;
+  if (parseRegValueIsDeny(await read(`HKLM\\${CONSENT_SUBKEY}`))) return false;
+  if (parseRegValueIsDeny(await read(`HKCU\\${CONSENT_SUBKEY}`))) return false;
   const nonPackaged = await read(`HKCU\\${CONSENT_SUBKEY}\\NonPackaged`, "/s");
-  // Each program has a key named after its path, with "#" for every backslash.
-  const ownKey = exePath.replaceAll("\\", "#").toLowerCase();
-  return !isDeniedUnder(nonPackaged, NON_PACKAGED_KEY) && !isDeniedUnder(nonPackaged, ownKey);
+  return !parseNonPackagedMasterDenied(nonPackaged) && !parseNonPackagedAppDenied(nonPackaged, exePath);
 }

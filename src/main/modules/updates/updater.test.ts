@@ -115,7 +115,7 @@ function setUp({
   const updater = new Updater({
     client,
     systemUpdater: client.system,
-    feed: hasFeed ? "https://qa.example.com" : null,
+    feed: hasFeed ? { environment: "qa", baseUrl: "https://qa.example.com" } : null,
     platform,
     runningVersion: RUNNING,
     folders: { appName: "app", cache: folder, userData: folder, temp: folder },

@@ -13,7 +13,7 @@ import { createLogger } from "../core/logging";
 import type { sendToMainWindow } from "../core/sendToMainWindow";
 import { createDownloadWatchdog, type DownloadStall } from "./downloadWatchdog";
 import type { UpdateFailureEntry, UpdateFailureLogger } from "./updateFailureLogger";
-import { NO_UPDATE_FEED_MESSAGE } from "./updateFeed";
+import { feedUrl, NO_UPDATE_FEED_MESSAGE, type UpdateFeed } from "./updateFeed";
 import type { UpdateRecords } from "./updateRecords";
 import { type AppFolders, clearUpdaterCache } from "./updaterCache";
 
@@ -32,8 +32,8 @@ export interface UpdaterDeps {
   client: AppUpdater;
   /** Electron's own, which the client drives on macOS: it unpacks, checks and installs. */
   systemUpdater: EventEmitter;
-  /** Its base URL; null in a build without a feed. */
-  feed: string | null;
+  /** Null in a build without a feed. */
+  feed: UpdateFeed | null;
   platform: NodeJS.Platform;
   runningVersion: string;
   folders: AppFolders;
@@ -246,7 +246,7 @@ export class Updater {
     const { feed, platform } = this.deps;
     // Without a feed the client would fall back on the one that is packaged with the app.
     if (!feed) throw new Error(NO_UPDATE_FEED_MESSAGE);
-    return `${feed}/platforms/${release}/${platform === "darwin" ? "mac" : "win"}`;
+    return feedUrl(feed, release, platform);
   }
 
   private setFeed(release: string): void {

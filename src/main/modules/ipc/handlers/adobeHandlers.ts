@@ -23,12 +23,14 @@ export function initializeAdobeIntegration(): void {
   void moveTransmitterBundle({
     place: pluginPlace(platform, process.env.HOME || homedir()),
     sourceOf: (name) => getFilePath("plugins", name),
-    requestElevatedCopy: (sourcePath, destinationPath) =>
-      requestElevatedCopy(sourcePath, destinationPath, {
+    async requestElevatedCopy(sourcePath, destinationPath) {
+      const temporaryFolder = process.env.TEMP || tmpdir();
+      await requestElevatedCopy(sourcePath, destinationPath, {
         platform,
-        temporaryFolder: process.env.TEMP || tmpdir(),
+        temporaryFolder,
         start: startDetached,
-      }),
+      });
+    },
   });
   log.info("Adobe integration initialized");
 }
