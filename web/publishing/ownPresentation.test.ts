@@ -133,24 +133,17 @@ function openGateway(changes: Changes = {}) {
   connection.break = () => handlers.hangup?.({ reason: "Close PC" });
   const service = { isHeard: true };
   let tokens = 0;
-  let told: string | undefined;
   const controller = createWebPublisherController({
     fetchToken: async () => `token ${++tokens}`,
     createClient: () => client as unknown as JanusPublisherClient,
     createPlayer: vi.fn(),
     clearRoomPlayback() {},
     hearsService: () => service.isHeard,
-    tellFailure: ({ message }) => (told = message),
+    tellFailure() {},
     tellFileUnreadable() {},
     ...deps,
   });
   const unregister = controller.registerConsumer();
-  /** Resolves with what the presenter is told of a failure. */
-  async function start() {
-    told = undefined;
-    await controller.startPresenting();
-    return told;
-  }
   return {
     ...page,
     controller,
@@ -160,18 +153,24 @@ function openGateway(changes: Changes = {}) {
     unregister,
     connection,
     pick: controller.prepareScreen,
-    start,
-    told: () => told,
-    async share() {
-      if (await controller.prepareScreen()) await start();
-    },
-    play(file: File) {
-      controller.prepareFile(file);
-      return start();
+    /** Resolves with what the presenter is told of a failure. */
+    async start() {
+      await controller.startPresenting();
+      return controller.getSnapshot().error?.message;
     },
     stop: controller.stop,
     lose: () => handlers.lost?.(),
-    state: () => ({ phase: sharedStore.get(controller.stateAtom).phase, ...state() }),
+    state() {
+      const { status } = controller.getSnapshot().lifecycle;
+      const phase = {
+        preview: "ready",
+        publishing: "live",
+        starting: status,
+        stopping: status,
+        idle: status,
+      };
+      return { phase: phase[status], ...state() };
+    },
   };
 }
 
@@ -452,11 +451,11 @@ describe("through the gateway", () => {
     ],
   ])("%s: the capture and the seat end, and %i notices say so", async (_cause, notices, left, end) => {
     const page = openGateway();
-    await page.share();
+    await page.controller.startScreenShare();
     end(page);
     await later(SEAT_LAPSE_MS);
     expect(page.state()).toEqual(left);
-    expect(page.told()).toBeUndefined();
+    expect(page.controller.getSnapshot().error).toBeNull();
     expect(page.client.unpublish).toHaveBeenCalledOnce();
     expect(page.log.filter((entry) => entry === "connection lost")).toHaveLength(notices);
   });
@@ -478,12 +477,13 @@ describe("through the gateway", () => {
       .fn(() => Promise.reject<MediaStream>(refusal))
       .mockResolvedValueOnce(createCapture() as unknown as MediaStream)
       .mockResolvedValueOnce(createCapture() as unknown as MediaStream);
-    const { share, pick, start, told: heard, state } = openGateway({ captureScreen });
-    await share();
+    const { controller, pick, start, state } = openGateway({ captureScreen });
+    await controller.startScreenShare();
     await pick();
     expect(await pick()).toBe(false);
     expect(state()).toMatchObject({ phase: "live", room: "1" });
-    expect(heard()).toEqual(told && expect.stringContaining(told));
+    const error = controller.getSnapshot().error?.message;
+    expect(error).toEqual(told && expect.stringContaining(told));
     await start();
     expect(state().room).toBe("2");
   });
@@ -507,50 +507,50 @@ describe("through the gateway", () => {
   });
 
   test("a silent gateway doesn't keep the seat, and with it the last picture", async () => {
-    const { share, stop, client, state } = openGateway();
-    await share();
+    const { controller, client, state } = openGateway();
+    await controller.startScreenShare();
     client.unpublish.mockReturnValue(new Promise(() => {}));
-    void stop();
+    void controller.stop();
     await later(2_000);
     expect(state()).toEqual(ENDED);
   });
 
   test("a start waits for the gateway's token while the service is away", async () => {
     const fetchToken = vi.fn().mockRejectedValueOnce(testRefusal(503)).mockResolvedValue("token");
-    const { share, state } = openGateway({ fetchToken });
-    void share();
+    const { controller, state } = openGateway({ fetchToken });
+    void controller.startScreenShare();
     await later();
     expect(state()).toEqual(liveIn("1"));
   });
 
   test("the token is renewed while it is live, and no longer", async () => {
-    const { share, stop, client } = openGateway();
-    await share();
+    const { controller, client } = openGateway();
+    await controller.startScreenShare();
     await later(300_000);
-    await stop();
+    await controller.stop();
     await later(300_000);
     expect(client.updateToken.mock.calls).toEqual([["token 2"]]);
   });
 
   test("the bitrate follows the size of a window, as long as it is live", async () => {
-    const { share, stop, client, captures } = openGateway();
-    await share();
+    const { controller, client, captures } = openGateway();
+    await controller.startScreenShare();
     const grow = (width: number, height: number) => {
       Object.assign(captures[0]?.track ?? {}, { size: { width, height } });
       return later(SEAT_LAPSE_MS);
     };
     await grow(1280, 720);
     await grow(2560, 1440);
-    await stop();
+    await controller.stop();
     await grow(640, 360);
     expect(client.setVideoBitrate.mock.calls).toEqual([[11_059_200]]);
   });
 
   test("after an unmount the page no longer counts as presenting", async () => {
-    const { share, unregister, state } = openGateway();
-    await share();
+    const { controller, unregister, state } = openGateway();
+    await controller.startScreenShare();
     unregister();
-    await share();
+    await controller.startScreenShare();
     expect(state()).toEqual({ ...ENDED, seats: ["1"] });
   });
 });
@@ -584,22 +584,21 @@ describe("a film through the gateway", () => {
   ])("takes no seat if the browser can't play it or it was moved: one that %s", async (_film, told, read) => {
     const file = fileThat(read);
     const player = createPlayer(file, { load: () => Promise.reject(new FileLoadError("", true)) });
-    const { play, state } = openGateway({ createPlayer: () => player });
-    expect(await play(file)).toContain(told);
+    const { controller, state } = openGateway({ createPlayer: () => player });
+    await controller.startFilePresentation(file);
     expect(state()).toEqual({ ...WAITING, captures: 0 });
+    expect(controller.getSnapshot().error?.message).toContain(told);
     expect(player.dispose).toHaveBeenCalled();
   });
 
   test("on a drive that doesn't answer holds up neither a stop nor the next start", async () => {
     const load = () => new Promise<void>(() => {});
-    const { share, play, stop, state } = openGateway({
-      createPlayer: (file) => createPlayer(file, { load }),
-    });
-    const started = play(new File([], "film.mp4"));
+    const { controller, state } = openGateway({ createPlayer: (file) => createPlayer(file, { load }) });
+    const started = controller.startFilePresentation(new File([], "film.mp4"));
     await later(0);
-    await stop();
+    await controller.stop();
     await started;
-    await share();
+    await controller.startScreenShare();
     expect(state()).toEqual(liveIn("1"));
   });
 
@@ -608,11 +607,11 @@ describe("a film through the gateway", () => {
     const on = (name: string, hear: () => void) => Object.assign(heard, { [name]: hear });
     const tellFileUnreadable = vi.fn();
     const file = fileThat(cantBeRead);
-    const { play, client, state } = openGateway({
+    const { controller, client, state } = openGateway({
       createPlayer: () => createPlayer(file, { on }),
       tellFileUnreadable,
     });
-    await play(file);
+    await controller.startFilePresentation(file);
     expect(state()).toEqual({ ...liveIn("1"), captures: 0 });
     heard.unreadable?.();
     heard.unreadable?.();
@@ -624,10 +623,10 @@ describe("a film through the gateway", () => {
   });
 
   test("loops if the one before did and it is short", async () => {
-    const { controller, play } = openGateway({ createPlayer });
+    const { controller } = openGateway({ createPlayer });
     const loops: unknown[] = [];
     for (const name of ["plain.mp4", "next.mp4", "looped.mp4", "shot.mp4", "long.mp4"]) {
-      await play(new File([], name));
+      await controller.startFilePresentation(new File([], name));
       const { file, isLooping } = controller.getFilePlayer() ?? {};
       loops.push([file?.name, isLooping?.()]);
     }

@@ -1,20 +1,30 @@
 import { errorMessage } from "../../lib/errorMessage";
 import { isReadable } from "../../media/container/sourceFile";
-import type { PipelineState } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
-import { createOwnPresentation, type OwnPresentationDeps } from "../ownPresentation";
+import { createOwnPresentation, type Own, type OwnPresentationDeps } from "../ownPresentation";
 import { FORBIDDEN_CAPTURE_TEXT, isAbort, isDismissedPick, isForbiddenBySystem } from "../screenPicker";
 import { GatewaySender, type GatewaySenderDeps } from "./gatewaySender";
 
-/** What viewers see, will see first, or what waits for its start. */
-export interface WebPublisherState {
-  phase: PipelineState;
-  roomId?: string;
-  capture?: MediaStream;
-  file?: File;
+interface SourceView {
+  kind: "screen" | "file";
+  file: File | null;
+  fileName: string | null;
+  /** The capture; null for a file. */
+  previewStream: MediaStream | null;
+}
+
+export type WebPublisherLifecycle =
+  | { status: "idle" }
+  | ({ status: "preview" | "starting" | "stopping" } & SourceView)
+  | ({ status: "publishing"; roomId: string } & SourceView);
+
+export interface WebPublisherSnapshot {
+  lifecycle: WebPublisherLifecycle;
+  /** Of the last start or pick, until something changes. */
+  error: Error | null;
 }
 
 export interface WebPublisherDeps extends OwnPresentationDeps, GatewaySenderDeps {
@@ -24,27 +34,49 @@ export interface WebPublisherDeps extends OwnPresentationDeps, GatewaySenderDeps
   tellFileUnreadable: (isReadable: boolean) => void;
 }
 
+const IDLE = { status: "idle" } as const;
+
+/** What the publisher holds, in every state; all null while it holds nothing. */
+export const webPublisherLifecycleView = (
+  lifecycle: WebPublisherLifecycle,
+): { [Field in keyof SourceView]: SourceView[Field] | null } =>
+  lifecycle.status === "idle" ? { kind: null, file: null, fileName: null, previewStream: null } : lifecycle;
+
+export const isWebPublishInFlight = ({ status }: WebPublisherLifecycle) =>
+  status === "starting" || status === "publishing";
+
+function lifecycleOf({ phase, source, roomId }: Own): WebPublisherLifecycle {
+  const { capture: previewStream = null, file = null } = source;
+  const kind = file ? "file" : "screen";
+  const view: SourceView = { kind, file, fileName: file?.name ?? null, previewStream };
+  if (phase === "live") return { status: "publishing", roomId: String(roomId), ...view };
+  return { status: phase === "ready" ? "preview" : phase, ...view };
+}
+
 const asError = (error: unknown) => (error instanceof Error ? error : new Error(errorMessage(error)));
 
 /** Presents captured screens and local files from the browser, in real time. */
 export function createWebPublisherController(deps: WebPublisherDeps) {
-  const stateAtom = atom<WebPublisherState>({ phase: "idle" });
+  const snapshotAtom = atom<WebPublisherSnapshot>({ lifecycle: IDLE, error: null });
   let consumers = 0;
+
+  function tellFailure(error: Error): void {
+    sharedStore.set(snapshotAtom, (snapshot) => ({ ...snapshot, error }));
+    deps.tellFailure(error);
+  }
 
   const own = createOwnPresentation<GatewaySender>({
     ...deps,
     pipeline: "browser",
     kind: "webrtc",
-    send: (source, use, live) => new GatewaySender(deps, source, use, live?.player?.isLooping()),
+    send: (source, use, live) =>
+      new GatewaySender({ ...deps, tellFailure }, source, use, live?.player?.isLooping()),
     tellSourceEnded({ file }) {
       if (file) void isReadable(file).then(deps.tellFileUnreadable);
       else deps.tellCaptureEnded();
     },
     onChange: (first) =>
-      sharedStore.set(
-        stateAtom,
-        first ? { phase: first.phase, roomId: first.roomId, ...first.source } : { phase: "idle" },
-      ),
+      sharedStore.set(snapshotAtom, { lifecycle: first ? lifecycleOf(first) : IDLE, error: null }),
   });
 
   /** Resolves with whether something was picked; what is live, or waits, is left alone until then. */
@@ -57,7 +89,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       if (isDismissedPick(error)) return false;
       console.error("[webPublisherController] screen capture failed:", error);
       const isForbidden = isForbiddenBySystem(error);
-      deps.tellFailure(isForbidden ? new Error(FORBIDDEN_CAPTURE_TEXT, { cause: error }) : asError(error));
+      tellFailure(isForbidden ? new Error(FORBIDDEN_CAPTURE_TEXT, { cause: error }) : asError(error));
       return false;
     }
   }
@@ -72,15 +104,21 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       await own.start({ film }, signal);
     } catch (error) {
       const isTold = error instanceof SurfacedStreamingError;
-      if (!isTold && !isAbort(error) && !isCrossWorkspaceCancel(error)) deps.tellFailure(asError(error));
+      if (!isTold && !isAbort(error) && !isCrossWorkspaceCancel(error)) tellFailure(asError(error));
     }
   }
 
   return {
-    stateAtom,
+    snapshotAtom,
+    getSnapshot: () => sharedStore.get(snapshotAtom),
     /** Returns the unregister function. Nothing is prepared without a consumer. */
     registerConsumer(): () => void {
       consumers += 1;
+      if (consumers > 1) {
+        console.warn(
+          `[webPublisherController] ${consumers} useWebPublisher consumers are mounted, but the controller is a module singleton — they will share one publisher lifecycle. Mount exactly one.`,
+        );
+      }
       return () => {
         consumers -= 1;
         if (consumers === 0) own.disposeOnUnmount();
@@ -92,6 +130,13 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     prepareFile,
     forget: own.forget,
     startPresenting,
+    async startScreenShare(): Promise<void> {
+      if (await prepareScreen()) await startPresenting();
+    },
+    startFilePresentation(file: File): Promise<void> {
+      prepareFile(file);
+      return startPresenting();
+    },
     stop: own.stop,
   };
 }

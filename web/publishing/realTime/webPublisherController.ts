@@ -17,7 +17,7 @@ import { StreamingError } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { CAPTURED_SOUND, captureDisplay } from "../screenPicker";
-import { createWebPublisherController } from "./createWebPublisherController";
+import { createWebPublisherController, webPublisherLifecycleView } from "./createWebPublisherController";
 import { JanusPublisherClient } from "./janusPublisherClient";
 import { startPublishReporting } from "./publishReporting";
 
@@ -29,7 +29,7 @@ const SCREEN_CAPTURE: DisplayMediaStreamOptions = {
 
 function tellFailure(error: Error): void {
   const isWorthAnother =
-    error instanceof StreamingError && sharedStore.get(webPublisherAtom).phase === "ready";
+    error instanceof StreamingError && webPublisherController.getSnapshot().lifecycle.status === "preview";
   const body = isWorthAnother ? `${error.message}. ${START_AGAIN_TEXT}` : error.message;
   toast.warning("Could not present", body, INTERRUPTION);
 }
@@ -61,14 +61,16 @@ export async function chooseScreen(onPicked?: () => void): Promise<boolean> {
   return true;
 }
 
-export const webPublisherAtom = webPublisherController.stateAtom;
+export const webPublisherAtom = atom((get) => get(webPublisherController.snapshotAtom));
 
 /** A capture or a file of this computer, sent by the browser in real time. */
 streaming.addPipeline({
   name: "browser",
   stateAtom: atom((get) => {
-    const { phase } = get(webPublisherAtom);
-    return phase === "idle" && get(selectedBrowserFileAtom) ? "ready" : phase;
+    const { status } = get(webPublisherAtom).lifecycle;
+    if (status === "starting" || status === "stopping") return status;
+    if (status === "publishing") return "live";
+    return status === "preview" || get(selectedBrowserFileAtom) ? "ready" : "idle";
   }),
   select: async () => ({ success: sharedStore.get(selectedBrowserFileAtom) !== undefined }),
   release() {
@@ -79,7 +81,7 @@ streaming.addPipeline({
     const file = sharedStore.get(selectedBrowserFileAtom);
     if (file) webPublisherController.prepareFile(file);
     await webPublisherController.startPresenting(film, signal);
-    const { file: shown } = sharedStore.get(webPublisherAtom);
+    const { file: shown } = webPublisherLifecycleView(webPublisherController.getSnapshot().lifecycle);
     // Refused, it neither goes live nor waits: the room stays on its video.
     const isDropped = file && file !== shown && file === sharedStore.get(selectedBrowserFileAtom);
     if (isDropped) browserFileList.select(sharedStore.get(localFileListAtom).presentingId);

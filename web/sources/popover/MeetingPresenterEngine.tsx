@@ -33,7 +33,7 @@ export function MeetingPresenterEngine() {
   useDrmModeGuard();
   useDetachedWindow(useParams().id);
   // What waits for Start was chosen for the mode of that moment, and goes live with it.
-  const isPreviewed = useAtomValue(webPublisherAtom).phase === "ready";
+  const isPreviewed = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
   useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || isPreviewed);
   useCaptureOnlyWithPermission();
   useEffect(warnOfSeveralMeetings, []);

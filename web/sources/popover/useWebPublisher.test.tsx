@@ -11,8 +11,9 @@ vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 vi.mock("../../playback/sync/serverClock", () => ({ serverNow: Date.now, useServerTimeSync() {} }));
 vi.mock("../../publishing/realTime/webPublisherController", async () => {
   const { atom } = await import("../../stores/sharedStore");
+  const lifecycle = { status: "publishing", roomId: "7", kind: "file", fileName: "a.mp4" };
   return {
-    webPublisherAtom: atom({ phase: "live", roomId: "7", file: new File([], "a.mp4") }),
+    webPublisherAtom: atom({ lifecycle }),
     webPublisherController: {
       registerConsumer: () => () => {},
       getFilePlayer: () => player,

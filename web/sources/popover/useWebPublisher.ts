@@ -15,6 +15,10 @@ import { useServerTimeSync } from "../../playback/sync/serverClock";
 import type { WebFilePlayer } from "../../publishing/filePlayer/webFilePlayer";
 import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
 import {
+  isWebPublishInFlight,
+  webPublisherLifecycleView,
+} from "../../publishing/realTime/createWebPublisherController";
+import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
@@ -24,9 +28,11 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 
 /** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
 export function useWebPublisher(): void {
-  const { phase, file, roomId: room = null } = useAtomValue(webPublisherAtom);
-  const presentedFile = phase === "starting" || phase === "live" ? file : undefined;
-  const roomId = phase === "live" ? room : null;
+  const { lifecycle } = useAtomValue(webPublisherAtom);
+  const isInFlight = isWebPublishInFlight(lifecycle);
+  const isFile = webPublisherLifecycleView(lifecycle).kind === "file";
+  const presentedFile = isInFlight ? webPublisherLifecycleView(lifecycle).file : null;
+  const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
 
   useEffect(() => controller.registerConsumer(), []);
   useEffect(() => {
@@ -35,7 +41,7 @@ export function useWebPublisher(): void {
     browserFileList.setPresenting(files.find(({ file }) => file === presentedFile)?.id ?? null);
     return () => browserFileList.setPresenting(null);
   }, [presentedFile]);
-  const isFilePreviewed = phase === "ready" && file !== undefined;
+  const isFilePreviewed = lifecycle.status === "preview" && isFile;
   const isFileSelected = useAtomValue(localFileListAtom).selectedId !== null;
   useEffect(() => {
     // It was withdrawn, such as by DRM, which no real-time stream can carry.

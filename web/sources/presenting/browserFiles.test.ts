@@ -4,7 +4,7 @@ import { meetingApi } from "../../api/meetingApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { areBufferModesKnownAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
-import { webPublisherAtom, webPublisherController } from "../../publishing/realTime/webPublisherController";
+import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { setTestShare } from "../../publishing/whip/testShare";
 import { browserFileList, localFileListAtom, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -132,6 +132,6 @@ it("a file that is picked while a stored film waits for its seat goes live in it
   selectBrowserFile(entry?.id ?? "");
   refuse(new Error("too late"));
   await vi.waitFor(() => expect(goLive).toHaveBeenCalled());
-  expect(sharedStore.get(webPublisherAtom).file?.name).toBe("reel.mov");
+  expect(webPublisherController.getSnapshot().lifecycle).toMatchObject({ fileName: "reel.mov" });
   browserFileList.clear();
 });

@@ -1,3 +1,4 @@
+import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
 import {
   captureHasAudioAtom,
@@ -14,8 +15,9 @@ import { captureToReadyItem, screenshareRow } from "../rows/screenshareRow";
 import { detachedRowAtom } from "./detachedPipeline";
 
 const browserRowAtom = atom((get) => {
-  const { phase, capture } = get(webPublisherAtom);
-  return capture && phase !== "stopping" ? captureToReadyItem(capture) : null;
+  const { lifecycle } = get(webPublisherAtom);
+  const { previewStream } = webPublisherLifecycleView(lifecycle);
+  return previewStream && lifecycle.status !== "stopping" ? captureToReadyItem(previewStream) : null;
 });
 
 const sceneRowAtom = atom((get): ReadyItem | null => {

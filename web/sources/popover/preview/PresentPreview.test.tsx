@@ -33,10 +33,12 @@ it("doesn't interrupt the preview of a capture that goes live", () => {
   const load = vi.spyOn(HTMLMediaElement.prototype, "load").mockClear().mockReturnValue();
   const capture = { getAudioTracks: () => [] } as unknown as MediaStream;
   browserFileList.clear();
-  sharedStore.set(webPublisherAtom, { phase: "ready", capture });
+  const view = { kind: "capture", file: null, fileName: null, previewStream: capture } as const;
+  sharedStore.set(webPublisherAtom, { lifecycle: { status: "preview", ...view }, error: null });
   const root = createRoot(document.createElement("div"));
   act(() => root.render(<PresentPreview videoRef={{ current: null }} getFrameSeconds={() => 0.04} />));
-  act(() => sharedStore.set(webPublisherAtom, { phase: "live", capture }));
+  const live = { status: "publishing", roomId: "room", ...view } as const;
+  act(() => sharedStore.set(webPublisherAtom, { lifecycle: live, error: null }));
   expect(load).not.toHaveBeenCalled();
   act(() => root.unmount());
   vi.unstubAllGlobals();

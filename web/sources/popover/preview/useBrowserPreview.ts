@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { webPublisherLifecycleView } from "../../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../../publishing/realTime/webPublisherController";
 import { selectedBrowserFileAtom } from "../../../stores/browserFileList";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -8,11 +9,12 @@ import { previewOfCapture } from "./previewOfCapture";
 
 /** A capture or a file that the browser would send in real time. */
 export function useBrowserPreview(): PopoverPreview | null {
-  const { phase, capture, file: held } = useAtomValue(webPublisherAtom);
+  const { lifecycle } = useAtomValue(webPublisherAtom);
+  const { previewStream, file: held } = webPublisherLifecycleView(lifecycle);
   const file = useAtomValue(selectedBrowserFileAtom);
-  const isLive = file !== undefined && file === held && phase !== "ready";
+  const isLive = file !== undefined && file === held && lifecycle.status !== "preview";
   return useMemo(() => {
-    if (capture) return previewOfCapture(capture);
+    if (previewStream) return previewOfCapture(previewStream);
     return file ? previewOfFile(file, isLive) : null;
-  }, [capture, file, isLive]);
+  }, [previewStream, file, isLive]);
 }
