@@ -23,12 +23,8 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
-import {
-  isChoiceDueAtom,
-  isStoppedByHandAtom,
-  playbackStateAtom,
-  watermarkTextAtom,
-} from "./store/streamingState";
+import { isChoiceDueAtom, isStoppedByHandAtom } from "./store/streamingState";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
   showPresentedFileRemoved,
   showPresentedPremiereGone,
@@ -101,7 +97,7 @@ export function renewSelectedCopy(listed: readonly SelectedSource[]): void {
   if (facts.every(([name, value]) => file[name as keyof SelectedDamFile] === value)) return;
   const isOther = isOtherCut(copy.damFile, file);
   // The position was one in the former cut.
-  if (isOther) sharedStore.set(playbackStateAtom, null);
+  if (isOther) streamingStoreActions.setPlaybackState(null);
   // The list may leave out what is already known of this copy.
   const damFile =
     !isOther && isSameSource(copy, selected) ? { ...file, ...Object.fromEntries(facts) } : copy.damFile;
@@ -281,7 +277,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
   async function resetStreaming(): Promise<void> {
     await clear();
-    sharedStore.set(watermarkTextAtom, "");
+    streamingStoreActions.setWatermark("");
     // The engine sends no status when nothing has changed for it.
     await actions.readEngineStatus();
   }

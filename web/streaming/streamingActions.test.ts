@@ -11,7 +11,7 @@ import { atom, sharedStore } from "../stores/sharedStore";
 import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
 import type { SelectionRequest } from "./selectSource";
-import { playbackStateAtom } from "./store/streamingState";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import { CrossWorkspaceSupersedeCancelledError } from "./streamingErrors";
 import { createTestStreaming as stage } from "./testStreaming";
 
@@ -179,7 +179,7 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
 it("starts a buffered file as its preview stands, and stops it, without the engine", async () => {
   const { selectSource, toggleStreaming, log, locks } = stage();
   await selectSource(BUFFERED);
-  sharedStore.set(playbackStateAtom, { currentTime: 12.5, isLooping: true });
+  streamingStoreActions.setPlaybackState({ currentTime: 12.5, isLooping: true });
   await toggleStreaming();
   expect(locks[0]).toMatchObject({
     streamType: "dam",

@@ -8,7 +8,7 @@ import { protectionSyncedAtom } from "../../policy/securityState";
 import { isStartPendingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { screenAccessStateAtom } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { startPresenting } from "./startPresenting";
 import { watchScreenPermission } from "./watchScreenPermission";
@@ -18,7 +18,9 @@ const stopJanusPublishing = vi.fn(async () => ({ success: true }));
 const checkPermission = vi.fn<() => Promise<boolean>>();
 
 const setPermission = (hasPermission: boolean) =>
-  sharedStore.set(screenAccessStateAtom, (access) => ({ ...access, hasPermission, checking: false }));
+  streamingStoreActions.setSources(({ screen }) => ({
+    screen: { ...screen, hasPermission, checking: false },
+  }));
 const isStarting = () => sharedStore.get(isStartPendingAtom);
 
 function takeDialog(): boolean {

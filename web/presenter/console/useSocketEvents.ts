@@ -20,11 +20,7 @@ import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
-import {
-  clearConnectedPlatforms,
-  setConnectedPlatform,
-  setMeetingWithRoles,
-} from "../../streaming/store/openMeetings";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { useUnseenNotice } from "./useUnseenNotice";
 
 /** Handles the service's events for a presenter's console. */
@@ -34,9 +30,9 @@ function followConsoleEvents(): () => void {
     hear(seatEvents, {
       "meeting-permissions-update": (update) => {
         const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
-        setMeetingWithRoles(meetings);
+        streamingStoreActions.setMeetingWithRoles(meetings);
       },
-      "platform-update": setConnectedPlatform,
+      "platform-update": streamingStoreActions.setConnectedPlatform,
     }),
     hear(streamEvents, { "stream-blocked": takeStreamBlocked }),
     followOwnPresentation(),
@@ -86,7 +82,7 @@ export function useSocketEvents(): WebSocketState {
   const { isConnected } = state;
   useEffect(followConsoleEvents, []);
   useEffect(() => {
-    if (!isConnected) clearConnectedPlatforms();
+    if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
   }, [isConnected]);
   useUnseenNotice(isConnected);
   useEffect(() => () => clearPendingPublishRecord(), []);

@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { setConnectedPlatform, setMeetingWithRoles } from "../../streaming/store/openMeetings";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { toast } from "../../ui/toast";
 import { useUnseenNotice } from "./useUnseenNotice";
 
@@ -35,13 +35,15 @@ test("a presenter is told for as long as they are in no meeting, before and afte
   await wait(5_000);
   expect(warn).toHaveBeenCalledTimes(1);
   dismiss.mockClear();
-  await act(async () => setConnectedPlatform({ platform: "zoom", meetingId: "review" }));
+  await act(async () =>
+    streamingStoreActions.setConnectedPlatform({ platform: "zoom", meetingId: "review" }),
+  );
   expect(dismiss).toHaveBeenCalledTimes(1);
-  await act(async () => setMeetingWithRoles([{ meetingId: "review" }]));
-  await act(async () => setMeetingWithRoles(undefined));
+  await act(async () => streamingStoreActions.setMeetingWithRoles([{ meetingId: "review" }]));
+  await act(async () => streamingStoreActions.setMeetingWithRoles(undefined));
   await wait(60_000);
   expect(warn, "its rights may be told late, or never").toHaveBeenCalledTimes(1);
-  await act(async () => setMeetingWithRoles([]));
+  await act(async () => streamingStoreActions.setMeetingWithRoles([]));
   await wait(5_000);
   expect(warn.mock.lastCall?.[0]).toBe("You still present in a meeting that you have closed");
   await act(async () => root.unmount());

@@ -5,7 +5,7 @@ import { streaming } from "../../streaming/streaming";
 import { showScreenPermissionDialog } from "../picker/screenPermission";
 
 const captureAtom = atom((get) => {
-  const { hasPermission, checking } = get(screenAccessStateAtom);
+  const { hasPermission, checking } = get(screenAccessStateAtom).screen;
   return { hasPermission, checking, isCaptured: get(isScreenCapturedAtom) };
 });
 

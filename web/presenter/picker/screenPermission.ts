@@ -15,7 +15,7 @@ export function showScreenPermissionDialog(): void {
 export async function ensureScreenPermission(sourceType: SourceType): Promise<boolean> {
   if (sourceType !== "screen" && sourceType !== "window") return true;
   const check = desktopBridge()?.screen?.checkPermission;
-  if (!check) return sharedStore.get(screenAccessStateAtom).hasPermission;
+  if (!check) return sharedStore.get(screenAccessStateAtom).screen.hasPermission;
   try {
     return (await check()) === true;
   } catch {

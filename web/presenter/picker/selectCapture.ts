@@ -24,7 +24,7 @@ function explainRefusal({ reason = "id_not_in_list", state }: Refusal, appName =
 
 /** Whether the picker may open, or a picked window be captured. */
 export async function mayCapture(): Promise<boolean> {
-  return (await askForScreenPermission()) && !sharedStore.get(screenAccessStateAtom).blocked;
+  return (await askForScreenPermission()) && !sharedStore.get(screenAccessStateAtom).screen.blocked;
 }
 
 export async function selectWindow(window: DesktopWindowEntry): Promise<void> {

@@ -1,5 +1,5 @@
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { Toggle } from "../../ui/Toggle";
 import { isQualityAutomaticAtom } from "./automaticQuality";
@@ -17,7 +17,7 @@ export function QualitySettingsPanel() {
           size="small"
           ariaLabel="Auto-detect best settings"
           checked={isAutomatic}
-          onChange={(isOn) => sharedStore.set(autoDetectSettingsAtom, isOn)}
+          onChange={streamingStoreActions.setAutoDetectSettings}
           className="ml-auto"
         />
       </div>

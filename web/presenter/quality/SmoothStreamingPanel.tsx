@@ -4,10 +4,10 @@ import { useFileBufferMode } from "../../policy/useBufferModes";
 import { SecuritySection } from "../../sources/security/SecuritySection";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { QUALITY_LIMITATION_NOTES } from "../../stores/qualityLimitation";
-import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from "../../ui/Accordion";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { StatusDot } from "../../ui/StatusDot";
@@ -109,7 +109,7 @@ export function SmoothStreamingPanel({ className }: { className?: string }) {
               title="Auto-detect best settings"
               checked={isAutomatic}
               disabled={!isChoiceOffered}
-              onChange={(isOn) => sharedStore.set(autoDetectSettingsAtom, isOn)}
+              onChange={streamingStoreActions.setAutoDetectSettings}
             >
               <LearnMoreNote className="mt-2">
                 Automatically sets presentation quality based on your video source and bandwidth. This option

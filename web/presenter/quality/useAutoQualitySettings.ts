@@ -1,11 +1,8 @@
 import { useEffect, useRef } from "react";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import {
-  autoDetectSettingsAtom,
-  currentFpsAtom,
-  currentResolutionAtom,
-} from "../../streaming/store/streamingState";
+import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { applyOutput } from "./applyOutput";
 import { automaticOutput } from "./streamQuality";
 
@@ -22,7 +19,7 @@ export function useAutoQualitySettings(isEnabled: boolean): void {
     applied.current = key;
     // Also in force where no choice is offered. What was chosen by hand then waits until it is again.
     if (!sharedStore.get(autoDetectSettingsAtom)) return;
-    sharedStore.set(currentResolutionAtom, "source");
-    sharedStore.set(currentFpsAtom, "source");
+    streamingStoreActions.setCurrentResolution("source");
+    streamingStoreActions.setCurrentFps("source");
   }, [isEnabled, key, output]);
 }

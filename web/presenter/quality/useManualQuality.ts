@@ -3,7 +3,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { formatMbps } from "../../lib/formatters";
 import { streamingStatusAtom } from "../../stores/activityState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { useAtomValue } from "../../stores/sharedStore";
 import type { Quality } from "../../stores/vocabulary";
 import {
   currentFpsAtom,
@@ -12,6 +12,7 @@ import {
   type StreamFps,
   type StreamResolution,
 } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { applyOutput } from "./applyOutput";
 import { FIXED_SIZES, fpsClassOf, presetBitrate, resolutionClassOf } from "./streamQuality";
 
@@ -76,7 +77,7 @@ export function useManualQuality() {
       const size = isSource ? { width: sourceWidth, height: sourceHeight } : FIXED_SIZES[choice];
       const bitrate = presetBitrate(isSource ? resolutionClassOf(sourceWidth) : choice, fpsClass, quality);
       if (!applyOutput({ ...size, bitrate })) return;
-      sharedStore.set(currentResolutionAtom, choice);
+      streamingStoreActions.setCurrentResolution(choice);
       mixpanelService.track(MixpanelEvent.DesktopSetResolution, { resolution: choice, ...size });
     },
 
@@ -84,14 +85,14 @@ export function useManualQuality() {
       const appliedFps = choice === "source" ? knownFps : choice;
       const bitrate = presetBitrate(resolutionClass, fpsClassOf(appliedFps), quality);
       if (!applyOutput({ fps: appliedFps, bitrate })) return;
-      sharedStore.set(currentFpsAtom, choice);
+      streamingStoreActions.setCurrentFps(choice);
       mixpanelService.track(MixpanelEvent.DesktopSetFps, { fps: choice, appliedFps });
     },
 
     chooseQuality(choice: Quality): void {
       const bitrate = presetBitrate(resolutionClass, fpsClass, choice);
       if (!applyOutput({ bitrate })) return;
-      sharedStore.set(currentQualityAtom, choice);
+      streamingStoreActions.setCurrentQuality(choice);
       mixpanelService.track(MixpanelEvent.DesktopSetBitRate, {
         bitRate: formatMbps(bitrate),
         quality: choice,

@@ -26,7 +26,7 @@ function programNames(entries: readonly unknown[]): string {
 
 /** What keeps the engine from capturing at the moment, whatever may be presented. */
 function useCaptureObstacle(): OptionState | null {
-  const { blocked, blockedProcesses } = useAtomValue(screenAccessStateAtom);
+  const { blocked, blockedProcesses } = useAtomValue(screenAccessStateAtom).screen;
   // The page also opens in a browser.
   if (!desktopBridge()) return disabled("Open the desktop app to present");
   if (!blocked) return null;

@@ -15,6 +15,7 @@ import {
 } from "../store/presentationSetters";
 import { beginUserStop, setModeSwitchInProgress } from "../store/streamingGuards";
 import { watermarkTextAtom } from "../store/streamingState";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import { followShell, type ShellSyncOptions } from "./followShell";
 
 beforeEach(() => {
@@ -110,12 +111,12 @@ it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
 });
 
 it("keeps a text watermark that was typed before the shell's state is known", async () => {
-  sharedStore.set(watermarkTextAtom, "Reel 3");
+  streamingStoreActions.setWatermark("Reel 3");
   const end = followShell(fakeShell().bridge, options);
   await vi.advanceTimersByTimeAsync(0);
   expect(sharedStore.get(watermarkTextAtom)).toBe("Reel 3");
   end();
-  sharedStore.set(watermarkTextAtom, "");
+  streamingStoreActions.setWatermark("");
 });
 
 it.each<[when: string, lost: string[], isNext: boolean, ends: number]>([

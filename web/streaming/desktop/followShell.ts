@@ -16,20 +16,19 @@ import { ConnectionStatus } from "../../stores/vocabulary";
 import { isScreenCapturedAtom } from "../store/liveState";
 import { setGatewayAwaited } from "../store/presentationSetters";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
-import {
-  gatewayUrlAtom,
-  type ScreenAccessState,
-  screenAccessStateAtom,
-  watermarkTextAtom,
-} from "../store/streamingState";
+import { gatewayUrlAtom, type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import { showStreamDisconnected, showStreamReconnected } from "../store/streamNotices";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
 
 const TAG = "[useDesktopShellSync]";
 const PERMISSION_INTERVAL_MS = 5_000;
 
-const changeScreenAccess = (change: Partial<ScreenAccessState>): void =>
-  sharedStore.set(screenAccessStateAtom, (access) => ({ ...access, ...change, checking: false }));
+const { setSources, setWatermark } = streamingStoreActions;
+
+function changeScreenAccess(change: Partial<ScreenAccessState["screen"]>): void {
+  setSources(({ screen }) => ({ screen: { ...screen, ...change, checking: false } }));
+}
 
 function applyBlockedProcesses(state: Partial<BlockedProcessState> | null | undefined): void {
   if (!state) return;
@@ -57,7 +56,7 @@ async function readShell(bridge: DesktopApi, takeStatus: ShellSyncOptions["takeS
     await checkPermission(bridge);
     applyBlockedProcesses(await engine.checkBlockedProcesses());
     const { success, watermark } = await engine.getWatermark();
-    if (success && !sharedStore.get(watermarkTextAtom)) sharedStore.set(watermarkTextAtom, watermark);
+    if (success && !sharedStore.get(watermarkTextAtom)) setWatermark(watermark);
   } catch (error) {
     console.error(`${TAG} Failed to read the desktop app's state:`, error);
   }

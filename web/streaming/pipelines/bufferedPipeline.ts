@@ -12,6 +12,7 @@ import { damPublishRecord } from "../resumeFile";
 import { nothingSelected, type Seat, seatSource } from "../seat/publisherSeat";
 import { storeBufferedSource } from "../store/publisherRecords";
 import { playbackStateAtom } from "../store/streamingState";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import type { Pipeline } from "./pipeline";
 import { forgetSelection, seatPipelineState } from "./seatPipeline";
 
@@ -38,7 +39,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
       if (!damFile) return { success: false };
       const former = previous?.damFile;
       const isOther = damFile.assetId !== former?.assetId || isOtherCut(damFile, former);
-      if (isOther) sharedStore.set(playbackStateAtom, null);
+      if (isOther) streamingStoreActions.setPlaybackState(null);
       mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
         type,
         metadata: { fileName: damFile.name },

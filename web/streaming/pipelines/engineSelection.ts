@@ -16,6 +16,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { setModeSwitchInProgress } from "../store/streamingGuards";
 import { playbackStateAtom, reopeningsAtom } from "../store/streamingState";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import type { SelectionContext, SelectionResult } from "./pipeline";
 
 type Engine = DesktopApi["streaming"];
@@ -46,7 +47,7 @@ export async function selectInEngine(
   // The room takes over how the engine first plays the film.
   const isHeldBack = changesKind || isReopened || isLooping;
   if (isHeldBack) setModeSwitchInProgress(true);
-  if (changesKind && source.type === "file") sharedStore.set(playbackStateAtom, null);
+  if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
   const giveUp = () => void engine.selectFileSource("");
   if (source.type === "file") signal?.addEventListener("abort", giveUp);
   const opening = isReopened ? reopen(deps, engine, source) : callEngine(engine, source, isLooping);

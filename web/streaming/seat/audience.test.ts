@@ -7,7 +7,8 @@ import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { meetingClientsAtom, setMeetingWithRoles } from "../store/openMeetings";
+import { meetingClientsAtom } from "../store/openMeetings";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import { watchAudience } from "./audience";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -76,7 +77,7 @@ test("a capture window ends nothing, as it isn't told of meetings that are opene
     [60, "", "b"],
   ];
   const tellWindow = (open: string[]) => {
-    setMeetingWithRoles(open.map((meetingId) => ({ meetingId })));
+    streamingStoreActions.setMeetingWithRoles(open.map((meetingId) => ({ meetingId })));
     // Then all look at another presentation.
     const viewers = open.map(() => ({ userId: "ann", state: "playing" }));
     deliver("stream-viewer-counts", { counts: [{ roomId: "7", active: 0, total: 0, viewers }] });

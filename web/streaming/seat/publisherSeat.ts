@@ -13,8 +13,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { protectionBlock, takeStartProtection } from "../protectionBlock";
-import { setMeetingWithRoles } from "../store/openMeetings";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError } from "../streamingErrors";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
@@ -163,7 +163,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
-      setMeetingWithRoles(seat.meetingWithRoles);
+      streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
       mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
       await start.goLive(roomId, seat);
     } catch (error) {

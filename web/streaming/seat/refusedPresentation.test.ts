@@ -4,7 +4,7 @@ import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import type { MeetingWithRole } from "../store/openMeetings";
-import { setMeetingWithRoles } from "../store/openMeetings";
+import { streamingStoreActions } from "../store/streamingStoreActions";
 import { ownSeat } from "./ownSeat";
 import { takeStreamBlocked } from "./refusedPresentation";
 
@@ -34,7 +34,7 @@ it.each<[what: string, meetings: MeetingWithRole[], isTold: boolean, hasEnded: b
   const giveUp = vi.spyOn(ownSeat, "giveUp").mockReturnValue();
   sharedStore.set(userCell, { id: "me", email: "me@example.com" });
 
-  setMeetingWithRoles(meetings);
+  streamingStoreActions.setMeetingWithRoles(meetings);
   takeStreamBlocked({ publisherId: "me" });
   vi.runAllTimers();
   expect(error.mock.calls.length > 0).toBe(isTold);

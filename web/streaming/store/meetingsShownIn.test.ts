@@ -4,7 +4,8 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { warnOfSeveralMeetings } from "./meetingsShownIn";
-import { meetingClientsAtom, setMeetingWithRoles } from "./openMeetings";
+import { meetingClientsAtom } from "./openMeetings";
+import { streamingStoreActions } from "./streamingStoreActions";
 
 test("warns when a presentation reaches a second meeting, at its start and later, once for each", () => {
   const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
@@ -31,7 +32,7 @@ test("warns when a presentation reaches a second meeting, at its start and later
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(meetingClientsAtom, null);
   const refusing = { meetingId: "c", canPresent: false };
-  setMeetingWithRoles([{ meetingId: "a" }, { meetingId: "b" }, refusing]);
+  streamingStoreActions.setMeetingWithRoles([{ meetingId: "a" }, { meetingId: "b" }, refusing]);
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "browser" });
   expect(texts()[2]).toBe("“a”, “b”");
   end();

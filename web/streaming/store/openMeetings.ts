@@ -1,4 +1,4 @@
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom } from "../../stores/sharedStore";
 
 /** A meeting that this account has open, in whichever program. */
 export interface OpenMeeting {
@@ -21,40 +21,14 @@ export interface MeetingWithRole {
 /** By meeting id; "" stands for a meeting without one. Null in pages that aren't told. */
 export const meetingClientsAtom = atom<Readonly<Record<string, string>> | null>(null);
 /** By meeting id; null for a meeting that the account has left. */
-const meetingRightsAtom = atom<ReadonlyMap<string, MeetingWithRole | null>>(new Map());
+export const meetingRightsAtom = atom<ReadonlyMap<string, MeetingWithRole | null>>(new Map());
 
 function mayPresentIn(meeting: MeetingWithRole | null | undefined): boolean | null {
   if (typeof meeting?.canPresent === "boolean") return meeting.canPresent;
   return meeting?.permissionRole === "admin" ? true : null;
 }
 
-/** "unknown" says that the meeting is no longer open anywhere. */
-export function setConnectedPlatform({
-  platform,
-  meetingId = "",
-}: {
-  platform: string;
-  meetingId?: string;
-}): void {
-  sharedStore.set(meetingClientsAtom, (known) => {
-    const clients = { ...known, [meetingId]: platform };
-    if (platform === "unknown") delete clients[meetingId];
-    return clients;
-  });
-}
-export const clearConnectedPlatforms = (): void => sharedStore.set(meetingClientsAtom, {});
-
-/** Takes all meetings that the account has open. Any other that was named before has been left. */
-export function setMeetingWithRoles(meetings: readonly MeetingWithRole[] | null | undefined): void {
-  if (!meetings) return;
-  sharedStore.set(meetingRightsAtom, (known) => {
-    const rights = new Map<string, MeetingWithRole | null>();
-    for (const id of known.keys()) rights.set(id, null);
-    for (const meeting of meetings) rights.set(meeting.meetingId, meeting);
-    return rights;
-  });
-}
-
+/** The two atoms above are written through `streamingStoreActions`, and read nowhere else. */
 export const openMeetingsAtom = atom((get): readonly OpenMeeting[] => {
   const clients = get(meetingClientsAtom);
   const rights = get(meetingRightsAtom);

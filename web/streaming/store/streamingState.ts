@@ -6,6 +6,7 @@ import { ConnectionStatus, Quality } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
+ * Written through `streamingStoreActions`.
  */
 
 /** Position and frame facts of a file that the engine plays. */
@@ -30,18 +31,17 @@ export const isChoiceDueAtom = atom(false);
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
 
 export interface ScreenAccessState {
-  hasPermission: boolean;
-  checking: boolean;
-  /** Something runs that must not be captured. */
-  blocked: boolean;
-  blockedProcesses: unknown[];
+  screen: {
+    hasPermission: boolean;
+    checking: boolean;
+    /** Something runs that must not be captured. */
+    blocked: boolean;
+    blockedProcesses: unknown[];
+  };
 }
 
 export const screenAccessStateAtom = atom<ScreenAccessState>({
-  hasPermission: false,
-  checking: true,
-  blocked: false,
-  blockedProcesses: [],
+  screen: { hasPermission: false, checking: true, blocked: false, blockedProcesses: [] },
 });
 
 export const watermarkTextAtom = atom("");

@@ -16,7 +16,7 @@ import {
 import { hasEnded, type Outage, type Stop } from "../../../stores/uploadRules";
 import { DamType, SourceType } from "../../../stores/vocabulary";
 import { offerSource } from "../../../streaming/sources";
-import { playbackStateAtom } from "../../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
 import { refusalText } from "../../refusalText";
 import { followPresentedFilm } from "../engine/followPresentedFilm";
@@ -92,7 +92,7 @@ export class UploadQueueProcessor {
     if (item?.status !== "queued") return;
     const damFile = { assetId: item.id, name: item.fileName, damType: DamType.LOCAL };
     if (!offerSource({ type: SourceType.DAM, damFile })) return;
-    sharedStore.set(playbackStateAtom, {
+    streamingStoreActions.setPlaybackState({
       currentTime: 0,
       duration: 0,
       isPlaying: false,

@@ -14,7 +14,8 @@ import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { isEncrypted, isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
-import { isStoppedByHandAtom, playbackStateAtom } from "../../../streaming/store/streamingState";
+import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
 import { NO_OVERLAY, type PreviewOverlayState } from "../previewRules";
@@ -91,7 +92,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   usePlaybackCookieRefresher(preview !== null);
   const assetId = file?.assetId;
   useEffect(() => {
-    if (assetId) sharedStore.set(playbackStateAtom, null);
+    if (assetId) streamingStoreActions.setPlaybackState(null);
   }, [assetId]);
 
   const presentedId = useRef<string>(undefined);
@@ -104,7 +105,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
       const isLooping = isLost && sharedStore.get(latestFilmAtom)?.loop === true;
       const currentTime = storedPositions.get(file);
       // A protected film has no player here that could tell it.
-      if (!preview) sharedStore.set(playbackStateAtom, { currentTime, isLooping });
+      if (!preview) streamingStoreActions.setPlaybackState({ currentTime, isLooping });
       preview?.setLoop(isLooping);
       preview?.seek(currentTime, false);
     }

@@ -33,7 +33,7 @@ it("doesn't interrupt the preview of a capture that goes live", () => {
   const load = vi.spyOn(HTMLMediaElement.prototype, "load").mockClear().mockReturnValue();
   const capture = { getAudioTracks: () => [] } as unknown as MediaStream;
   browserFileList.clear();
-  const view = { kind: "capture", file: null, fileName: null, previewStream: capture } as const;
+  const view = { kind: "screen", file: null, fileName: null, previewStream: capture } as const;
   sharedStore.set(webPublisherAtom, { lifecycle: { status: "preview", ...view }, error: null });
   const root = createRoot(document.createElement("div"));
   act(() => root.render(<PresentPreview videoRef={{ current: null }} getFrameSeconds={() => 0.04} />));

@@ -1,0 +1,53 @@
+import type { EnginePlayback } from "../../../src/shared/streamingStatus";
+import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
+import type { Quality } from "../../stores/vocabulary";
+import { type MeetingWithRole, meetingClientsAtom, meetingRightsAtom } from "./openMeetings";
+import {
+  autoDetectSettingsAtom,
+  currentFpsAtom,
+  currentQualityAtom,
+  currentResolutionAtom,
+  playbackStateAtom,
+  type ScreenAccessState,
+  type StreamFps,
+  type StreamResolution,
+  screenAccessStateAtom,
+  watermarkTextAtom,
+} from "./streamingState";
+
+const setter =
+  <Value>(target: PrimitiveAtom<Value>) =>
+  (value: Value): void =>
+    sharedStore.set(target, () => value);
+
+/** The ways in which the model of presenting changes, for components and plain functions alike. */
+export const streamingStoreActions = {
+  /** "unknown" says that the meeting is no longer open anywhere. */
+  setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
+    sharedStore.set(meetingClientsAtom, (known) => {
+      const clients = { ...known, [meetingId]: platform };
+      if (platform === "unknown") delete clients[meetingId];
+      return clients;
+    });
+  },
+  clearConnectedPlatforms: (): void => sharedStore.set(meetingClientsAtom, {}),
+
+  /** Takes all meetings that the account has open. Any other that was named before has been left. */
+  setMeetingWithRoles: (meetings: readonly MeetingWithRole[] | null | undefined): void =>
+    sharedStore.set(meetingRightsAtom, (known) => {
+      if (!meetings) return known;
+      const rights = new Map<string, MeetingWithRole | null>();
+      for (const id of known.keys()) rights.set(id, null);
+      for (const meeting of meetings) rights.set(meeting.meetingId, meeting);
+      return rights;
+    }),
+  setPlaybackState: setter<EnginePlayback | null>(playbackStateAtom),
+  setSources(change: (current: ScreenAccessState) => ScreenAccessState): void {
+    sharedStore.set(screenAccessStateAtom, change);
+  },
+  setWatermark: setter<string>(watermarkTextAtom),
+  setAutoDetectSettings: setter<boolean>(autoDetectSettingsAtom),
+  setCurrentResolution: setter<StreamResolution>(currentResolutionAtom),
+  setCurrentFps: setter<StreamFps>(currentFpsAtom),
+  setCurrentQuality: setter<Quality>(currentQualityAtom),
+};
