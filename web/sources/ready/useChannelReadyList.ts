@@ -1,26 +1,40 @@
-import { useEffect, useMemo } from "react";
-import { useAtomValue } from "../../stores/sharedStore";
-import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import { useMemo } from "react";
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 import {
   mediaPackageRowContextAtom,
   removeChannelFile,
   retryChannelFile,
   selectChannelFile,
 } from "../channels/channelFiles";
-import { followUnservedChannels, unservedChannelsAtom } from "../channels/servedChannels";
+import { useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
+import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 
+/** The protected channel that is being filled. */
+const inFlightDrmItemAtom = atom((get) => {
+  const filled = get(mediaPackageQueueAtom).filter(
+    ({ status, channelId }) => status === "ingesting" && channelId && isDrmMediaPackageAsset(channelId),
+  );
+  return filled.find(({ id }) => id === get(currentChannelAtom)) ?? filled[0];
+});
+
 /** Files that are buffered into MediaPackage channels. */
 export function useChannelReadyList(): ReadyList {
   useMediaPackageChannelRefresh(true);
-  useEffect(followUnservedChannels, []);
+  useSelectedChannelProbe();
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
-  const unservedChannels = useAtomValue(unservedChannelsAtom);
+  const { channelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
+  const probe = useCloudPlaybackProbe(channelId, isPlayableWhileIngesting(progress));
+  // What was pushed into a protected channel is served later than into another.
+  const unservedId = probe === "pending" ? channelId : undefined;
   return useMemo(() => {
-    const rowContext = { ...context, unservedChannels };
+    const rowContext = { ...context, unservedId };
     return {
       sources: ["mediapackage"],
       items: queue.map((item) => mediaPackageToReadyItem(item, rowContext)),
@@ -28,5 +42,5 @@ export function useChannelReadyList(): ReadyList {
       remove: removeChannelFile,
       retry: (row) => void retryChannelFile(row),
     };
-  }, [queue, context, unservedChannels]);
+  }, [queue, context, unservedId]);
 }

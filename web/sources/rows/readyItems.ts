@@ -37,8 +37,8 @@ export interface MediaPackageRowContext {
   currentId: string | null;
   /** This page sends live video over the same connection. */
   isSending: boolean;
-  /** Into which enough was pushed. */
-  unservedChannels?: readonly string[];
+  /** A protected channel into which enough was pushed, and which isn't served yet. */
+  unservedId?: string;
 }
 
 /** A buffered screenshare's recording has no row of its own. */
@@ -80,13 +80,13 @@ const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
 
 export function mediaPackageToReadyItem(
   item: MediaPackageItem,
-  { currentId, isSending, unservedChannels = [] }: MediaPackageRowContext,
+  { currentId, isSending, unservedId }: MediaPackageRowContext,
 ): ReadyItem {
   const { id, channelId, status, useDrm, progress = NO_PROGRESS } = item;
   const { phase, conversion } = progress;
   const isIngesting = status === "ingesting";
   const hasEnoughSegments =
-    isIngesting && isPlayableWhileIngesting(progress) && !unservedChannels.includes(channelId ?? "");
+    isIngesting && isPlayableWhileIngesting(progress) && (!unservedId || channelId !== unservedId);
   const stepPhase = isIngesting && !hasEnoughSegments && phase !== "idle" ? phase : undefined;
   const bufferingPercent = ingestProgressPercent(progress);
   const isStarting = isIngesting && !stepPhase && bufferingPercent === 0 && conversion.total === 0;

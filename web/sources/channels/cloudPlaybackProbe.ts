@@ -1,0 +1,57 @@
+import { useEffect, useState } from "react";
+import { mediaPackageApi } from "../../api/mediaPackageApi";
+import { delay } from "../../lib/delay";
+import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
+import type { MediaPackageItem } from "../../stores/uploadQueueState";
+
+const CLOUD_PROBE_INTERVAL_MS = 3000;
+const CLOUD_PROBE_MAX_FAILURES = 3;
+
+/** "unavailable": the service can't tell, and the channel is taken for playable. */
+export type CloudProbeState = "pending" | "ready" | "unavailable";
+
+/** Whether a channel serves a playable stream, asked until it does. */
+export function useCloudPlaybackProbe(channelId: string | undefined, enabled: boolean): CloudProbeState {
+  const [state, setState] = useState<CloudProbeState>("pending");
+  useEffect(() => {
+    if (!channelId || !enabled) return;
+    const lifetime = new AbortController();
+    probeCloudPlayback(channelId, lifetime.signal).then(setState, () => {});
+    return () => {
+      lifetime.abort();
+      setState("pending");
+    };
+  }, [channelId, enabled]);
+  return state;
+}
+
+/** Rejects when it is aborted. */
+export async function probeCloudPlayback(channelId: string, signal: AbortSignal): Promise<CloudProbeState> {
+  for (let failures = 0; ; ) {
+    const probe = await mediaPackageApi.probePlayback(channelId).catch(() => null);
+    signal.throwIfAborted();
+    if (probe?.ready && !probe.outOfSpec && (probe.duration ?? 0) > 0) return "ready";
+    failures = probe ? 0 : failures + 1;
+    if (failures === CLOUD_PROBE_MAX_FAILURES) return "unavailable";
+    await delay(CLOUD_PROBE_INTERVAL_MS, signal);
+  }
+}
+
+interface Readiness {
+  isMediaPackage: boolean;
+  /** Absent for a channel that was filled elsewhere. */
+  localItem?: Pick<MediaPackageItem, "status" | "masterPushed" | "progress">;
+  cloudProbe: CloudProbeState;
+  isDrm: boolean;
+}
+
+/** Whether enough of a buffered file is served to present it. */
+export function isReadyToPresent(readiness: Readiness): boolean {
+  const { isMediaPackage, localItem, cloudProbe, isDrm } = readiness;
+  if (!isMediaPackage || localItem?.status === "ready") return true;
+  const isServed = cloudProbe !== "pending";
+  if (!localItem) return isServed;
+  if (localItem.status === "queued" || localItem.status === "claiming" || !localItem.masterPushed)
+    return false;
+  return isPlayableWhileIngesting(localItem.progress) && (isServed || !isDrm);
+}
