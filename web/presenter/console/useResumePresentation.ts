@@ -1,13 +1,16 @@
 import { useEffect } from "react";
 import { withTimeout } from "../../../src/shared/withTimeout";
 import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/livePublishes";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { isSameGrantedFile, readBufferedUploadResume } from "../../ingest/upload/resume/resumeRecord";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { getStoredPublisherRoomId } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { type UploadQueueItem, upsertUploadItemAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { resumeFile } from "../../streaming/resumeFile";
@@ -55,7 +58,7 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   if (hasTriedResume) return;
   hasTriedResume = true;
   const isComplete = await checkDamAssetCompleted(assetId, damType);
-  const upload = isComplete ? null : await findUpload(assetId);
+  const upload = isComplete ? null : await findUpload({ assetId, damType });
   // Something else may have been started meanwhile, which `stopOrphan` would end.
   if (!ownSeat.isLeftover(listedPresentation(own))) return;
   // Nobody could finish or stop what the room shows.
@@ -65,16 +68,24 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   const stored = restoreFile(assetId, damType);
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
   resumeFile(own.roomId, damFile);
+  if (upload && !uploadQueue.getItemById(assetId)) sharedStore.set(upsertUploadItemAtom, upload);
 }
 
-/** The upload, which the queue lists again; null if it can't go on. */
-async function findUpload(assetId: string) {
+/** Null if it can't go on. */
+async function findUpload({ assetId, damType }: BufferedSource): Promise<UploadQueueItem | null> {
+  // All uploads of the page before are listed again by now, unless the workspace isn't known yet.
+  const listed = uploadQueue.getItemById(assetId);
+  if (!listed) return resumeBufferedUploadItem(assetId, damType);
+  return (await hasFileChanged(assetId)) ? null : listed;
+}
+
+/** False for a file that is only away for now, such as one on a network drive. */
+async function hasFileChanged(assetId: string): Promise<boolean> {
   const upload = readBufferedUploadResume(assetId);
   const files = desktopBridge()?.files;
-  if (!upload || !files) return null;
-  // Its file can be away for now, such as one on a network drive.
+  if (!upload || !files) return false;
   const found = await withTimeout(files.stat(upload.path), STAT_TIMEOUT_MS, "stat").catch(() => null);
-  return found && !isSameGrantedFile(upload, found) ? null : upload;
+  return found !== null && !isSameGrantedFile(upload, found);
 }
 
 function stopOrphan(own: StreamEntry): void {

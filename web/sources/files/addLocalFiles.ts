@@ -3,7 +3,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { FileRangeFile } from "../../ingest/upload/resume/FileRangeFile";
+import { createRangeFile } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { ACCEPTED_VIDEO_TYPES, baseFileName, isVideoFileName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
@@ -116,7 +116,7 @@ export async function addNewerExport(found: GrantedFile): Promise<void> {
   const name = baseFileName(path) ?? path;
   // FFmpeg needs a picked file there.
   if (isForChannel()) return void askToReAddFile(name);
-  const file = new FileRangeFile({ ...found, name, type: "" }, files);
+  const file = createRangeFile({ ...found, name, type: "" }, files);
   await placePickedFiles([{ file, path }], listLocalFiles, queueFiles);
   const item = sharedStore.get(uploadQueueAtom).find((one) => one.file === file);
   if (item) uploadQueue.press(item.id);

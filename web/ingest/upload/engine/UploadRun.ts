@@ -5,7 +5,7 @@ import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { SeekSupersededError } from "../../../stores/progressiveSeek";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
-import { resumeAnchor, type UploadProgress } from "../resume/resumeRecord";
+import { resumeSeekTarget, type UploadProgress } from "../resume/resumeRecord";
 import { retryAsync } from "../transport/retryAsync";
 import { serviceRetries, verifyUploadOnServer } from "../transport/verifyUpload";
 import { waitForEncryptedSegments } from "../transport/waitForEncryptedSegments";
@@ -159,7 +159,7 @@ export class UploadRun {
       for (const index of resume.thumbs) thumbnails.uploadedThumbs.add(index);
       thumbnails.thumbRes = resume.thumbRes;
     }
-    this.loop.anchor = resume ? resumeAnchor(resume) : 0;
+    this.loop.anchor = resume && resumeSeekTarget(resume) !== undefined ? resume.anchor : 0;
     this.reportProgress();
     console.info(
       `[chunked-transmux] file=${fileName} size=${(fileSize / 1024 ** 2).toFixed(1)}MB chunks=${chunks.length} targetChunkDuration=${analysis.targetChunkDuration}`,

@@ -6,8 +6,8 @@ import { isReadable } from "../../../media/container/sourceFile";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueState";
-import { FileRangeFile } from "../resume/FileRangeFile";
 import { ReadGrant } from "../resume/ReadGrant";
+import { createRangeFile } from "../resume/resumeBufferedUploadItem";
 import { isSameGrantedFile } from "../resume/resumeRecord";
 import { uploadQueue } from "./uploadQueue";
 
@@ -77,7 +77,7 @@ async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promi
     if (!found || !files) return;
     // The drive is back, but the browser doesn't take its file for the same one.
     const { name, type } = file;
-    uploadQueue.updateItem(id, { file: new FileRangeFile({ ...known, name, type }, files) });
+    uploadQueue.updateItem(id, { file: createRangeFile({ ...known, name, type }, files) });
   }
   uploadQueue.tell(id, { type: "found" });
 }

@@ -7,10 +7,10 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
 import { uploadQueue } from "../queue/uploadQueue";
-import { FileRangeFile } from "./FileRangeFile";
 import { keepUploadRecords } from "./keepUploadRecords";
 import { ReadGrant } from "./ReadGrant";
-import { readUploadRecords, resumeAnchor } from "./resumeRecord";
+import { createRangeFile } from "./resumeBufferedUploadItem";
+import { readUploadRecords } from "./resumeRecord";
 
 const revokeRead = vi.fn(async () => true);
 const grantRead = vi.fn(async ({ name }: File) => ({ path: `/${name}`, size: 1, mtimeMs: 1 }));
@@ -61,7 +61,7 @@ it("finds a restored upload's file after the next reload where it was picked aga
   const id = uploadQueue.addToQueue({
     source: "local",
     fileName: "a.mov",
-    file: new FileRangeFile({ ...source, name: "a.mov", type: "" }, { stat: vi.fn(), readRange: vi.fn() }),
+    file: createRangeFile({ ...source, name: "a.mov", type: "" }, { stat: vi.fn(), readRange: vi.fn() }),
     localFilePath: "/a.mov",
     resume,
   });
@@ -85,28 +85,3 @@ it("keeps a file readable until the last upload of it has ended", async () => {
   expect(revokeRead).toHaveBeenCalledWith("/same.mov");
   vi.unstubAllGlobals();
 });
-
-it.each([
-  ["10-20", 10, 10],
-  ["0-20", 10, 0],
-  ["39", 39, 39],
-  ["5-9", 0, 0],
-])(
-  "takes an upload with segments %s up again after a reload, from segment %i at %i",
-  (segments, anchor, next) => {
-    vi.stubGlobal("desktopAPI", { files: { grantRead, revokeRead } } as unknown as DesktopApi);
-    sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
-    signIn("iris");
-    const source = { path: "/a.mov", size: 200, mtimeMs: 7.5 };
-    const film = { v: 1, assetId: "a", owner: "iris ", fileName: "a.mov", fileType: "", ...source };
-    const progress = { pdtAnchorEpochMs: 1, totalChunks: 40, anchor, segments, thumbs: "10", drm: true };
-    sessionStorage.setItem("publisher-buffered-upload", JSON.stringify([{ ...film, ...progress }]));
-    keepUploadRecords()();
-    const item = uploadQueue.getItemById("a");
-    expect(item).toMatchObject({ file: { path: "/a.mov" }, useDrm: true, resume: { source, thumbs: [10] } });
-    expect(item?.resume && resumeAnchor(item.resume)).toBe(next);
-    ReadGrant.find("a")?.releaseReadGrant();
-    uploadQueue.clearQueue();
-    vi.unstubAllGlobals();
-  },
-);

@@ -1,23 +1,10 @@
-import type { DesktopApi } from "../../../../src/shared/desktopApi";
 import { combineEnds } from "../../../lib/combineEnds";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { followAtom, sharedStore } from "../../../stores/sharedStore";
-import {
-  type UploadQueueItem,
-  uploadQueueAtom,
-  uploadsAtom,
-  upsertUploadItemAtom,
-} from "../../../stores/uploadQueueState";
-import { DamType } from "../../../stores/vocabulary";
-import { FileRangeFile } from "./FileRangeFile";
+import { uploadQueueAtom, uploadsAtom, upsertUploadItemAtom } from "../../../stores/uploadQueueState";
 import { ReadGrant } from "./ReadGrant";
-import {
-  type BufferedUploadResumeRecord,
-  readUploadRecords,
-  resumeStateFromRecord,
-  uploadOwnerAtom,
-  writeUploadRecords,
-} from "./resumeRecord";
+import { uploadItemOf } from "./resumeBufferedUploadItem";
+import { readUploadRecords, uploadOwnerAtom, writeUploadRecords } from "./resumeRecord";
 
 /**
  * Lets every unfinished upload of the desktop app outlast a reload, a crash of the page and a new sign-in of the same
@@ -60,24 +47,4 @@ function restoreUploads(owner: string): void {
     if (files && !listed.has(record.assetId))
       sharedStore.set(upsertUploadItemAtom, uploadItemOf(record, files));
   }
-}
-
-function uploadItemOf(record: BufferedUploadResumeRecord, files: DesktopApi["files"]): UploadQueueItem {
-  const resume = resumeStateFromRecord(record);
-  const { assetId: id, fileName, fileType, path, size, mtimeMs, duration, error = null } = record;
-  return {
-    id,
-    source: DamType.LOCAL,
-    fileName,
-    file: new FileRangeFile({ name: fileName, type: fileType, path, size, mtimeMs }, files),
-    status: record.status ?? "queued",
-    progress: Math.round((resume.segments.length / (resume.totalChunks || 1)) * 100),
-    error,
-    addedAt: record.addedAt ?? Date.now(),
-    fileSize: size,
-    localFilePath: path,
-    duration,
-    useDrm: record.drm,
-    resume,
-  };
 }

@@ -3,7 +3,7 @@ import type { GrantedFile } from "../../../../src/shared/desktopApi";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
 import { optional } from "../../../lib/schemaFields";
-import { tabStorage } from "../../../platform/browserStorage";
+import { type PageStorage, tabStorage } from "../../../platform/browserStorage";
 import { currentUserIdAtom } from "../../../stores/identityState";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type ResumeState, resumableUploadsAtom } from "../../../stores/uploadQueueState";
@@ -46,19 +46,27 @@ export const uploadOwnerAtom = atom((get) => {
 /** How far an upload has come: what a later run for the same file starts from. */
 export type UploadProgress = Omit<ResumeState, "source">;
 
+export type ResumeEligibility =
+  | { ok: true; state: BufferedUploadResumeRecord }
+  | { ok: false; reason: "no-file-access" | "no-state" | "not-planned" | "nothing-uploaded" };
+
 const isSameAsset = (one: string, other: string) => streamNameFromFile(one) === streamNameFromFile(other);
 
 /** The unfinished uploads of this page, in the order of its list. */
-export function readUploadRecords(): BufferedUploadResumeRecord[] {
+export function readUploadRecords(storage: PageStorage = tabStorage): BufferedUploadResumeRecord[] {
   try {
-    return z.array(BufferedUploadResumeRecord).parse(JSON.parse(tabStorage.read(STORAGE_KEY) ?? ""));
+    return z.array(BufferedUploadResumeRecord).parse(JSON.parse(storage.read(STORAGE_KEY) ?? ""));
   } catch {
     return [];
   }
 }
 
-export const readBufferedUploadResume = (assetId: string): BufferedUploadResumeRecord | undefined =>
-  readUploadRecords().find((record) => isSameAsset(record.assetId, assetId));
+export function readBufferedUploadResume(
+  assetId: string,
+  storage?: PageStorage,
+): BufferedUploadResumeRecord | null {
+  return readUploadRecords(storage).find((record) => isSameAsset(record.assetId, assetId)) ?? null;
+}
 
 export function writeUploadRecords(records: readonly BufferedUploadResumeRecord[]): void {
   tabStorage.write(STORAGE_KEY, records.length > 0 ? JSON.stringify(records) : null);
@@ -75,6 +83,17 @@ export function writeBufferedUploadResume(record: BufferedUploadResumeRecord): v
 
 export const clearBufferedUploadResume = (assetId: string): void =>
   writeUploadRecords(readUploadRecords().filter((record) => !isSameAsset(record.assetId, assetId)));
+
+export function checkResumeEligibility(
+  record: BufferedUploadResumeRecord | null,
+  hasFileAccess: boolean,
+): ResumeEligibility {
+  if (!hasFileAccess) return { ok: false, reason: "no-file-access" };
+  if (!record) return { ok: false, reason: "no-state" };
+  if (record.totalChunks <= 0) return { ok: false, reason: "not-planned" };
+  if (resumeStateFromRecord(record).segments.length === 0) return { ok: false, reason: "nothing-uploaded" };
+  return { ok: true, state: record };
+}
 
 /** Network drives differ in how exactly they tell a date. */
 export function isSameGrantedFile(
@@ -97,8 +116,9 @@ export function resumeStateFromRecord(record: BufferedUploadResumeRecord): Resum
   };
 }
 
-/** The segment from which an upload goes on: behind a gap if it had jumped ahead. */
-export function resumeAnchor({ anchor, totalChunks, segments }: UploadProgress): number {
+/** The segment to seek to if the upload had jumped ahead. A seek starts one segment before its target. */
+export function resumeSeekTarget({ anchor, totalChunks, segments }: UploadProgress): number | undefined {
+  if (anchor <= 0 || anchor >= totalChunks) return undefined;
   const hasGapBefore = segments.filter((index) => index < anchor).length < anchor;
-  return hasGapBefore && anchor < totalChunks ? anchor : 0;
+  return hasGapBefore ? Math.min(anchor + 1, totalChunks - 1) : undefined;
 }
