@@ -15,6 +15,7 @@ import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWin
 import { initializeSentry } from "./modules/core/sentry";
 import { findProtocolUrl, initializeSingleInstance } from "./modules/core/singleInstance";
 import { AppState } from "./modules/core/state";
+import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
 import { onNotice } from "./modules/ipc/bridgeHandlers";
 import { initializeAdobeIntegration } from "./modules/ipc/handlers/adobeHandlers";
 import { registerAllIPCHandlers } from "./modules/ipc/index";
@@ -38,6 +39,7 @@ const startConfig = buildConfig(readConfigFile(ROOT_DIR, process.resourcesPath),
   userData: app.getPath("userData"),
 });
 AppState.setConfig(startConfig);
+refreshApiBaseUrl(startConfig.startUrl);
 initializeLogging(startConfig);
 initializeSentry(startConfig, ROOT_DIR, async (url, init) => {
   await app.whenReady();

@@ -1,9 +1,8 @@
-import { app, net, session } from "electron";
+import { net } from "electron";
 import { bridgeEvents } from "../../../../shared/bridgeRoutes";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
 import { getStartUrl } from "../../core/startUrl";
-import { signInCookie } from "../../http/signInCookie";
 import { fetchJanusToken } from "../../janus/fetchJanusToken";
 import { JanusClient } from "../../janus/janusClient";
 import { loadNativeAddonV2 } from "../../native/addonLoader";
@@ -18,23 +17,14 @@ const telemetry = new PublishTelemetry({
   send: (event) => sendToMainWindow(bridgeEvents.publishTelemetry, event),
 });
 
-const serviceOrigin = () => new URL(getStartUrl()).origin;
-
 const publishing = new PublishControl({
   loadEngine: loadNativeAddonV2,
   createClient: (url) =>
     new JanusClient({
       // By the system's proxy and certificates and with the session's user agent, like the page.
-      openSocket: () => new net.WebSocket(url, { protocols: "janus-protocol", origin: serviceOrigin() }),
-      fetchToken: () =>
-        fetchJanusToken({
-          origin: serviceOrigin(),
-          appVersion: app.getVersion(),
-          signInCookie: (origin) =>
-            signInCookie(origin, (filter) => session.defaultSession.cookies.get(filter)),
-          // Chromium's own choice of cookies would take the place of the sign-in, and lacks those of a page's partition.
-          fetch: (address, init) => net.fetch(address, { ...init, credentials: "omit" }),
-        }),
+      openSocket: () =>
+        new net.WebSocket(url, { protocols: "janus-protocol", origin: new URL(getStartUrl()).origin }),
+      fetchToken: fetchJanusToken,
       isOnline: () => net.isOnline(),
     }),
   telemetry,
