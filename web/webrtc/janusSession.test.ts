@@ -64,7 +64,7 @@ afterEach(() => {
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
 async function openSession() {
-  const session = new JanusSession();
+  const session = new JanusSession({ onReconnectRejoin: () => {} });
   opened.push(session);
   const events: unknown[] = [];
   for (const name of ["disconnected", "event", "hangup", "webrtcup", "trickle"] as const) {
@@ -125,7 +125,7 @@ test("reports an expired session once, and says goodbye once on leaving", async 
 });
 
 test("disconnects once when the owner leaves while the socket opens", async () => {
-  const session = new JanusSession();
+  const session = new JanusSession({ onReconnectRejoin: () => {} });
   const onDisconnected = vi.fn();
   session.on("disconnected", onDisconnected);
   const connecting = session.connect("ws://gateway/janus", "token").catch((error: Error) => error.name);
@@ -143,7 +143,7 @@ test("opens no connection when the owner leaves while it is being prepared", asy
     }),
   );
   const before = ScriptedSocket.last;
-  const session = new JanusSession();
+  const session = new JanusSession({ onReconnectRejoin: () => {} });
   const connecting = session.connect("ws://gateway/janus", "token").catch((error: Error) => error.name);
   session.disconnect();
   answerServers({ stun: [], turn: [] });

@@ -26,6 +26,14 @@ export interface JanusSessionEvents {
   hangup: { handleId: number | undefined; reason: string };
   trickle: { handleId: number | undefined; candidate: TrickledCandidate };
   media: { handleId: number | undefined; mediaType: string | undefined; receiving: boolean | undefined };
+  /** These two are for owners to follow. They never come, because the session never reconnects. */
+  reconnecting: { attempt: number };
+  reconnected: undefined;
+}
+
+export interface JanusSessionDeps {
+  /** Never called, for the same reason. */
+  onReconnectRejoin(): Promise<void> | void;
 }
 
 interface PendingRequest {
@@ -50,7 +58,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
   /** Distinguishes the current connect from one that was cancelled while it waited. */
   private connectNumber = 0;
 
-  constructor() {
+  constructor(protected readonly deps: JanusSessionDeps) {
     super("JanusSession");
   }
 
@@ -68,6 +76,10 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
 
   getIceServers(): RTCIceServer[] {
     return this.iceServers;
+  }
+
+  getWsUrl(): string {
+    return this.serverUrl;
   }
 
   getServerUrl(): string {
@@ -135,7 +147,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         clearTimeout(timer);
         // A socket that disconnect() closed has been let go before; its close is no loss.
         reject(abortError());
-        if (this.ws === socket || isAbandoned) this.reportLoss();
+        if (this.ws === socket || isAbandoned) this.handleLoss();
       };
     });
   }
@@ -220,7 +232,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         if (this.sessionId === null) return;
         console.warn("[JanusSession] The gateway expired the session");
         this.sessionId = null;
-        this.reportLoss();
+        this.handleLoss();
         return;
       default:
       // Replies to keep-alives and to messages whose reply is not awaited.
@@ -269,8 +281,12 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
     });
   }
 
-  /** Also for an owner whose peer connection is beyond repair. */
-  reportLoss(): void {
+  /** For an owner whose peer connection is beyond repair. */
+  triggerReconnect(): void {
+    this.handleLoss();
+  }
+
+  private handleLoss(): void {
     if (this.disconnecting) return;
     this.stopKeepalive();
     this.emit("disconnected");

@@ -124,6 +124,10 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     this.pin = pin;
     this.roomDisplayName = roomDisplayName;
     this.viewerId = viewerId;
+    await this.rejoin();
+  }
+
+  async rejoin(): Promise<void> {
     // Requested together with the list: every round trip to the gateway delays the first frame.
     this.nextHandle = this.attachHandle();
     this.nextHandle.catch(() => {});
@@ -163,7 +167,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
         ({ id, publisher }) => publisher && id !== subscription.feedId,
       );
       if (isBack) {
-        this.session.reportLoss();
+        this.session.triggerReconnect();
         return;
       }
       await delay(SUCCESSOR_POLL_MS);
@@ -196,7 +200,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       hasAudio: false,
       isConnecting: true,
       isLoading: false,
-      wsUrl: session.getServerUrl(),
+      wsUrl: session.getWsUrl(),
       type: StreamMode.WebRTC,
     };
     const handle = this.nextHandle ?? this.attachHandle();
@@ -220,7 +224,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const [{ jsep: offer }, iceFilter] = await Promise.all([joining, getGaFilterConfig("subscriber")]);
     if (this.subscription !== subscription) return;
     subscription.iceFilter = iceFilter;
-    logGaIceFilterActivated(iceFilter, { roomId, feedId, wsUrl: session.getServerUrl() });
+    logGaIceFilterActivated(iceFilter, { roomId, feedId, wsUrl: session.getWsUrl() });
     if (!offer) {
       console.warn("[JanusSubscriber] No offer in join response!");
       return;
@@ -245,7 +249,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const { roomId, session } = this;
     const subscription: ReceivingConnection = new ReceivingConnection(feedId, session, roomId, {
       onTrack: (event) => this.handleTrack(subscription, record, event),
-      onLost: () => session.reportLoss(),
+      onLost: () => session.triggerReconnect(),
       onConnected: () => this.probe.noteConnected(),
       onFailed: () => {
         console.error(`[JanusSubscriber] Connection of feed ${feedId} failed`);
@@ -357,7 +361,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     if (!subscription || handleId === undefined || handleId !== subscription.handleId) return;
     void subscription.telemetry.fail({ message: `Janus hangup: ${reason || "unknown"}` });
     // Before the media counters are reset: a stream that has played is connected anew at once.
-    this.session.reportLoss();
+    this.session.triggerReconnect();
     this.endSubscription();
     this.updateStream(null);
   }

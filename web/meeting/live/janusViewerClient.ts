@@ -14,6 +14,8 @@ export interface JanusViewerClientEvents
   connected: undefined;
   /** The client is of no use any more; its owner builds another one. */
   disconnected: undefined;
+  reconnecting: { attempt: number };
+  reconnected: undefined;
   /** With each look at what arrives. */
   "stats-updated": { streamId: string | null; stats: RTCStatsReport };
   /** The file time of the latest frame received. */
@@ -25,7 +27,7 @@ export interface JanusViewerClientEvents
 export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvents> {
   readonly createdAt = performance.now();
   readonly displayedFrames = new PresentedFrameLog();
-  private readonly session = new JanusSession();
+  private readonly session = new JanusSession({ onReconnectRejoin: () => this.subscriber.rejoin() });
   private readonly pts = new PtsTracker({
     onSourcePTS: (pts) => this.emit("sourcePTS", pts),
     onSourcePTSCleared: () => this.emit("sourcePTSCleared"),
@@ -34,7 +36,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   private readonly stats = new WebRTCStatsReporter({
     getStream: () => this.subscriber.getStream(),
     getRoomId: () => this.roomId,
-    getWsUrl: () => this.session.getServerUrl(),
+    getWsUrl: () => this.session.getWsUrl(),
     getBwe: () => ({
       estimate: this.bweEstimate,
       ackedRate: this.bweAckedRate,
@@ -54,6 +56,8 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     super("JanusClient");
     const { session, subscriber } = this;
     session.on("connected", () => this.emit("connected"));
+    session.on("reconnecting", (attempt) => this.emit("reconnecting", attempt));
+    session.on("reconnected", () => this.emit("reconnected"));
     session.on("disconnected", () => {
       this.emit("disconnected");
       this.releaseMedia();

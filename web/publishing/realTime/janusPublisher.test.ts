@@ -57,7 +57,7 @@ class ScriptedSession extends JanusSession {
 async function joined(...answers: GatewayMessage[]) {
   vi.stubGlobal("RTCPeerConnection", FakeConnection);
   vi.stubGlobal("RTCRtpSender", { getCapabilities: () => ({ codecs: [{ mimeType: "video/H264" }] }) });
-  const session = Object.assign(new ScriptedSession(), { answers });
+  const session = Object.assign(new ScriptedSession({ onReconnectRejoin() {} }), { answers });
   const publisher = new JanusPublisher(session);
   const onHangup = vi.fn();
   publisher.on("hangup", onHangup);

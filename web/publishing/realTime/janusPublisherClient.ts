@@ -17,7 +17,7 @@ export interface PublisherClientEvents extends Pick<JanusPublisherEvents, "hangu
 
 /** The session and the publisher of one publish attempt. Never reused after `disconnect`. */
 export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEvents> {
-  private readonly session = new JanusSession();
+  private readonly session = new JanusSession({ onReconnectRejoin() {} });
   private readonly publisher = new JanusPublisher(this.session);
 
   constructor() {
