@@ -105,7 +105,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
       ) : (
         <Playbar
           // Otherwise its thumb could go on waiting for a position that was sought in the last film.
-          key={previewSourceKey(shown)}
+          key={previewSourceKey(shown, false)}
           className="mt-1.5 mb-2"
           transport={source?.transport}
           sourceType={shown?.type}

@@ -57,12 +57,13 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   expect("text" in state ? state.text : state.kind === "off" ? "off" : undefined).toEqual(shown);
 });
 
-it.each<[source: SelectedSource | null, key: string]>([
-  [null, ""],
-  [{ type: "window", windowId: 7 }, "7"],
-  [{ type: "screen" }, ""],
-  [{ type: "premiere" }, "premiere"],
-  [{ type: "file", filePath: "C:\\Reels\\a.mov" }, "C:\\Reels\\a.mov|file"],
-])("names what is previewed: %o", (source, key) => {
-  expect(previewSourceKey(source)).toBe(key);
+it.each<[source: SelectedSource | null, isHdr: boolean, key: string]>([
+  [null, true, ""],
+  [{ type: "window", windowId: 7 }, false, "7"],
+  [{ type: "window", windowId: 7 }, true, "7|hdr"],
+  [{ type: "screen" }, false, ""],
+  [{ type: "premiere" }, true, "premiere|hdr"],
+  [{ type: "file", filePath: "C:\\Reels\\a.mov" }, true, "C:\\Reels\\a.mov|hdr|file"],
+])("names what is previewed: %o, HDR %s", (source, isHdr, key) => {
+  expect(previewSourceKey(source, isHdr)).toBe(key);
 });

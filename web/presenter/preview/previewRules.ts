@@ -69,7 +69,7 @@ function idOf(source: SelectedSource): string {
 }
 
 /** What the preview shows, as one text: when it changes, the preview begins anew. */
-export function previewSourceKey(source: SelectedSource | null): string {
+export function previewSourceKey(source: SelectedSource | null, isHdr: boolean): string {
   if (!source) return "";
-  return [idOf(source), ...(fileNameOf(source) ? [source.type] : [])].join("|");
+  return [idOf(source), ...(isHdr ? ["hdr"] : []), ...(fileNameOf(source) ? [source.type] : [])].join("|");
 }

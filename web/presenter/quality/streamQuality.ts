@@ -32,6 +32,9 @@ export const FIXED_SIZES: Readonly<Record<ResolutionClass, PictureSize>> = {
   "4k": { width: 3840, height: 2160 },
 };
 
+/** An HDR video needs about half as much again; the engine adds it by itself. */
+export const HDR_BITRATE_LABEL_FACTOR = 1.5;
+
 /** Small frames are mostly text in windows, which suffers first: more than the manual presets give them. */
 const AUTO_BITRATE_BY_FPS: Readonly<Record<FpsClass, number>> = { 30: 4_000_000, 60: 6_000_000 };
 

@@ -9,12 +9,19 @@ import {
   currentFpsAtom,
   currentQualityAtom,
   currentResolutionAtom,
+  hdrEnabledAtom,
   type StreamFps,
   type StreamResolution,
 } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { applyOutput } from "./applyOutput";
-import { FIXED_SIZES, fpsClassOf, presetBitrate, resolutionClassOf } from "./streamQuality";
+import {
+  FIXED_SIZES,
+  fpsClassOf,
+  HDR_BITRATE_LABEL_FACTOR,
+  presetBitrate,
+  resolutionClassOf,
+} from "./streamQuality";
 
 /** What the choices mean for the engine's present source. */
 function useChosenOutput() {
@@ -60,6 +67,7 @@ export function useFollowSourceQuality(isEnabled: boolean): void {
 export function useManualQuality() {
   const { sourceWidth, sourceHeight, knownFps, resolution, fps, quality, resolutionClass, fpsClass } =
     useChosenOutput();
+  const isHdr = useAtomValue(hdrEnabledAtom);
 
   return {
     source: { width: sourceWidth, height: sourceHeight, fps: knownFps },
@@ -69,7 +77,8 @@ export function useManualQuality() {
 
     /** What the button of a quality says. */
     bitrateLabel(of: Quality): string | undefined {
-      return formatMbps(presetBitrate(resolutionClass, fpsClass, of));
+      const factor = isHdr ? HDR_BITRATE_LABEL_FACTOR : 1;
+      return formatMbps(Math.round(presetBitrate(resolutionClass, fpsClass, of) * factor));
     },
 
     chooseResolution(choice: StreamResolution): void {

@@ -8,7 +8,6 @@ import { renewWebSocket } from "../../realtime/socket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { desktopLossAtom } from "../../stores/loss";
-import { selectedSourceAtom } from "../../stores/selectedSource";
 import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { forgetStoredRoom } from "../seat/heldRoom";
@@ -19,6 +18,7 @@ import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
 import { useClosingCleanup } from "./useClosingCleanup";
+import { useHdrMode } from "./useHdrMode";
 
 let hasLookedForOrphans = false;
 
@@ -61,9 +61,6 @@ export function useDesktopShellSync(): void {
     });
   }, []);
 
-  // The engine is told with each source not to capture in HDR.
-  useEffect(() => followAtom(selectedSourceAtom, () => desktopBridge()?.setHdrEnabled(false)), []);
-
   // An older desktop app doesn't take it.
   useEffect(() => followAtom(desktopLossAtom, (loss) => desktopBridge()?.setLoss?.(loss)), []);
 
@@ -78,6 +75,7 @@ export function useDesktopShellSync(): void {
 /** Mounted once, on every page of the desktop window. */
 export default function DesktopShellSync() {
   useDesktopShellSync();
+  useHdrMode();
   useClosingCleanup(leaveWithTheApp);
   return null;
 }

@@ -29,7 +29,7 @@ import { isEngineOnFile } from "../sources";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { followEngine } from "../store/nextState";
 import { beginUserStop } from "../store/streamingGuards";
-import { gatewayUrlAtom, playbackStateAtom } from "../store/streamingState";
+import { gatewayUrlAtom, hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { StreamingError } from "../streamingErrors";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
 import type { Pipeline, StartOptions } from "./pipeline";
@@ -65,6 +65,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       route,
       startUrl,
       userId: sharedStore.get(currentUserIdAtom),
+      hdrEnabled: sharedStore.get(hdrEnabledAtom),
     });
     const serverUrl = granted.server.wsUrl;
     sharedStore.set(gatewayUrlAtom, serverUrl);

@@ -8,6 +8,7 @@ const target: PublishTarget = {
   seat: { server: { wsUrl: "wss://gateway/eu/10.0.0.1" } },
   route: direct,
   userId: null,
+  hdrEnabled: false,
 };
 const always = {
   "streaming.roomId": "12",

@@ -15,6 +15,7 @@ export interface PublishTarget {
   /** The page's URL as the desktop app opened it. */
   startUrl?: string | null;
   userId: string | null;
+  hdrEnabled: boolean;
 }
 
 function originOf(address: string | null | undefined): string | undefined {
@@ -28,7 +29,7 @@ function originOf(address: string | null | undefined): string | undefined {
 }
 
 export function startPublishingPayload(target: PublishTarget): StartPublishingPayload {
-  const { roomId, seat, route, startUrl, userId } = target;
+  const { roomId, seat, route, startUrl, userId, hdrEnabled } = target;
   const { anycastIp, isThroughAccelerator, iceServers } = route;
   const pin = seat.pin === undefined ? undefined : String(seat.pin);
   const origin = originOf(startUrl);
@@ -37,7 +38,7 @@ export function startPublishingPayload(target: PublishTarget): StartPublishingPa
     "streaming.roomId": roomId,
     "streaming.janusUrl": seat.server.wsUrl,
     ...(userId && { "streaming.userId": userId }),
-    "video.hdrEnabled": false,
+    "video.hdrEnabled": hdrEnabled,
     ...(pin && { "streaming.pin": pin }),
     ...(origin && { "streaming.origin": origin }),
     ...((pin || origin) && { streaming: room }),

@@ -47,15 +47,17 @@ describe("the selection after an engine status", () => {
     ["the file chosen last wins over the one still open", file, { type: "file", filePath: "/b.mov" }, file],
   ])("%s", (_rule, from, video, to) => {
     const source = video && { video };
-    expect(nextSelection(from, { source }, false)).toEqual(to);
+    expect(nextSelection(from, { source }, { modeSwitch: false, hdrReinit: false })).toEqual(to);
   });
 
   it("stays the same object when the engine shows it, and while this page changes the source", () => {
-    expect(nextSelection(window7, { source: { video: { type: "window", windowId: 7 } } }, false)).toBe(
+    const idle = { modeSwitch: false, hdrReinit: false };
+    expect(nextSelection(window7, { source: { video: { type: "window", windowId: 7 } } }, idle)).toBe(
       window7,
     );
     const empty = { source: { video: none } };
-    expect(nextSelection(screen, empty, true)).toBe(screen);
-    expect(nextSelection(screen, { source: null }, true)).toBe(screen);
+    expect(nextSelection(screen, empty, { ...idle, modeSwitch: true })).toBe(screen);
+    expect(nextSelection(screen, empty, { ...idle, hdrReinit: true })).toBe(screen);
+    expect(nextSelection(screen, { source: null }, { ...idle, modeSwitch: true })).toBe(screen);
   });
 });

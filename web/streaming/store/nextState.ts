@@ -5,6 +5,11 @@ import type {
 } from "../../../src/shared/streamingStatus";
 import { isSameSource, pipelineOf, type SelectedSource } from "../../stores/selectedSource";
 
+export interface SelectionGuards {
+  modeSwitch: boolean;
+  hdrReinit: boolean;
+}
+
 /** What the engine shows, with the texts that the page knows of it. */
 export function followEngine(known: SelectedSource | null, video: EngineSourceVideo): SelectedSource | null {
   const { type } = video;
@@ -18,9 +23,9 @@ export function followEngine(known: SelectedSource | null, video: EngineSourceVi
 /** These sources are presented without the engine, so its status says nothing about them. */
 const isBesideEngine = (source: SelectedSource) => pipelineOf(source) !== "engine";
 
-function afterEmptySource(current: SelectedSource, modeSwitch: boolean): SelectedSource | null {
+function afterEmptySource(current: SelectedSource, guards: SelectionGuards): SelectedSource | null {
   const isKept = isBesideEngine(current) || (current.type === "file" && Boolean(current.filePath));
-  return isKept || modeSwitch ? current : null;
+  return isKept || guards.modeSwitch || guards.hdrReinit ? current : null;
 }
 
 function afterEngineSource(current: SelectedSource | null, video: EngineSourceVideo): SelectedSource | null {
@@ -54,17 +59,17 @@ function engineSource(
 export function nextSelection(
   current: SelectedSource | null,
   { source }: Pick<StreamingStatus, "source">,
-  modeSwitch: boolean,
+  guards: SelectionGuards,
 ): SelectedSource | null {
   if (source === null) {
     // An engine without a source reports "none" too, also after it was cleared for a source that it doesn't
     // show.
-    const isKept = modeSwitch || (current && isBesideEngine(current));
+    const isKept = guards.modeSwitch || guards.hdrReinit || (current && isBesideEngine(current));
     return isKept ? current : null;
   }
   const video = source?.video;
   if (!video) return current;
   const isEmpty = !video.type || video.type === "none";
-  if (isEmpty) return current && afterEmptySource(current, modeSwitch);
+  if (isEmpty) return current && afterEmptySource(current, guards);
   return afterEngineSource(current, video);
 }

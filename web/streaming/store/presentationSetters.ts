@@ -10,7 +10,7 @@ import {
 import { sharedStore } from "../../stores/sharedStore";
 import { followEngine, nextSelection } from "./nextState";
 import { storeBufferedSource } from "./publisherRecords";
-import { isModeSwitchInProgress } from "./streamingGuards";
+import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import { isChoiceDueAtom, playbackStateAtom } from "./streamingState";
 
 /*
@@ -54,9 +54,14 @@ function splitPlayback(status: StreamingStatus): { status: StreamingStatus; play
   return { status: { ...status, source: { ...status.source, video: rest } }, playback };
 }
 
+const selectionGuards = () => ({
+  modeSwitch: isModeSwitchInProgress(),
+  hdrReinit: isHdrReinitInProgress(),
+});
+
 /** The engine says that it no longer has this source of its own. */
 export const isLostToEngine = (source: SelectedSource, status: StreamingStatus | null): boolean =>
-  status !== null && nextSelection(source, status, isModeSwitchInProgress()) === null;
+  status !== null && nextSelection(source, status, selectionGuards()) === null;
 
 const presentedByEngine = () => {
   const held = sharedStore.get(heldRoomAtom);
@@ -81,7 +86,8 @@ export function setStreamingStatus(given: StreamingStatus | null): void {
   // when that changes, the presenter has picked something else.
   const isFileKept = current?.filePath && video?.type && video.type === formerType;
   const isNoneKept = !current && sharedStore.get(isChoiceDueAtom);
-  const next = isAnother || isFileKept || isNoneKept ? current : nextSelection(current, status, modeSwitch);
+  const next =
+    isAnother || isFileKept || isNoneKept ? current : nextSelection(current, status, selectionGuards());
   if (current && modeSwitch && status.source?.video?.type === "none") {
     console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
   }

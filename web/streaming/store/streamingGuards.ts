@@ -30,3 +30,12 @@ export function beginUserStop(): () => void {
   setTimeout(end, OWN_STOP_GRACE_MS);
   return end;
 }
+
+/** Wall-clock milliseconds; infinite while the engine's source is being set up again. */
+let hdrReinitDeadline = 0;
+
+export function setHdrReinitDeadline(deadline: number): void {
+  hdrReinitDeadline = deadline;
+}
+
+export const isHdrReinitInProgress = (): boolean => Date.now() < hdrReinitDeadline;

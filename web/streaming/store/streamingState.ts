@@ -61,5 +61,7 @@ export const isLocalPublisherActiveAtom = atom((get) => {
   return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;
 });
 
+export const hdrEnabledAtom = atom(false);
+
 /** URL of the gateway that the engine's latest presentation goes to. */
 export const gatewayUrlAtom = atom("");

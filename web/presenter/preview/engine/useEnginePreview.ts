@@ -3,7 +3,7 @@ import { isJanusPublishingAtom, streamingStatusAtom } from "../../../stores/acti
 import { shownSourceAtom } from "../../../stores/presentation";
 import { pipelineOf } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
+import { hdrEnabledAtom, isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
 import { loopbackOverlayState, previewSourceKey } from "../previewRules";
 import type { PreviewSource } from "../previewSource";
 import { nativeFileTransport } from "./filePlaybackActions";
@@ -22,7 +22,7 @@ export function useEnginePreview(
   const loopback = useLoopbackPreview({
     shouldConnect: isOn && initialized && isSelected,
     isTaken: useAtomValue(isLocalPublisherActiveAtom),
-    sourceKey: previewSourceKey(source),
+    sourceKey: previewSourceKey(source, useAtomValue(hdrEnabledAtom)),
   });
   useNativeFilePlaybackSync({ isActive: useAtomValue(isJanusPublishingAtom) && isFile });
 
