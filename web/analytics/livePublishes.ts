@@ -65,9 +65,10 @@ let pageIsLeaving = false;
 
 /** Before the analytics client has loaded, starts and stops wait for it in their order. */
 function send(name: MixpanelEvent, props: EventProperties, options: TrackOptions = {}): void {
-  mixpanelService.onReady(() =>
-    mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving }),
-  );
+  const sendNow = () =>
+    mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving });
+  if (mixpanelService.isReady()) sendNow();
+  else mixpanelService.onReady(sendNow);
 }
 
 function secondsBetween(from: number, to: number): number {
@@ -186,8 +187,10 @@ export function mergeIntoLivePublish(
   kind: LivePublishKind,
   record: LivePublish,
   props: EventProperties,
-): void {
-  if (isCurrentLivePublish(kind, record)) Object.assign(record, props);
+): boolean {
+  if (!isCurrentLivePublish(kind, record)) return false;
+  Object.assign(record, props);
+  return true;
 }
 
 /** Continues this tab's publish after a reload; one whose stop went out while unloading starts anew. */

@@ -82,6 +82,9 @@ function secondsSince(startedAt: number): number {
  */
 export class MixpanelService {
   private mixpanel: MixpanelClient | null = null;
+  private isInitialized = false;
+  private isStarting = false;
+  private pendingUserId: string | null = null;
   private pendingUserProps: EventProperties | null = null;
   private pendingProfileProps: EventProperties | null = null;
   private identifiedUserId: string | null = null;
@@ -110,23 +113,29 @@ export class MixpanelService {
     this.platform = platform;
   }
 
-  async init(token: string | undefined): Promise<void> {
+  async init(token: string | undefined, userId?: string): Promise<void> {
     if (!token) {
       console.warn("[Mixpanel] Mixpanel token not provided, analytics will be disabled");
       this.dropEarlyReports();
       return;
     }
+    if (this.isInitialized || this.isStarting) {
+      if (userId) this.identify(userId);
+      return;
+    }
+    this.isStarting = true;
     try {
-      await this.startClient(token, (client) => this.onClientLoaded(client));
+      await this.startClient(token, (client) => this.onClientLoaded(client, userId));
     } catch (error) {
       console.error("[Mixpanel] Failed to initialize Mixpanel:", error);
     } finally {
+      this.isStarting = false;
       this.dropEarlyReports();
     }
   }
 
   isReady(): boolean {
-    return this.mixpanel !== null;
+    return this.isInitialized && this.mixpanel !== null;
   }
 
   onReady(callback: () => void): void {
@@ -138,11 +147,12 @@ export class MixpanelService {
     if (userId !== this.identifiedUserId) {
       this.identifiedUserId = userId;
       this.identityProps = {};
-      this.pendingUserProps = null;
     }
     this.identityProps = { ...this.identityProps, ...identitySuperProperties(props) };
     this.registerIdentity();
     if (!this.isReady()) {
+      if (this.pendingUserId !== null && this.pendingUserId !== userId) this.pendingUserProps = null;
+      this.pendingUserId = userId;
       if (props) this.pendingUserProps = { ...this.pendingUserProps, ...props };
       return;
     }
@@ -155,11 +165,12 @@ export class MixpanelService {
     if (kind && typeof isGuest === "boolean" && isGuest !== (kind === "guest")) return;
     this.identifiedUserId = null;
     this.identityProps = {};
+    this.pendingUserId = null;
     this.pendingUserProps = null;
     this.registerIdentity();
   }
 
-  private registerIdentity(): void {
+  registerIdentity(): void {
     this.withClient((client) => {
       for (const key of IDENTITY_KEYS) {
         if (!(key in this.identityProps)) client.unregister(key, { persistent: false });
@@ -172,17 +183,18 @@ export class MixpanelService {
 
   track(name: EventName, props?: EventProperties, options: TrackOptions = {}): void {
     const client = this.mixpanel;
-    if (!client) {
+    if (!client || !this.isReady()) {
       const early = { time: Date.now() / 1000, ...props };
       this.holdUntilStarted(() => this.track(name, early, options));
       return;
     }
-    if (!this.eventCap.accepts(name)) return;
+    if (!this.underEventCap(name)) return;
     try {
       const record = this.assembleProperties(name, props);
-      if (!this.mediaGuard.accepts(name, record)) return;
+      if (!this.guardMediaEvent(name, record)) return;
       this.withPublishDuration(name, record);
-      this.timeWatch(name, record);
+      if (name === MixpanelEvent.MeetingRoomStartWatchingStream) this.handleMeetingRoomStartWatching(record);
+      if (name === MixpanelEvent.MeetingRoomStopWatchingStream) this.handleMeetingRoomStopWatching(record);
       if (name === MixpanelEvent.DesktopStopPublishing && !options.keepSeatMeeting) this.seatMeetingId = null;
 
       const mustSendNow = this.mustSendNow(name, options.unloading);
@@ -241,7 +253,15 @@ export class MixpanelService {
     this.seatMeetingId = ids.size === 1 && only !== undefined ? only : null;
   }
 
-  private withPublishDuration(name: EventName, record: EventProperties): void {
+  underEventCap(name: EventName): boolean {
+    return this.eventCap.accepts(name);
+  }
+
+  guardMediaEvent(name: EventName, record: EventProperties): boolean {
+    return this.mediaGuard.accepts(name, record);
+  }
+
+  withPublishDuration(name: EventName, record: EventProperties): void {
     if (!isPublishStartOrStop(name) || !("startedAt" in record)) return;
     const { startedAt } = record;
     delete record.startedAt;
@@ -250,21 +270,18 @@ export class MixpanelService {
     }
   }
 
-  /** A watch that ends gets its duration, unless the caller knows it. */
-  private timeWatch(name: EventName, record: EventProperties): void {
-    const times = this.meetingRoomStartWatchingTimes;
-    if (name === MixpanelEvent.MeetingRoomStartWatchingStream && record.streamId) {
-      times.set(record.streamId, Date.now());
-    }
-    if (name !== MixpanelEvent.MeetingRoomStopWatchingStream) return;
-    const startedAt = times.get(record.streamId);
-    times.delete(record.streamId);
-    if (startedAt !== undefined && typeof record.duration !== "number") {
-      record.duration = secondsSince(startedAt);
-    }
+  handleMeetingRoomStartWatching(record: EventProperties): void {
+    if (record.streamId) this.meetingRoomStartWatchingTimes.set(record.streamId, Date.now());
   }
 
-  private mustSendNow(name: EventName, unloading?: boolean): boolean {
+  handleMeetingRoomStopWatching(record: EventProperties): void {
+    const startedAt = this.meetingRoomStartWatchingTimes.get(record.streamId);
+    if (startedAt === undefined) return;
+    this.meetingRoomStartWatchingTimes.delete(record.streamId);
+    if (typeof record.duration !== "number") record.duration = secondsSince(startedAt);
+  }
+
+  mustSendNow(name: EventName, unloading?: boolean): boolean {
     return (
       unloading === true ||
       name === MixpanelEvent.DesktopCloseMainWindow ||
@@ -281,17 +298,22 @@ export class MixpanelService {
     this.earlyReports = null;
   }
 
-  private onClientLoaded(client: MixpanelClient): void {
+  private onClientLoaded(client: MixpanelClient, userId: string | undefined): void {
     this.mixpanel = client;
+    this.isInitialized = true;
     this.withClient(() => client.register(staticSuperProperties()));
     this.registerIdentity();
     this.withClient(() => client.track_pageview());
 
-    const profile = { ...this.pendingProfileProps, ...this.pendingUserProps };
+    const user = userId || this.pendingUserId;
+    // Properties that came with one user's identity must not end up in another user's profile.
+    const userProps = user === this.pendingUserId ? this.pendingUserProps : null;
+    const profile = { ...this.pendingProfileProps, ...userProps };
     const hasProfile = Object.keys(profile).length > 0;
+    this.pendingUserId = null;
     this.pendingUserProps = null;
     this.pendingProfileProps = null;
-    if (this.identifiedUserId) this.identify(this.identifiedUserId, hasProfile ? profile : undefined);
+    if (user) this.identify(user, hasProfile ? profile : undefined);
     else if (hasProfile) this.setUserProperties(profile);
 
     const reports = this.earlyReports ?? [];
@@ -360,7 +382,7 @@ export class MixpanelService {
   }
 
   private withClient(action: (client: MixpanelClient) => void): void {
-    if (!this.mixpanel) return;
+    if (!this.mixpanel || !this.isReady()) return;
     try {
       action(this.mixpanel);
     } catch (error) {
