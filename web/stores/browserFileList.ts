@@ -58,6 +58,7 @@ export const browserFileList = {
     })),
   select: (selectedId: string | null) => change(() => ({ selectedId })),
   setPresenting: (presentingId: string | null) => change(() => ({ presentingId })),
+  presentSelected: () => change(({ selectedId }) => ({ presentingId: selectedId })),
   clear: () => sharedStore.set(localFileListAtom, EMPTY),
 } as const;
 

@@ -57,6 +57,12 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
 
   return useMemo(() => {
     const origin = { roomId: meetingId, userId, streamId: streamId ?? undefined };
+    const openSocket = (what: string) => {
+      const socket = connectedSocket();
+      if (!socket) console.warn(`[DrawingWebSocket] Not connected, cannot send ${what}`);
+      return socket;
+    };
+    const envelope = <Type extends string>(type: Type) => ({ type, ...origin, timestamp: Date.now() });
     return {
       strokes,
       handleStrokeComplete(draft: StrokeDraft): StrokeRecord {
@@ -69,11 +75,18 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
           createdAt: serverNow(),
         };
         strokes.addStroke(stroke);
-        const socket = connectedSocket();
-        if (!socket) console.warn("[DrawingWebSocket] Not connected, cannot send stroke");
-        const type = DrawingEvent.STROKE_COMPLETE;
-        socket?.emit(type, { type, ...origin, timestamp: Date.now(), stroke });
+        openSocket("stroke")?.emit(DrawingEvent.STROKE_COMPLETE, {
+          ...envelope(DrawingEvent.STROKE_COMPLETE),
+          stroke,
+        });
         return stroke;
+      },
+      handleClearAll(): void {
+        strokes.clear();
+        openSocket("clear all")?.emit(DrawingEvent.CLEAR_ALL, {
+          ...envelope(DrawingEvent.CLEAR_ALL),
+          initiatorId: userId,
+        });
       },
     };
   }, [meetingId, userId, streamId, strokes]);

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useImperativeHandle } from "react";
+import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import {
@@ -41,6 +41,8 @@ export interface StageHandle extends PausedFrameControls {
   getCurrentTime(): number;
   getDuration(): number;
   getFrameIntervalSeconds(): number;
+  /** For everybody who watches this presentation. */
+  clearDrawings(): void;
 }
 
 /** The same for all kinds of sources. */
@@ -128,11 +130,11 @@ export function Stage({
   });
 
   const isOwnRoom = useAtomValue(isOwnRoomShownAtom);
-  const { strokes, handleStrokeComplete } = useStageDrawing(meetingId, roomId);
+  const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
   useScreenKeptOn(hasPicture, source.isPaused, strokes);
   const fileRoomId = annotatedFile ? roomId : null;
   const provider = useWritebackProvider(hasPicture ? fileRoomId : null);
-  const { onLocalStroke, keepInterrupted, holdCommit, holdForLine } = useAnnotationWriteback({
+  const { onLocalStroke, keepInterrupted, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
     fileRoomId,
     assetId: annotatedFile?.assetId,
     videoRef,
@@ -154,6 +156,10 @@ export function Stage({
       sharedStore.get(stageRoomAtom).shown !== null;
     if (draft.text) showInterruptedText(draft.text, isSent);
   };
+  const clearDrawings = useCallback(() => {
+    cancelPending();
+    handleClearAll();
+  }, [cancelPending, handleClearAll]);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: hasPicture });
   const pausedFrame = source.pausedFrame ?? NOTHING_TO_FREEZE;
   useImperativeHandle(
@@ -167,10 +173,11 @@ export function Stage({
       getCurrentTime: () => videoRef.current?.currentTime ?? 0,
       getDuration: () => videoRef.current?.duration || 0,
       getFrameIntervalSeconds,
+      clearDrawings,
       ...playhead,
       ...pausedFrame,
     }),
-    [videoRef, getFrameIntervalSeconds, playhead, pausedFrame],
+    [videoRef, getFrameIntervalSeconds, clearDrawings, playhead, pausedFrame],
   );
 
   if (block) {

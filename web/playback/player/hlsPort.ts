@@ -81,6 +81,10 @@ export class HlsPort {
     });
   }
 
+  get generation(): number {
+    return this.currentGeneration;
+  }
+
   get instance(): Hls | null {
     return this.player?.hls ?? null;
   }

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { combineEnds } from "../../lib/combineEnds";
 import { noteMismatch } from "../../lib/mismatches";
 import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import {
@@ -89,22 +90,30 @@ interface Room {
 /** Follows the rooms' playback records and sends commands, over whichever socket the page has. No method throws or rejects. */
 export class PlaybackRecordChannel {
   private readonly rooms = new Map<string, Room>();
+  private readonly stopFollowing: () => void;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  private disposed = false;
 
   constructor(
-    private readonly socket: () => RecordSocket | null = getSocket,
+    private readonly currentSocket: () => RecordSocket | null = getSocket,
     private readonly random = Math.random,
   ) {
-    hear(playbackEvents, {
-      [PLAYBACK_RECORD_EVENT]: (record) => this.adopt(record.roomId, record),
-      [PLAYBACK_RECORD_REMOVED_EVENT]: ({ v, roomId, epoch }) => {
-        const room = this.room(roomId);
-        if (v !== PLAYBACK_PROTOCOL_VERSION || !room.store.remove(epoch)) return;
-        room.epochStart = undefined;
-        room.intent = undefined;
-      },
-    });
-    onEachConnection(({ missed }) => this.resyncSoon(missed));
+    this.stopFollowing = combineEnds(
+      hear(playbackEvents, {
+        [PLAYBACK_RECORD_EVENT]: (record) => this.adopt(record.roomId, record),
+        [PLAYBACK_RECORD_REMOVED_EVENT]: ({ v, roomId, epoch }) => {
+          const room = this.room(roomId);
+          if (v !== PLAYBACK_PROTOCOL_VERSION || !room.store.remove(epoch)) return;
+          room.epochStart = undefined;
+          room.intent = undefined;
+        },
+      }),
+      onEachConnection(({ missed }) => this.resyncSoon(missed)),
+    );
+  }
+
+  private get socket(): RecordSocket | null {
+    return this.disposed ? null : this.currentSocket();
   }
 
   store(roomId: string): PlaybackRecordStore {
@@ -126,7 +135,7 @@ export class PlaybackRecordChannel {
   watch(roomId: string): () => void {
     const room = this.room(roomId);
     room.watchers += 1;
-    if (room.watchers === 1 && this.socket()?.connected) void this.sync(roomId);
+    if (room.watchers === 1 && this.socket?.connected) void this.sync(roomId);
     let isWatching = true;
     return () => {
       if (isWatching) room.watchers -= 1;
@@ -135,7 +144,7 @@ export class PlaybackRecordChannel {
   }
 
   async sync(roomId: string): Promise<PlaybackRecordReply | null> {
-    if (!this.socket()) return null;
+    if (!this.socket) return null;
     const reply = await this.send({ roomId, action: "sync" });
     if (reply?.record) this.adopt(roomId, reply.record);
     return reply;
@@ -155,7 +164,7 @@ export class PlaybackRecordChannel {
   /** Sent periodically, so a lost one triggers no resync. */
   async ack(roomId: string, report: PlayerReport): Promise<ControlResult> {
     const held = this.get(roomId);
-    if (!this.socket() || !held) return { sent: false };
+    if (!this.socket || !held) return { sent: false };
     const { reportedPos, duration, durationFinal, fileFrame } = report;
     const reply = await this.send({
       roomId,
@@ -177,6 +186,13 @@ export class PlaybackRecordChannel {
   async progressive({ roomId, epoch, assetId, anchorPos, seekId }: PlaybackRecord): Promise<void> {
     const place = { position: anchorPos, localPos: anchorPos, seekId: seekId ?? undefined };
     await this.send({ roomId, action: "progressive", epoch, assetId, ...place });
+  }
+
+  /** The stores stay readable. */
+  dispose(): void {
+    this.disposed = true;
+    clearTimeout(this.reconnectTimer);
+    this.stopFollowing();
   }
 
   private room(roomId: string): Room {
@@ -211,7 +227,7 @@ export class PlaybackRecordChannel {
         typeof value === "number" ? Number.isFinite(value) : value != null,
       ),
     ) as PlaybackRecordCommand;
-    const socket = this.socket();
+    const { socket } = this;
     if (!socket) return Promise.resolve(null);
     return new Promise((resolve) => {
       const finish = (reply?: unknown) => {
@@ -248,7 +264,7 @@ export class PlaybackRecordChannel {
     const isSwitch = action === "switch";
     if (!isSwitch && !room.store.get()) await this.sync(roomId);
     const held = room.store.get();
-    if (!this.socket() || (!isSwitch && !held)) return { sent: false };
+    if (!this.socket || (!isSwitch && !held)) return { sent: false };
     const startsAgain = action === "play" && held !== null && room.unanswered === 0 && restsOnLastFrame(held);
     const body = startsAgain ? { position: 0, ...given } : given;
 
@@ -322,7 +338,7 @@ export class PlaybackRecordChannel {
     const room = this.room(roomId);
     const { intent, epochStart } = room;
     const held = room.store.get();
-    if (!this.socket() || !intent?.settled || !held || held.epoch <= intent.epoch) return;
+    if (!this.socket || !intent?.settled || !held || held.epoch <= intent.epoch) return;
     room.intent = undefined;
     const now = performance.now();
     const isFresh =

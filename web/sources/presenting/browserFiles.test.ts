@@ -25,7 +25,7 @@ it.each([false, true])("uploads a file instead, unless it is presented (%s)", as
   sharedStore.set(uploadQueueAtom, []);
   const [entry] = browserFileList.addFiles([new File([], "reel.mov")]);
   browserFileList.select(entry?.id ?? null);
-  if (isPresented) browserFileList.setPresenting(entry?.id ?? null);
+  if (isPresented) browserFileList.presentSelected();
   await bufferBrowserFile(entry?.id ?? "");
   expect(stop).not.toHaveBeenCalled();
   expect(sharedStore.get(localFileListAtom).files).toHaveLength(isPresented ? 1 : 0);

@@ -258,19 +258,23 @@ it("dates a line on a moving video to where it began", async () => {
 it.each([
   ["the connection is back", "connected"],
   ["a dead connection that wasn't noticed is back", "replies"],
-] as const)("sends a drawing once %s, unless the file has changed by then", async (_rule, lost) => {
-  const [stayed, switched] = ["1", "2"].map((room) => collecting(undefined, true, room));
-  if (lost === "connected") testSocket().lose();
-  else service.replies = false;
-  for (const collector of [stayed, switched]) collector?.add(line());
-  await vi.advanceTimersByTimeAsync(20_000);
-  if (lost === "connected") testSocket().open("b");
-  service.replies = true;
-  await vi.advanceTimersByTimeAsync(2000);
-  switched?.finishFile();
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect(committed.map(({ streamId }) => streamId)).toEqual(["1"]);
-});
+] as const)(
+  "sends a drawing once %s, unless it was cleared or the file has changed by then",
+  async (_rule, lost) => {
+    const [stayed, cleared, switched] = ["1", "2", "3"].map((room) => collecting(undefined, true, room));
+    if (lost === "connected") testSocket().lose();
+    else service.replies = false;
+    for (const collector of [stayed, cleared, switched]) collector?.add(line());
+    await vi.advanceTimersByTimeAsync(20_000);
+    if (lost === "connected") testSocket().open("b");
+    service.replies = true;
+    await vi.advanceTimersByTimeAsync(2000);
+    cleared?.cancel();
+    switched?.finishFile();
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(committed.map(({ streamId }) => streamId)).toEqual(["1"]);
+  },
+);
 
 it.each([
   ["reports a drawing that came too late", true, 1],
@@ -287,4 +291,12 @@ it.each([
   await vi.advanceTimersByTimeAsync(20_000);
   expect(warn).toHaveBeenCalledTimes(warnings);
   warn.mockRestore();
+});
+
+it("forgets a drawing that is cleared", async () => {
+  const collector = collecting();
+  collector.add(line());
+  collector.cancel();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(committed).toEqual([]);
 });

@@ -64,6 +64,7 @@ export class AnnotationCollector {
   private pending: PendingAnnotation | null = null;
   private isHeld = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private cancellations = 0;
   private files = 0;
   private shownAt = performance.now();
 
@@ -112,6 +113,12 @@ export class AnnotationCollector {
     void this.commit();
     this.files += 1;
     this.shownAt = performance.now();
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer);
+    this.pending = null;
+    this.cancellations += 1;
   }
 
   /** What is drawn on another paused frame is a note of its own. A text stays with the frame it was begun on. */
@@ -172,19 +179,22 @@ export class AnnotationCollector {
   }
 
   private async commit(delayMs = 0): Promise<void> {
-    const { pending: annotation, files } = this;
+    const { pending: annotation, cancellations, files } = this;
     this.pending = null;
     if (!annotation?.strokes.length) return;
+    const isCancelled = () => cancellations !== this.cancellations;
     if (delayMs > 0) await delay(delayMs);
+    const querySaving = async () => (isCancelled() ? null : this.querySaving());
     // There is also no reply while the page hasn't noticed yet that its connection is dead.
-    let state = await this.querySaving();
+    let state = await querySaving();
     const isLate = state === null;
-    while (!state && files === this.files) {
+    while (!state && !isCancelled() && files === this.files) {
       const connectionId = getSocketId();
       await delay(connectionId ? RETURN_MS : DRAWING_COMMIT_DELAY_MS);
       // The presenter's page may return later than this one.
-      if (connectionId && connectionId === getSocketId()) state = await this.querySaving();
+      if (connectionId && connectionId === getSocketId()) state = await querySaving();
     }
+    if (isCancelled()) return;
     // Late, it would pass for a drawing on the next file.
     const isMissed = isLate && files !== this.files;
     if (state?.enabled && !isMissed) await this.send(annotation);

@@ -46,6 +46,7 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
       keepInterrupted: (mark: Annotation) => collector?.addInterrupted(mark) === true,
       holdCommit: (isHeld: boolean) => collector?.hold(isHeld),
       holdForLine: (isDrawing: boolean) => collector?.holdForLine(isDrawing),
+      cancelPending: () => collector?.cancel(),
     }),
     [collector],
   );

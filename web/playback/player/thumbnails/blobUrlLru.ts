@@ -4,6 +4,7 @@ export interface BlobUrlLru {
   /** Marks the entry as the most recent. */
   get(url: string): string | undefined;
   set(url: string, blobUrl: string): void;
+  readonly size: number;
 }
 
 export function createBlobUrlLru(capacity: number): BlobUrlLru {
@@ -28,6 +29,9 @@ export function createBlobUrlLru(capacity: number): BlobUrlLru {
         entries.delete(oldest);
         URL.revokeObjectURL(unused);
       }
+    },
+    get size() {
+      return entries.size;
     },
   };
 }
