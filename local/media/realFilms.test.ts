@@ -29,7 +29,7 @@ async function cutForStorage(file: File): Promise<Uint8Array[]> {
   const { source, chunks, convertMode: mode, vuiPatchArgs: bitstreamFilters } = await analyzeSource(file);
   const parts: Uint8Array[] = [];
   for (const chunk of chunks) {
-    const segmentData = await processChunk(source, chunk, { mode, bitstreamFilters });
+    const { segmentData } = await processChunk(source, chunk, { mode, bitstreamFilters });
     const split = splitInitSegment(segmentData) ?? expect.fail("no init");
     parts.push(...(parts.length === 0 ? [split.init] : []), split.segment);
   }

@@ -24,7 +24,7 @@ import { describeSourceMedia } from "./container/describeSourceMedia";
 import { isEbmlMagic } from "./container/ebml";
 import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./container/probeMatroskaFile";
 import { channelMix, type MovTrack } from "./container/sampleTable";
-import { scanTopLevelAtoms } from "./container/scanTopLevelAtoms";
+import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
   isUnreadableFile,
   toSourceAnalysisError,
@@ -130,14 +130,14 @@ async function analyze(
   { drmEnabled = false, signal }: AnalyzeOptions,
 ): Promise<SourceAnalysis> {
   const matroska = await rewrapMatroskaUpload(input, signal);
-  const { source } = await openRegularMp4(matroska?.file ?? input, signal);
+  const { source, mdat } = await openRegularMp4(matroska?.file ?? input, signal);
   const { movie } = source;
   const track = requireVideoTrack(movie);
   const warning = matroska?.probe?.hasAlpha ? LOST_ALPHA_TEXT : dolbyVisionColourWarning(track);
   if (warning) logCodecCheck(warning);
 
   const { convertMode, vuiPatchArgs, cuts, randomAccess } = await chooseConversion(source, drmEnabled);
-  const chunks = planChunks(movie, S3_CHUNK_SECONDS, cuts);
+  const chunks = planChunks(movie, S3_CHUNK_SECONDS, mdat, cuts);
   const last = chunks.at(-1);
   if (!last) {
     throw new Error(
@@ -196,6 +196,7 @@ async function rewrapMatroskaUpload(
 
 interface OpenedMp4 {
   source: ChunkSource;
+  mdat: TopLevelAtom;
   isFragmented: boolean;
 }
 
@@ -216,7 +217,7 @@ async function openMp4(file: SourceFile, signal?: AbortSignal, isRemuxed = false
   // Only what FFmpeg can decode is ever copied.
   assertTranscodable(requireVideoTrack(source.movie));
   if (isFragmented && file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw fragmentedTooLarge(file);
-  return { source, isFragmented };
+  return { source, mdat, isFragmented };
 }
 
 async function openRegularMp4(file: SourceFile, signal?: AbortSignal): Promise<OpenedMp4> {

@@ -101,7 +101,7 @@ const cutter = {
     playlist = "";
     const work = async () => {
       for (let chunk = waiting.pop(); chunk; chunk = waiting.pop()) {
-        const segmentData = await withPoolInstance(pool, (instance) =>
+        const { segmentData } = await withPoolInstance(pool, (instance) =>
           processChunk(source, chunk, { mode, instance, bitstreamFilters }),
         );
         const split = splitInitSegment(segmentData);

@@ -8,7 +8,7 @@ test("copied audio never starts before its segment's video, and no sample is los
   const stts = runs([1, 3840], [469, 1024]);
   const audio = testTrack({ handlerType: "soun", timescale: 48_000, stts, editMediaTime: 3840 });
   const movie = testMovie(testTrack(), audio);
-  const ranges = planChunks(movie, 2).map((chunk) => {
+  const ranges = planChunks(movie, 2, { offset: 1000, headerSize: 0 }).map((chunk) => {
     const { sampleStart = 0, sampleEnd = 0, startSec = 0 } = findAudioToCopy(movie, chunk) ?? {};
     expect(startSec).toBeGreaterThanOrEqual(chunk.startTime);
     return [sampleStart, sampleEnd];

@@ -15,6 +15,9 @@ const HIDDEN_THRESHOLD_SEC = 0.0005;
 const SHOWN_THRESHOLD_SEC = 0.002;
 
 export interface EditListInfo {
+  /** The media time at which each track's presentation starts. */
+  videoEditSec: number;
+  audioEditSec: number;
   /** What the first video edit hides before it. One that only removes the delay of B-frames hides nothing. */
   hiddenVideoSec: number;
   hiddenVideoFrames: number;
@@ -117,6 +120,8 @@ export function editListInfo(movie: ParsedMovie): EditListInfo {
 function partInfo(movie: ParsedMovie): EditListInfo {
   const { videoTrack } = movie;
   const info: EditListInfo = {
+    videoEditSec: editSeconds(videoTrack),
+    audioEditSec: audioEditSeconds(movie),
     hiddenVideoSec: 0,
     hiddenVideoFrames: 0,
     shownVideoSec: videoTrack ? presentedSeconds(videoTrack, 0) : 0,

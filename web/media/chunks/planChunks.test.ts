@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { runs, testMovie, testTrack } from "../../../local/media/testTrack";
 import type { MovTrack } from "../container/sampleTable";
-import { chooseChunkDuration } from "./chunkSizes";
-import { planChunks } from "./planChunks";
+import { planChunks, summarizeChunkPlan } from "./planChunks";
 
+const MDAT = { offset: 992, headerSize: 8 };
 const plan = (track: Partial<MovTrack>, audio?: MovTrack) =>
-  planChunks(testMovie(testTrack(track), audio), 2);
+  planChunks(testMovie(testTrack(track), audio), 2, MDAT);
 const every = (frames: number) => Array.from({ length: Math.ceil(250 / frames) }, (_, i) => i * frames);
 
 test.each<[rule: string, track: Partial<MovTrack>, chunks: string]>([
@@ -48,10 +48,10 @@ test.each<[rule: string, track: Partial<MovTrack>, chunks: string]>([
   expect(chunks.join(" ")).toBe(expected);
 });
 
-test("chunks tile the samples", () => {
+test("chunks tile the samples and their bytes", () => {
   expect(plan({ keyframeSamples: [0, 130] })).toMatchObject([
-    { index: 0, sampleStart: 0, sampleEnd: 130 },
-    { index: 1, sampleStart: 130, sampleEnd: 250 },
+    { index: 0, sampleEnd: 130, mdatByteStart: 0, mdatByteEnd: 13_000 },
+    { index: 1, sampleEnd: 250, mdatByteStart: 13_000, mdatByteEnd: 25_000 },
   ]);
 });
 
@@ -64,13 +64,14 @@ test.each([
 });
 
 test.each([
-  [100, 25e6, 2],
-  [100, 200e6, 1],
-  [3, 1e6, 0.6],
-])("%s s at %s bytes per second: chunks of %s s", (seconds, rate, expected) => {
+  [100, 10e6, { targetChunkDuration: 2, hlsSegmentDuration: 2, chunkCount: 50, avgBitrateMbps: 80 }],
+  [100, 25e6, { targetChunkDuration: 2, hlsSegmentDuration: 0.8 }],
+  [100, 200e6, { targetChunkDuration: 1, hlsSegmentDuration: 0.5 }],
+  [3, 1e6, { targetChunkDuration: 0.6, hlsSegmentDuration: 0.6 }],
+])("summary of %s s at %s bytes per second", (seconds, rate, expected) => {
   const track = testTrack({
     stts: runs([seconds * 25, 1000]),
     stsz: new Uint32Array(seconds * 25).fill(rate / 25),
   });
-  expect(chooseChunkDuration(track)).toBe(expected);
+  expect(summarizeChunkPlan(testMovie(track), seconds * rate)).toMatchObject(expected);
 });

@@ -6,7 +6,11 @@ import {
   type ParsedMovie,
   type SampleRange,
   sampleDuration,
+  sampleSize,
+  trackSeconds,
 } from "../container/sampleTable";
+import type { TopLevelAtom } from "../container/scanTopLevelAtoms";
+import { chooseChunkDuration, chooseHlsSegmentDuration } from "./chunkSizes";
 import { requireVideoTrack } from "./chunkSource";
 import {
   audibleSeconds,
@@ -27,6 +31,9 @@ const AUDIO_REACH_SEC = 0.1;
 /** A run of video samples that starts on a keyframe and becomes one segment. */
 export interface ChunkPlanEntry extends SampleRange {
   index: number;
+  /** Relative to the start of the mdat payload. */
+  mdatByteStart: number;
+  mdatByteEnd: number;
   /** Seconds on the presentation timeline. */
   startTime: number;
   duration: number;
@@ -42,6 +49,19 @@ export interface ChunkPlanEntry extends SampleRange {
   padAudio?: boolean;
 }
 
+export interface ChunkPlanSummary {
+  handlerType: string;
+  timescale: number;
+  totalSamples: number;
+  fps: number;
+  /** Seconds shown, after the edit. */
+  duration: number;
+  chunkCount: number;
+  avgBitrateMbps: number;
+  targetChunkDuration: number;
+  hlsSegmentDuration: number;
+}
+
 /**
  * Cuts the video at the first keyframe after each `targetSec`; with an empty `keyframes` list, at any sample.
  * Samples that the edit list hides from both ends, and those that lie in no stored chunk, are left out.
@@ -49,6 +69,7 @@ export interface ChunkPlanEntry extends SampleRange {
 export function planChunks(
   movie: ParsedMovie,
   targetSec: number,
+  mdat: Pick<TopLevelAtom, "offset" | "headerSize">,
   keyframes?: readonly number[],
 ): ChunkPlanEntry[] {
   const plan: ChunkPlanEntry[] = [];
@@ -58,7 +79,7 @@ export function planChunks(
     // Where nothing is shown between two parts, the last frame stays.
     const before = plan.at(-1);
     if (before) before.duration = startTime - before.startTime;
-    for (const chunk of planPart(partMovie, targetSec, keyframes)) {
+    for (const chunk of planPart(partMovie, targetSec, mdat, keyframes)) {
       const place = { index: plan.length, startTime: startTime + chunk.startTime };
       plan.push({ ...chunk, ...place, ...(parts.length > 1 && { part }) });
     }
@@ -66,7 +87,12 @@ export function planChunks(
   return lacksAudio(movie, plan.at(-1)) ? plan.map((chunk) => ({ ...chunk, padAudio: true })) : plan;
 }
 
-function planPart(movie: ParsedMovie, targetSec: number, keyframes?: readonly number[]): ChunkPlanEntry[] {
+function planPart(
+  movie: ParsedMovie,
+  targetSec: number,
+  mdat: Pick<TopLevelAtom, "offset" | "headerSize">,
+  keyframes?: readonly number[],
+): ChunkPlanEntry[] {
   const track = requireVideoTrack(movie);
   if (!track.timescale) throw new Error("Video track has no timescale");
   const ranges = cutSamples(track, targetSec * track.timescale, new Set(keyframes ?? track.keyframeSamples));
@@ -90,18 +116,21 @@ function planPart(movie: ParsedMovie, targetSec: number, keyframes?: readonly nu
   const { hiddenVideoFrames } = editListInfo(movie);
   const zeroTicks = hiddenVideoFrames > 0 ? (track.editMediaTime ?? 0) : firstTicks;
 
+  const payloadStart = mdat.offset + mdat.headerSize;
+  const byteAt = (sample: number) => (track.sampleOffsets[sample] ?? 0) - payloadStart;
   const plan: ChunkPlanEntry[] = [];
   for (const [position, range] of ranges.entries()) {
+    const { sampleStart, sampleEnd } = range;
     const next = ranges[position + 1];
     const end = next ? startTicks(next) : endTicks;
     if (end <= zeroTicks) continue;
     const start = plan.length === 0 ? zeroTicks : startTicks(range);
-    const hiddenFrames = times
-      .subarray(range.sampleStart, range.sampleEnd)
-      .filter((time) => time < zeroTicks).length;
+    const hiddenFrames = times.subarray(sampleStart, sampleEnd).filter((time) => time < zeroTicks).length;
     plan.push({
       ...range,
       index: plan.length,
+      mdatByteStart: sampleStart === 0 ? 0 : byteAt(sampleStart),
+      mdatByteEnd: next ? byteAt(sampleEnd) : byteAt(sampleEnd - 1) + sampleSize(track, sampleEnd - 1),
       startTime: (start - zeroTicks) / track.timescale,
       mediaStart: start,
       duration: (end - start) / track.timescale,
@@ -111,6 +140,29 @@ function planPart(movie: ParsedMovie, targetSec: number, keyframes?: readonly nu
     });
   }
   return plan;
+}
+
+/** `mediaBytes` is the size of the mdat payload. */
+export function summarizeChunkPlan(
+  movie: ParsedMovie,
+  mediaBytes: number,
+  targetSec?: number,
+): ChunkPlanSummary {
+  const track = requireVideoTrack(movie);
+  const rawSec = trackSeconds(track);
+  const duration = Math.max(0, editListInfo(movie).shownVideoSec);
+  const targetChunkDuration = targetSec ?? chooseChunkDuration(track, mediaBytes, rawSec);
+  return {
+    handlerType: track.handlerType,
+    timescale: track.timescale,
+    totalSamples: track.stsz.length,
+    fps: track.stsz.length / rawSec,
+    duration,
+    chunkCount: Math.ceil(duration / targetChunkDuration),
+    avgBitrateMbps: (mediaBytes * 8) / (rawSec * 1_000_000),
+    targetChunkDuration,
+    hlsSegmentDuration: chooseHlsSegmentDuration(mediaBytes, rawSec),
+  };
 }
 
 /** A stream copy cannot drop frames; asking for one on a trimmed chunk is the caller's mistake. */

@@ -15,7 +15,7 @@ test.each([
     ctts,
     stsz: new Uint32Array(250).fill((megabits * 1_000_000) / 8 / 25),
   });
-  const plan = planChunks(testMovie(track), 1);
+  const plan = planChunks(testMovie(track), 1, { offset: 992, headerSize: 8 });
   expect(assignPreroll(plan, track, [0, ...closedGopKeyframes(track)])).toBe(isWhole);
   expect(plan.map(({ prerollSampleStart }) => prerollSampleStart)).toEqual(prerolls);
 });

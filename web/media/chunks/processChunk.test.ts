@@ -33,7 +33,9 @@ async function expectCutWhole(file: File, encodedFps?: number, drmEnabled = fals
   expect([mode, chunks.length > 1]).toEqual([encodedFps ? "transcode" : "remux", true]);
   const parts: Uint8Array[] = [];
   for (const chunk of chunks) {
-    const split = splitInitSegment(await processChunk(source, chunk, { mode, bitstreamFilters }));
+    const split = splitInitSegment(
+      (await processChunk(source, chunk, { mode, bitstreamFilters })).segmentData,
+    );
     if (split) parts.push(...(parts.length === 0 ? [split.init] : []), split.segment);
   }
   const [cut, original] = await Promise.all([inspectFilm(parts), inspectFilm([file])]);
@@ -45,7 +47,7 @@ test("what is transparent turns black", async () => {
   const video = `${painted("bt709", "tv", "yuva444p10le")},${rightHalfClear} -c:v prores_ks -profile:v 4444`;
   const film = await testFilmFile("a.mov", { seconds: 1, video, audio: false });
   const { source, chunks } = await analyzeSource(film);
-  const segmentData = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "transcode" });
+  const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "transcode" });
   const [cut, original] = await Promise.all([inspectFilm([segmentData]), inspectFilm([film])]);
   const colours = original.colours.map((colour, patch) => (patch < 3 ? colour : [0, 0, 0]));
   assertSameFilm(cut, { ...original, colours }, 25);
@@ -93,7 +95,7 @@ test("open-GOP HEVC loses no frame when it is encoded for DRM, also behind an ed
 test("copied HEVC gets the label that Safari plays", async () => {
   const video = HEVC_OPEN_GOP.replace("hvc1", "hev1");
   const { source, chunks } = await analyzeSource(await testFilmFile("a.mp4", { seconds: 1, video }));
-  const segmentData = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
+  const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
   expect((await inspectFilm([segmentData])).video.codec_tag_string).toBe("hvc1");
 });
 
@@ -102,7 +104,7 @@ test.each([
   ["Matroska", () => testFilmFile("a.mkv", { audio: "-af pan=7.1|c3=c0 -c:a pcm_s16le" })],
 ])("the fourth of eight unlabelled channels is heard: %s", async (_container, makeFilm) => {
   const { source, chunks } = await analyzeSource(await makeFilm());
-  const segmentData = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
+  const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
   expect((await inspectFilm([segmentData])).beeps).not.toEqual([]);
 });
 
@@ -113,7 +115,7 @@ test("a chunk from the middle is decoded by the rules for its encoder's build", 
   const label = "x264 - core ";
   bytes.write("150", bytes.indexOf(label) + label.length);
   const { source, chunks } = await analyzeSource(new File([bytes], "a.mp4"));
-  const segmentData = await processChunk(source, chunks[1] as ChunkPlanEntry, { mode: "transcode" });
+  const { segmentData } = await processChunk(source, chunks[1] as ChunkPlanEntry, { mode: "transcode" });
   const { frames } = await inspectFilm([segmentData]);
   expect(frames.filter(({ number }, index) => number !== 50 + index)).not.toEqual([]);
 });

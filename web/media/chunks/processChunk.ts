@@ -29,6 +29,13 @@ export interface ProcessChunkOptions {
   bitstreamFilters?: readonly string[];
 }
 
+export interface ProcessedChunk {
+  /** The init boxes, then the fragment: see `splitInitSegment`. */
+  segmentData: Bytes;
+  miniMovSize: number;
+  durationMs: number;
+}
+
 /** FFmpeg ran to its end and made no segment. */
 export class ChunkFailedError extends Error {}
 
@@ -42,19 +49,19 @@ interface VideoJob {
 }
 
 /**
- * Turns one chunk into a fragmented-MP4 segment that lies at its place on the file's timeline, behind its init boxes
- * (see `splitInitSegment`). Chunks can be processed in any order and on any instance. There is no time limit: the
- * caller's watchdog catches a hang.
+ * Turns one chunk into a fragmented-MP4 segment that lies at its place on the file's timeline. Chunks can be
+ * processed in any order and on any instance. There is no time limit: the caller's watchdog catches a hang.
  */
 export async function processChunk(
   source: ChunkSource,
   chunk: ChunkPlanEntry,
   options: ProcessChunkOptions,
-): Promise<Bytes> {
+): Promise<ProcessedChunk> {
   const { mode, instance, bitstreamFilters } = options;
   if (!instance)
     return withSharedFfmpeg((shared) => processChunk(source, chunk, { ...options, instance: shared }));
 
+  const startedAt = performance.now();
   const { movie } = source;
   const track = requireVideoTrack(movie);
   const video = mode === "remux" ? planRemux(track, chunk, bitstreamFilters) : planTranscode(track, chunk);
@@ -73,6 +80,7 @@ export async function processChunk(
   };
   try {
     const miniMov = await readMiniMov(source, chunk, video.sampleStart, audio);
+    const miniMovSize = miniMov.length;
     await instance.writeFile(files.miniMov, miniMov, { transfer: true });
     const isAudioEncoded = decoded !== undefined && (await encodeChunkAudio(instance, chunk, decoded, files));
 
@@ -94,7 +102,7 @@ export async function processChunk(
     const segmentData = await instance.readFile(files.segment);
     const audioStartSec = decoded ? decoded.startSec : (audio?.startSec ?? 0);
     placeOnTimeline(segmentData, { track, chunk, mode, videoStartSec: video.decodeStartSec, audioStartSec });
-    return segmentData;
+    return { segmentData, miniMovSize, durationMs: Math.round(performance.now() - startedAt) };
   } finally {
     await instance.deleteFiles(...Object.values(files));
   }

@@ -14,6 +14,7 @@ export interface AtomScan {
   ftyp: TopLevelAtom | null;
   moov: TopLevelAtom | null;
   mdat: TopLevelAtom | null;
+  moovIsBeforeMdat: boolean;
   isFragmented: boolean;
 }
 
@@ -44,6 +45,7 @@ export async function scanTopLevelAtoms(file: ByteSource): Promise<AtomScan> {
     ftyp: first("ftyp"),
     moov,
     mdat,
+    moovIsBeforeMdat: moov !== null && mdat !== null && moov.offset < mdat.offset,
     isFragmented: first("moof") !== null,
   };
 }

@@ -70,8 +70,7 @@ test.each([0, 1])(
 test("turns a fragmented MP4 into a regular one", async () => {
   const file = await testFilmFile("a.mp4", { seconds: 1, container: "-movflags empty_moov" });
   const scan = await scanTopLevelAtoms(new Blob([await manager.remuxFragmentedMp4(file)]));
-  expect(scan.isFragmented).toBe(false);
-  expect(scan.moov?.offset).toBeLessThan(scan.mdat?.offset ?? 0);
+  expect(scan).toMatchObject({ isFragmented: false, moovIsBeforeMdat: true });
 });
 
 test("a failed command reports its exit code, and leaves the caller's bytes usable", async () => {

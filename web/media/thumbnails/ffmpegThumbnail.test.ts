@@ -12,7 +12,7 @@ vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 test("a segment's thumbnail shows its first frame", async () => {
   const { source, chunks } = await analyzeSource(await testFilmFile("a.mp4", { seconds: 3 }));
-  const segmentData = await processChunk(source, chunks[1] as ChunkPlanEntry, { mode: "remux" });
+  const { segmentData } = await processChunk(source, chunks[1] as ChunkPlanEntry, { mode: "remux" });
   const { blob, width, height } = await extractThumbnailFromTsSegment(segmentData);
   const { frames } = await inspectFilm([blob]);
   expect([width, height, frames[0]?.number]).toEqual([240, 136, 50]);

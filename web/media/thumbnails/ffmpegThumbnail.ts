@@ -36,7 +36,7 @@ async function convertKeyframe(file: SourceFile): Promise<Poster> {
   const source = await openChunkSource(file, { ftyp, moov });
   const track = source.movie.videoTrack;
   if (!track) throw new Error(`${POSTER_TAG}: no video track`);
-  const chunks = planChunks(source.movie, 1);
+  const chunks = planChunks(source.movie, 1, mdat);
   const targetSec = thumbnailSeekTime(chunks.reduce((sum, { duration }) => sum + duration, 0));
   const chunk = chunks.findLast(({ startTime }) => startTime <= targetSec);
   if (!chunk) throw new Error(`${POSTER_TAG}: empty chunk plan`);

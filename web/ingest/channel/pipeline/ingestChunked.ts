@@ -6,6 +6,7 @@ import { type ChunkTsResult, convertChunkToTs } from "../../../media/chunks/conv
 import { audioLeadSeconds } from "../../../media/chunks/editList";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { audioMixOf } from "../../../media/container/sampleTable";
+import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, leadingRun } from "./channelPlaylists";
@@ -21,6 +22,7 @@ const SEGMENTS_PER_PLAYLIST_PUSH = 3;
 interface ChunkedInput {
   file: File;
   source: ChunkSource;
+  mdat: TopLevelAtom;
   mode: ConvertMode;
   bitstreamFilters: string[];
 }

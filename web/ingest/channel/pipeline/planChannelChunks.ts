@@ -1,11 +1,10 @@
-import { chooseChunkDuration } from "../../../media/chunks/chunkSizes";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
-import { editListInfo } from "../../../media/chunks/editList";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
-import { type ChunkPlanEntry, planChunks } from "../../../media/chunks/planChunks";
+import { type ChunkPlanEntry, planChunks, summarizeChunkPlan } from "../../../media/chunks/planChunks";
 import { assignPreroll, closedGopKeyframes } from "../../../media/chunks/preroll";
 import { isH264Fourcc, isHevcFourcc } from "../../../media/container/fourcc";
 import { sampleBytesBetween } from "../../../media/container/sampleTable";
+import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import type { ChannelSegment } from "./channelPlaylists";
 import type { PipelineRun } from "./PipelineRun";
 import {
@@ -28,16 +27,17 @@ export interface ChunkSegment extends ChannelSegment {
 /** Decides where the file is cut and how each chunk is converted, and sizes the channel's endpoint to fit. */
 export async function planChannelChunks(
   run: PipelineRun,
-  { source, mode: wanted }: { source: ChunkSource; mode: ConvertMode },
+  { source, mdat, mode: wanted }: { source: ChunkSource; mdat: TopLevelAtom; mode: ConvertMode },
 ): Promise<{ mode: ConvertMode; segments: ChunkSegment[] }> {
   const track = requireVideoTrack(source.movie);
-  assertLongEnough(editListInfo(source.movie).shownVideoSec, run.endpointSeconds);
+  const summary = summarizeChunkPlan(source.movie, mdat.size - mdat.headerSize);
+  assertLongEnough(summary.duration, run.endpointSeconds);
 
   const scan = wanted === "remux" ? await scanHevcRandomAccess(source.file, track) : undefined;
   const cuts = scan?.idrCount && hasOpenGopProblem(scan) ? scan.idrSampleIndices : undefined;
   if (cuts)
     run.log(`[open-gop] HEVC with open random-access points — cutting on the ${cuts.length} IDRs only`);
-  const planned = planChunks(source.movie, chooseChunkDuration(track), cuts);
+  const planned = planChunks(source.movie, summary.targetChunkDuration, mdat, cuts);
   const durations = planned.map(({ duration }) => duration);
 
   const isOversized = ({ sampleStart, sampleEnd }: ChunkPlanEntry) =>
@@ -101,6 +101,7 @@ export function foldShortTailChunk(
   const merged = {
     ...before,
     sampleEnd: last.sampleEnd,
+    mdatByteEnd: last.mdatByteEnd,
     duration: roundTo(before.duration + last.duration, 6),
   };
   return accepts(merged) ? [...chunks.slice(0, -2), merged] : chunks;

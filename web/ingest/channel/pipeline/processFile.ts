@@ -1,7 +1,6 @@
 import {
-  chooseChunkDuration,
   maxGopBytes,
-  peakSecondBytes,
+  peakWindowBytes,
   SEGMENT_BYTE_TARGET,
   TRANSCODE_SIZE_RATIO,
 } from "../../../media/chunks/chunkSizes";
@@ -23,7 +22,7 @@ import {
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
 import { findObstacleToCopy } from "../../../media/chunks/obstacleToCopy";
-import { planChunks } from "../../../media/chunks/planChunks";
+import { planChunks, summarizeChunkPlan } from "../../../media/chunks/planChunks";
 import { assignPreroll, closedGopKeyframes } from "../../../media/chunks/preroll";
 import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
@@ -100,13 +99,14 @@ export async function processFile(
     );
   }
   run.log(`[route] ${mode} — using the chunked path`);
-  return ingestChunked(run, { file, source, mode, bitstreamFilters });
+  return ingestChunked(run, { file, source, mdat, mode, bitstreamFilters });
 }
 
 /** Whether chunks of open GOPs are too large to be decoded from an earlier keyframe on. */
-function losesFrames(movie: ParsedMovie): boolean {
+function losesFrames(movie: ParsedMovie, mdat: TopLevelAtom): boolean {
   const track = requireVideoTrack(movie);
-  return !assignPreroll(planChunks(movie, chooseChunkDuration(track)), track, closedGopKeyframes(track));
+  const { targetChunkDuration } = summarizeChunkPlan(movie, mdat.size - mdat.headerSize);
+  return !assignPreroll(planChunks(movie, targetChunkDuration, mdat), track, closedGopKeyframes(track));
 }
 
 /** Rejects as `processFile` does, if the file's headers and tables tell that it will. Reads no media. */
@@ -161,7 +161,7 @@ async function chooseRoute(
       mode: "transcode",
       bitstreamFilters: [],
       prefersWholeFile:
-        !hasGaps && (segmentCount < MIN_EGRESS_SEGMENTS || (mdat !== null && losesFrames(movie))),
+        !hasGaps && (segmentCount < MIN_EGRESS_SEGMENTS || (mdat !== null && losesFrames(movie, mdat))),
     };
   };
 
@@ -214,7 +214,7 @@ async function chooseRoute(
 }
 
 function checkPeakBitrate(track: MovTrack): void {
-  const peakBytes = peakSecondBytes(track);
+  const { peakBytes } = peakWindowBytes(track, 1);
   if (peakBytes / TRANSCODE_SIZE_RATIO > SEGMENT_BYTE_TARGET) {
     throw new UnsupportedCodecError(
       `Source peak bitrate (${((peakBytes * 8) / 1e6).toFixed(0)} Mbps) is too high to fit MediaPackage's 20 MB-per-segment limit even at 1s segments. Please re-export at a lower bitrate or use a shorter clip.`,

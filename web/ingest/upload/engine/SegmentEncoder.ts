@@ -129,7 +129,7 @@ export class SegmentEncoder {
     const job = async (instance?: FfmpegInstance) =>
       isWanted() ? processChunk(source, chunk, { mode, instance, bitstreamFilters }) : undefined;
 
-    const segmentData = this.pool
+    const processed = this.pool
       ? await withPoolInstance(this.pool, job).catch((error) => {
           if (!isWanted() || isSourceAnalysisError(error)) throw error;
           console.warn(
@@ -140,7 +140,8 @@ export class SegmentEncoder {
           });
         })
       : await this.onSharedInstance(job);
-    if (!segmentData) throw new DOMException(`Chunk ${chunk.index} is no longer needed`, "AbortError");
+    if (!processed) throw new DOMException(`Chunk ${chunk.index} is no longer needed`, "AbortError");
+    const { segmentData } = processed;
     return {
       blob: new Blob([segmentData], { type: MP4 }),
       initBytes: splitInitSegment(segmentData)?.init.length ?? 0,
