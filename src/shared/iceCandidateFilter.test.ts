@@ -62,6 +62,7 @@ test("a lone trickled candidate is never dropped by a publisher", () => {
   const trickled = direct.slice(2);
   expect(decideTrickleCandidate(trickled, config("publisher"))).toEqual({
     keep: true,
+    dropped: false,
     fallback: true,
   });
   expect(decideTrickleCandidate(onGa.slice(2), config("subscriber")).keep).toBe(false);

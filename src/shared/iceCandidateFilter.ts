@@ -10,9 +10,22 @@ export interface IceFilterConfig {
   role: PcRole;
 }
 
-interface CandidateChoice {
+export interface CandidatePartition {
   kept: string[];
+  dropped: string[];
   /** No candidate was on the accelerator's address, so all were kept: a publisher never ends up with none. */
+  fallback: boolean;
+}
+
+export interface FilteredSdp {
+  sdp: string;
+  totalDropped: number;
+  fallback: boolean;
+}
+
+export interface TrickleDecision {
+  keep: boolean;
+  dropped: boolean;
   fallback: boolean;
 }
 
@@ -33,28 +46,32 @@ export function parseIceCandidateAddress(candidateLine: unknown): string {
   return fields.length < 6 ? "" : (fields[4] ?? "");
 }
 
-function chooseCandidates(lines: string[], cfg: IceFilterConfig): CandidateChoice {
-  if (!cfg.enabled) return { kept: lines, fallback: false };
-  const isOnAccelerator = (line: string) => parseIceCandidateAddress(line) === cfg.gaIp;
-  if (cfg.role === "subscriber")
-    return { kept: lines.filter((line) => !isOnAccelerator(line)), fallback: false };
-  const onAccelerator = lines.filter(isOnAccelerator);
-  const fallback = lines.length > 0 && onAccelerator.length === 0;
-  return { kept: fallback ? lines : onAccelerator, fallback };
+export function partitionCandidates(
+  candidateLines: readonly string[],
+  cfg: IceFilterConfig,
+): CandidatePartition {
+  if (!cfg.enabled || candidateLines.length === 0) {
+    return { kept: [...candidateLines], dropped: [], fallback: false };
+  }
+  const onAccelerator = candidateLines.filter((line) => parseIceCandidateAddress(line) === cfg.gaIp);
+  const others = candidateLines.filter((line) => parseIceCandidateAddress(line) !== cfg.gaIp);
+  if (cfg.role === "subscriber") return { kept: others, dropped: onAccelerator, fallback: false };
+  if (onAccelerator.length === 0) return { kept: others, dropped: [], fallback: true };
+  return { kept: onAccelerator, dropped: others, fallback: false };
 }
 
 /** Each run of candidate lines is judged on its own, so one media section can fall back alone. */
-export function filterSdpCandidates(sdp: string, cfg: IceFilterConfig) {
+export function filterSdpCandidates(sdp: string, cfg: IceFilterConfig): FilteredSdp {
   if (!cfg.enabled || !sdp) return { sdp, totalDropped: 0, fallback: false };
   const output: string[] = [];
   let run: string[] = [];
   let totalDropped = 0;
   let fallback = false;
   const endRun = () => {
-    const choice = chooseCandidates(run, cfg);
-    output.push(...choice.kept);
-    totalDropped += run.length - choice.kept.length;
-    fallback ||= choice.fallback;
+    const result = partitionCandidates(run, cfg);
+    output.push(...result.kept);
+    totalDropped += result.dropped.length;
+    fallback ||= result.fallback;
     run = [];
   };
   for (const line of sdp.split(/\r?\n/)) {
@@ -69,7 +86,7 @@ export function filterSdpCandidates(sdp: string, cfg: IceFilterConfig) {
   return { sdp: output.join(sdp.includes("\r\n") ? "\r\n" : "\n"), totalDropped, fallback };
 }
 
-export function decideTrickleCandidate(candidateLine: string, cfg: IceFilterConfig) {
-  const { kept, fallback } = chooseCandidates([candidateLine], cfg);
-  return { keep: kept.length > 0, fallback };
+export function decideTrickleCandidate(candidateLine: string, cfg: IceFilterConfig): TrickleDecision {
+  const { kept, fallback } = partitionCandidates([candidateLine], cfg);
+  return { keep: kept.length > 0, dropped: kept.length === 0, fallback };
 }

@@ -123,7 +123,7 @@ export class ReceivingConnection {
 
   async addCandidate(candidate: TrickledCandidate): Promise<void> {
     const line = candidate.candidate;
-    if (line && this.iceFilter && !decideTrickleCandidate(line, this.iceFilter).keep) return;
+    if (line && this.iceFilter && decideTrickleCandidate(line, this.iceFilter).dropped) return;
     await whenDescribed(this.connection);
     if (this.signal.aborted) return;
     try {

@@ -14,15 +14,37 @@ export class OlderStreaming {
   constructor(private readonly loadEngine: () => NativeEngine | null) {}
 
   start(config: unknown): Answer<"startStreaming"> {
-    log.info("Streaming configuration:", config);
-    const error = this.call("startStreaming", config);
-    if (error !== undefined) return { success: false, error, isStreaming: false };
-    return { success: true, message: "Streaming started successfully", isStreaming: true };
+    log.info("IPC startStreaming handler called!");
+    try {
+      const engine = this.loadEngine();
+      if (!engine?.startStreaming) {
+        throw new Error("Native addon not available or missing startStreaming method");
+      }
+      log.info("Streaming configuration:", config);
+      const started = (engine.startStreaming as (config: unknown) => unknown)(config);
+      log.info("startStreaming answered:", started);
+      if (started === false) throw new Error("The engine refused to start");
+      return { success: true, message: "Streaming started successfully", isStreaming: true };
+    } catch (error) {
+      log.error("Error starting streaming:", error);
+      return { success: false, error: errorText(error), isStreaming: false };
+    }
   }
 
   stop(): Answer<"stopStreaming"> {
-    const error = this.call("stopStreaming");
-    return error === undefined ? { success: true, message: "Streaming stopped" } : { success: false, error };
+    log.info("Stopping streaming");
+    try {
+      const engine = this.loadEngine();
+      if (!engine?.stopStreaming) {
+        throw new Error("Native addon not available or missing stopStreaming method");
+      }
+      engine.stopStreaming();
+      log.info("Streaming stopped successfully");
+      return { success: true, message: "Streaming stopped" };
+    } catch (error) {
+      log.error("Error stopping streaming:", error);
+      return { success: false, error: errorText(error) };
+    }
   }
 
   status(): { isStreaming: boolean } {
@@ -34,18 +56,17 @@ export class OlderStreaming {
     }
   }
 
-  /** Returns what went wrong, if anything did. */
-  private call(method: "startStreaming" | "stopStreaming", ...args: unknown[]): string | undefined {
+  setAudioEnabled(enabled: boolean): void {
     try {
       const engine = this.loadEngine();
-      if (!engine?.[method]) throw new Error(`Native addon not available or missing ${method} method`);
-      const answer = (engine[method] as (...args: unknown[]) => unknown)(...args);
-      log.info(`${method} answered:`, answer);
-      if (method === "startStreaming" && answer === false) throw new Error("The engine refused to start");
-      return undefined;
+      if (!engine?.setAudioEnabled) {
+        log.warn("Native addon or setAudioEnabled method not available");
+        return;
+      }
+      engine.setAudioEnabled(enabled);
+      log.info(`Audio ${enabled ? "enabled" : "disabled"}`);
     } catch (error) {
-      log.error(`Error in ${method}:`, error);
-      return errorText(error);
+      log.error("Error setting audio enabled state:", error);
     }
   }
 }

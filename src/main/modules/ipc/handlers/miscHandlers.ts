@@ -4,7 +4,6 @@ import type { UpdateInfo } from "../../../../shared/desktopUpdates";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
 import { loadNativeAddonV2 } from "../../native/addonLoader";
-import { CaptureControl } from "../../streaming/captureControl";
 import { LocalPreview } from "../../streaming/localPreview";
 import { OlderStreaming } from "../../streaming/olderStreaming";
 import { versionTracker } from "../../updates/versionManager";
@@ -45,8 +44,9 @@ export function registerMiscHandlers() {
     checkForUpdates: handleCheckForUpdates,
     getVersionInfo: () => versionTracker().getVersionInfo(),
   });
-  const control = new CaptureControl(loadNativeAddonV2);
-  const notices = handleNotices({ setAudioEnabled: (_event, enabled) => control.setAudioEnabled(enabled) });
+  const notices = handleNotices({
+    setAudioEnabled: (_event, enabled) => streaming.setAudioEnabled(enabled),
+  });
 
   log.info("Miscellaneous handlers registered");
   return { ...requests, ...notices };
