@@ -49,16 +49,18 @@ interface DAMVideoPlayerProps {
   renderMarkers?: SeekBarProps["renderMarkers"];
   isMarked?: boolean;
   onVideoHasData(): void;
+  onBufferingChange?(isBuffering: boolean): void;
   /** The viewer's connection can't keep up with the file. */
-  onTooSlowChange(isTooSlow: boolean): void;
-  onPlaybackFailedChange(hasFailed: boolean): void;
+  onTooSlowChange?(isTooSlow: boolean): void;
+  onPlaybackFailedChange?(hasFailed: boolean): void;
   /** This host can't show the protected video, and the player says what can. */
-  onObstacleChange(isThere: boolean): void;
+  onObstacleChange?(isThere: boolean): void;
 }
 
 /** Plays a buffered file or screenshare in step with its room, or says why it cannot. */
 export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   const { videoRef, client, isMuted, showOverlay, controllerReadOnly } = props;
+  const { onPlaybackFailedChange, onObstacleChange, onTooSlowChange } = props;
   const latest = useRef(props);
   latest.current = props;
   // The player reads the room's position from the runtime, which needs the player.
@@ -72,6 +74,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
         ignoreElementEvents: () => runtimeRef.current?.ignoreElementEvents(),
         onChange: (change) => setState((held) => withChange(held, change)),
         onVideoHasData: () => latest.current.onVideoHasData(),
+        onSourceReplaced: () => latest.current.onBufferingChange?.(false),
       }),
     [client],
   );
@@ -140,13 +143,27 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   }, [videoRef, player, error]);
 
   const isObstructed = obstacle !== undefined;
+  useEffect(() => {
+    if (!isObstructed) return;
+    onObstacleChange?.(true);
+    return () => onObstacleChange?.(false);
+  }, [isObstructed, onObstacleChange]);
   const hasFailed = error !== null && !isObstructed;
   // No retry brings a decoder or a key system. A license that this device refuses has the same text, and another may do.
   const isHopeless =
     error === UNSUPPORTED_FORMAT_TEXT || (state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT);
-  useTellWhile(isObstructed, props.onObstacleChange);
-  useTellWhile(hasFailed, props.onPlaybackFailedChange);
-  useTellWhile(state.isTooSlow, props.onTooSlowChange);
+  useEffect(() => {
+    if (!hasFailed) return;
+    onPlaybackFailedChange?.(true);
+    return () => onPlaybackFailedChange?.(false);
+  }, [hasFailed, onPlaybackFailedChange]);
+
+  const { isTooSlow } = state;
+  useEffect(() => {
+    if (!isTooSlow) return;
+    onTooSlowChange?.(true);
+    return () => onTooSlowChange?.(false);
+  }, [isTooSlow, onTooSlowChange]);
 
   // A protected video may be drawn on a hardware plane, which ignores opacity.
   const hiddenClass =
@@ -196,14 +213,6 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
       )}
     </div>
   );
-}
-
-function useTellWhile(isSo: boolean, tell: (isSo: boolean) => void): void {
-  useEffect(() => {
-    if (!isSo) return;
-    tell(true);
-    return () => tell(false);
-  }, [isSo, tell]);
 }
 
 /** Returns the same state when nothing differs: some changes are reported with every fragment. */

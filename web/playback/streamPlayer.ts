@@ -70,6 +70,8 @@ export interface StreamPlayerDeps {
   ignoreElementEvents(): (() => void) | undefined;
   onChange(change: Partial<StreamPlayerState>): void;
   onVideoHasData(): void;
+  /** Another source took over the element. */
+  onSourceReplaced(): void;
 }
 
 interface Source {
@@ -245,6 +247,7 @@ export class StreamPlayer {
 
   private forgetSource(): void {
     this.deps.onChange({ shown: false, error: null, drmKeySystemFailed: false, isTooSlow: false });
+    this.deps.onSourceReplaced();
     this.hasSnappedToBuffer = false;
     this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
   }
