@@ -79,7 +79,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
         )}
         <DialogFooter>
           <Button variant="outline" onClick={cancel}>
-            Cancel
+            {config.cancelLabel ?? "Cancel"}
           </Button>
           <Button
             ref={confirmButton}

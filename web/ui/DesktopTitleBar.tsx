@@ -3,13 +3,14 @@ import { getOperatingSystem } from "../platform/platform";
 import { mergeClassNames } from "./mergeClassNames";
 
 interface DesktopTitleBarProps {
+  title?: string;
   /** Actions; everything else of the bar drags the window. */
   children?: ReactNode;
   className?: string;
 }
 
 /** The system's own window buttons lie on the bar: at the left on macOS, at the right elsewhere. */
-export function DesktopTitleBar({ children, className }: DesktopTitleBarProps) {
+export function DesktopTitleBar({ title, children, className }: DesktopTitleBarProps) {
   const isMac = getOperatingSystem() === "macOS";
   return (
     <header
@@ -19,7 +20,7 @@ export function DesktopTitleBar({ children, className }: DesktopTitleBarProps) {
         className,
       )}
     >
-      <span />
+      {title ? <h1 className="text-body-md font-semibold">{title}</h1> : <span />}
       {children && (
         <div
           className={mergeClassNames(

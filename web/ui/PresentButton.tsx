@@ -7,12 +7,13 @@ import { Spinner } from "./Spinner";
 import { useMinimumVisible } from "./useMinimumVisible";
 
 interface PresentButtonProps
-  extends Omit<ButtonProps, "size" | "variant" | "loading" | "children" | "className">,
+  extends Omit<ButtonProps, "size" | "variant" | "loading" | "children">,
     Partial<PresentButtonInput> {
   isStreaming: boolean;
   /** The next source is on its way. If the wrong one is on air, nobody must wait for that to stop it. */
   isSwitching?: boolean;
   hasSource?: boolean;
+  fullWidth?: boolean;
   size?: "default" | "small";
 }
 
@@ -61,8 +62,10 @@ export function PresentButton({
   isSwitching = false,
   disabled = false,
   hasSource = true,
+  fullWidth = true,
   size = "default",
   isOffline = false,
+  className,
   onClick,
   ...rest
 }: PresentButtonProps) {
@@ -81,9 +84,11 @@ export function PresentButton({
       disabled={disabled || held}
       className={mergeClassNames(
         // The label changes at once: a fading fill would leave "Start presenting" in red for a moment.
-        "w-full transition-none",
+        "transition-none",
+        fullWidth && "w-full",
         (held || isStopping) &&
           "bg-live/80 text-on-live disabled:bg-live/80 disabled:text-on-live data-loading:text-on-live",
+        className,
       )}
       {...rest}
       // The second click of a double-click on "Start" would stop the presentation. Whoever goes on clicking wants to stop

@@ -7,14 +7,24 @@ import { mergeClassNames } from "./mergeClassNames";
 interface SearchInputProps extends Omit<ComponentProps<"input">, "value" | "onChange" | "color"> {
   value: string;
   onChange: (event: ChangeEvent<HTMLInputElement>) => void;
+  /** Without it, clearing reports an empty text to onChange. */
+  onClear?: () => void;
   inputClassName?: string;
 }
 
-export function SearchInput({ value, onChange, className, inputClassName, ...rest }: SearchInputProps) {
+export function SearchInput({
+  value,
+  onChange,
+  onClear,
+  className,
+  inputClassName,
+  ...rest
+}: SearchInputProps) {
   const input = useRef<HTMLInputElement>(null);
 
   function clear() {
-    onChange({ target: { value: "" } } as ChangeEvent<HTMLInputElement>);
+    if (onClear) onClear();
+    else onChange({ target: { value: "" } } as ChangeEvent<HTMLInputElement>);
     input.current?.focus();
   }
 

@@ -11,10 +11,12 @@ type TrackSize = keyof typeof TRACK_PX;
 
 export interface SliderProps extends Omit<ComponentProps<typeof SliderPrimitive.Root>, "color"> {
   thumbSize?: ThumbSize;
+  trackSize?: TrackSize;
   /** Sizes while the pointer is over the slider. */
   hoverThumbSize?: ThumbSize;
   hoverTrackSize?: TrackSize;
   readOnly?: boolean;
+  thumbCount?: number;
   /** How far the media is loaded, on the same scale as max. */
   bufferValue?: number;
 }
@@ -22,6 +24,7 @@ export interface SliderProps extends Omit<ComponentProps<typeof SliderPrimitive.
 export function Slider({
   orientation = "horizontal",
   thumbSize = "sm",
+  trackSize = "md",
   hoverThumbSize,
   hoverTrackSize,
   disabled = false,
@@ -29,6 +32,7 @@ export function Slider({
   value,
   defaultValue,
   max = 100,
+  thumbCount,
   bufferValue,
   className,
   "aria-label": ariaLabel,
@@ -39,9 +43,9 @@ export function Slider({
   const [hovered, setHovered] = useState(false);
   const grown = hovered && !readOnly && !disabled;
   const vertical = orientation === "vertical";
-  const trackPx = TRACK_PX[(grown && hoverTrackSize) || "md"];
+  const trackPx = TRACK_PX[(grown && hoverTrackSize) || trackSize];
   const thumbPx = THUMB_PX[(grown && hoverThumbSize) || thumbSize];
-  const thumbs = value?.length ?? defaultValue?.length ?? 1;
+  const thumbs = thumbCount ?? value?.length ?? defaultValue?.length ?? 1;
   const buffered = bufferValue !== undefined && max > 0 ? Math.min(1, Math.max(0, bufferValue / max)) : null;
 
   return (

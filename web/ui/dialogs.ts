@@ -12,6 +12,7 @@ export type DialogKind = (typeof DialogKind)[keyof typeof DialogKind];
 export interface ConfirmDialogConfig {
   title: string;
   body: ReactNode;
+  cancelLabel?: string;
   confirmLabel?: string;
   variant?: "destructive" | "primary";
   /** Offers "Don't show this again", which the local storage keeps under this key. */

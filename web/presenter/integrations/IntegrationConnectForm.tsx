@@ -8,13 +8,14 @@ interface IntegrationConnectFormProps {
   children: ReactNode;
   onSubmit: () => void;
   submitLabel: string;
+  submitPendingLabel?: string;
   isSubmitting?: boolean;
   submitDisabled?: boolean;
 }
 
 /** Connects an application from the console's right column. */
 export function IntegrationConnectForm(props: IntegrationConnectFormProps) {
-  const { title, logo, instructions, children, submitLabel } = props;
+  const { title, logo, instructions, children, submitLabel, submitPendingLabel = "Connecting..." } = props;
   const { isSubmitting = false, submitDisabled = false } = props;
   return (
     <form
@@ -32,7 +33,7 @@ export function IntegrationConnectForm(props: IntegrationConnectFormProps) {
       {instructions}
       {children}
       <Button type="submit" loading={isSubmitting} disabled={submitDisabled} className="mt-1 w-full">
-        {isSubmitting ? "Connecting..." : submitLabel}
+        {isSubmitting ? submitPendingLabel : submitLabel}
       </Button>
     </form>
   );

@@ -7,11 +7,18 @@ export interface WebRTCVideoViewProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   stream: MediaStream | null;
   isMuted: boolean;
+  onVideoReady?: () => void;
   onVideoHasData?: () => void;
 }
 
 /** A live stream as it comes: whole, and black around it. */
-export function WebRTCVideoView({ videoRef, stream, isMuted, onVideoHasData }: WebRTCVideoViewProps) {
+export function WebRTCVideoView({
+  videoRef,
+  stream,
+  isMuted,
+  onVideoReady,
+  onVideoHasData,
+}: WebRTCVideoViewProps) {
   const holder = useRef<HTMLDivElement>(null);
   const element = useRef<HTMLVideoElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the element stays when its stream changes
@@ -23,7 +30,7 @@ export function WebRTCVideoView({ videoRef, stream, isMuted, onVideoHasData }: W
       videoRef.current = null;
     };
   }, [videoRef]);
-  const hasData = useStageAttach({ videoRef, stream, onHasData: onVideoHasData });
+  const hasData = useStageAttach({ videoRef, stream, onMetadata: onVideoReady, onHasData: onVideoHasData });
   useKeepPlaying(videoRef);
 
   useEffect(() => {

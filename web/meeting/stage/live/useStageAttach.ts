@@ -4,6 +4,8 @@ import { playMedia } from "../../../stores/viewerSound";
 interface StageAttachInput {
   videoRef: RefObject<HTMLVideoElement | null>;
   stream: MediaStream | null | undefined;
+  /** The element knows the video's size. */
+  onMetadata?: () => void;
   /** The stream's first frame is there. */
   onHasData?: () => void;
 }
@@ -21,12 +23,17 @@ const hasPicture = (video: HTMLVideoElement, stream: MediaStream) =>
   video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA &&
   (video.videoWidth > 0 || stream.getVideoTracks().length === 0);
 
-function attach(video: HTMLVideoElement, stream: MediaStream, onPicture: () => void): () => void {
+function attach(
+  video: HTMLVideoElement,
+  stream: MediaStream,
+  { onMetadata, onPicture }: { onMetadata(): void; onPicture(): void },
+): () => void {
   const ending = new AbortController();
   const { signal } = ending;
   const look = () => {
     if (hasPicture(video, stream)) onPicture();
   };
+  video.addEventListener("loadedmetadata", onMetadata, { signal });
   for (const event of ["loadeddata", "canplay", "playing", "timeupdate", "resize"]) {
     video.addEventListener(event, look, { signal });
   }
@@ -58,9 +65,9 @@ function attach(video: HTMLVideoElement, stream: MediaStream, onPicture: () => v
 }
 
 /** Plays a live stream in the stage's element. Returns whether its video is there. */
-export function useStageAttach({ videoRef, stream, onHasData }: StageAttachInput): boolean {
-  const latest = useRef(onHasData);
-  latest.current = onHasData;
+export function useStageAttach({ videoRef, stream, onMetadata, onHasData }: StageAttachInput): boolean {
+  const callbacks = useRef({ onMetadata, onHasData });
+  callbacks.current = { onMetadata, onHasData };
   const [shown, setShown] = useState<MediaStream | null>(null);
 
   // Before the first paint: the element may show the stream already.
@@ -68,11 +75,14 @@ export function useStageAttach({ videoRef, stream, onHasData }: StageAttachInput
     const video = videoRef.current;
     if (!video || !stream) return;
     let isShown = false;
-    return attach(video, stream, () => {
-      if (isShown) return;
-      isShown = true;
-      setShown(stream);
-      latest.current?.();
+    return attach(video, stream, {
+      onMetadata: () => callbacks.current.onMetadata?.(),
+      onPicture() {
+        if (isShown) return;
+        isShown = true;
+        setShown(stream);
+        callbacks.current.onHasData?.();
+      },
     });
   }, [videoRef, stream]);
 

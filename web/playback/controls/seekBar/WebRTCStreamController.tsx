@@ -13,7 +13,7 @@ interface WebRTCStreamControllerProps
 
 /** The seek bar of a file that is presented in real time. */
 export function WebRTCStreamController({ roomId, record, ...bar }: WebRTCStreamControllerProps) {
-  const [smooth] = useState(createDisplaySmoother);
+  const [smooth] = useState(() => createDisplaySmoother());
   const playing = !record || record.state === "playing";
   const version = versionOf(record);
   const getTime = () =>

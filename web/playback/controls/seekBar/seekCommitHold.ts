@@ -1,9 +1,11 @@
-/** The room confirms the target when it is this close to it. */
-const CONFIRMED_SECONDS = 0.5;
-const TIMEOUT_MS = 2000;
-const GLIDE_MS = 250;
-/** A larger jump is shown at once. */
-const LONGEST_GLIDE_SECONDS = 1.5;
+const HOLD_DEFAULTS = {
+  /** The room confirms the target when it is this close to it. */
+  confirmTolSec: 0.5,
+  timeoutMs: 2000,
+  glideMs: 250,
+  /** A larger jump is shown at once. */
+  glideMaxSec: 1.5,
+};
 const STANDSTILL_SECONDS = 0.001;
 
 interface RoomTime {
@@ -14,7 +16,8 @@ interface RoomTime {
 }
 
 /** Keeps the thumb where it was dropped until the room has followed, then glides to the room's time. */
-export function createSeekCommitHold() {
+export function createSeekCommitHold(options: Partial<typeof HOLD_DEFAULTS> = {}) {
+  const { confirmTolSec, timeoutMs, glideMs, glideMaxSec } = { ...HOLD_DEFAULTS, ...options };
   let hold: { target: number; sinceMs: number; version?: string } | null = null;
   let glide: { from: number; startMs: number } | null = null;
   let output: number | null = null;
@@ -22,19 +25,17 @@ export function createSeekCommitHold() {
   function next({ time, nowMs, playing, version }: RoomTime): number {
     if (hold) {
       const distance = Math.abs(time - hold.target);
-      const isConfirmed =
-        distance <= CONFIRMED_SECONDS && (version === undefined || version !== hold.version);
-      if (!isConfirmed && nowMs - hold.sinceMs < TIMEOUT_MS) return hold.target;
-      if (distance <= LONGEST_GLIDE_SECONDS) glide = { from: hold.target, startMs: nowMs };
+      const isConfirmed = distance <= confirmTolSec && (version === undefined || version !== hold.version);
+      if (!isConfirmed && nowMs - hold.sinceMs < timeoutMs) return hold.target;
+      if (distance <= glideMaxSec) glide = { from: hold.target, startMs: nowMs };
       hold = null;
     } else if (!glide && !playing && output !== null) {
       const distance = Math.abs(time - output);
-      if (distance > STANDSTILL_SECONDS && distance <= LONGEST_GLIDE_SECONDS)
-        glide = { from: output, startMs: nowMs };
+      if (distance > STANDSTILL_SECONDS && distance <= glideMaxSec) glide = { from: output, startMs: nowMs };
     }
-    if (glide && nowMs - glide.startMs >= GLIDE_MS) glide = null;
+    if (glide && nowMs - glide.startMs >= glideMs) glide = null;
     if (!glide) return time;
-    const easedOut = 1 - (1 - (nowMs - glide.startMs) / GLIDE_MS) ** 3;
+    const easedOut = 1 - (1 - (nowMs - glide.startMs) / glideMs) ** 3;
     return glide.from + (time - glide.from) * easedOut;
   }
 
