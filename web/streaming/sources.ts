@@ -309,5 +309,5 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     void stop();
   }
 
-  return { callOff, withdraw, resetStreaming, end, takeStatus };
+  return { callOff, withdraw, resetStreaming, clearSource: resetStreaming, end, takeStatus };
 }

@@ -34,9 +34,10 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 it("starts in the room of the seat, and frees the seat before the video stops", async () => {
-  const { toggleStreaming, log } = stage();
+  const { toggleStreaming, log, seat } = stage();
   await toggleStreaming();
   expect([room(), isWaiting()]).toEqual(["1", false]);
+  expect(seat.publisherServerInfo()).toEqual({ wsUrl: "ws://gateway", roomId: "1" });
   await toggleStreaming();
   expect([room(), isWaiting()]).toEqual([null, false]);
   expect(log).toEqual(["lock 1", "publish 1", "release 1", "stop engine"]);

@@ -185,6 +185,6 @@ function useWithdrawBufferedFileUnderForensic(isPresenting: boolean): void {
 
 async function removeShown(): Promise<void> {
   const hadWatermark = sharedStore.get(watermarkTextAtom).trim() !== "";
-  await streaming.resetStreaming();
+  await streaming.clearSource();
   if (hadWatermark) tellWatermarkGone();
 }

@@ -81,6 +81,8 @@ const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
 
 /** The publisher seat: every pipeline takes it to go live, and gives it back to stop. */
 export function createPublisherSeat(deps: SeatDeps) {
+  let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
+
   async function release(roomId: string): Promise<SeatRelease> {
     const record = deps.held.record();
     if (record) return record.roomId === roomId ? deps.held.release() : { failure: null };
@@ -164,6 +166,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
+      serverInfo = { ...seat.server, roomId };
       mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
       await start.goLive(roomId, seat);
     } catch (error) {
@@ -186,7 +189,13 @@ export function createPublisherSeat(deps: SeatDeps) {
     deps.sendWatermark();
   }
 
-  return { startConnection, giveBack, giveBackOwn };
+  return {
+    startConnection,
+    giveBack,
+    giveBackOwn,
+    /** The gateway that the last start was given. */
+    publisherServerInfo: () => serverInfo,
+  };
 }
 
 export type Seat = ReturnType<typeof createPublisherSeat>;

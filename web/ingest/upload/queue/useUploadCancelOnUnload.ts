@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { watchPageUnload } from "../../../realtime/pageUnload";
-import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { isLossAcceptedAtom } from "../../../stores/loss";
 import { sharedStore } from "../../../stores/sharedStore";
 import { abandonUploadsAtom } from "../../../stores/uploadQueueState";
@@ -18,10 +18,11 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
     if (!isEnabled) return;
     const mount = new AbortController();
     const onLeave = () => {
+      const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
       // Whoever was asked gives them up.
       if (!desktopBridge() || sharedStore.get(isLossAcceptedAtom)) void cancelUploads();
       else {
-        void abandonUnfinishedChannels(sharedStore.get(activeDamAssetIdAtom));
+        void abandonUnfinishedChannels(presented);
         void sendLastRemovals([]);
       }
     };
