@@ -8,9 +8,9 @@ import { serverNow } from "../sync/serverClock";
 import { pauseMedia } from "../sync/systemPause";
 import { getMediaOffset } from "../sync/timeMapping";
 import { backfillChannelDuration } from "./backfillChannelDuration";
+import { EndLatch, endAtServedDuration } from "./endLatch";
 import type { FrameStallWatch } from "./frameStallWatch";
 import { expectedPlayerPosition, filePositionOf } from "./positions";
-import { hasLeftEnd } from "./reducer/playbackReducer";
 import { RoomReanchor } from "./roomReanchor";
 import type { RuntimeParts } from "./runtimeParts";
 
@@ -86,15 +86,13 @@ export class AttachedPlayer {
   private endAtServedDuration(): () => void {
     const { frameStalls } = this;
     const { element, engine } = this.parts;
-    let hasEnded = false;
+    const latch = new EndLatch();
     return listen(element, {
       timeupdate: () => {
         const { servedDuration } = this;
         if (servedDuration === undefined) return;
-        const position = filePositionOf(element);
-        if (hasLeftEnd(position, servedDuration)) hasEnded = false;
-        if (hasEnded || position < servedDuration) return;
-        hasEnded = true;
+        if (!latch.observe(endAtServedDuration(filePositionOf(element), servedDuration))) return;
+        latch.consume();
         pauseMedia(element);
         engine.dispatch({ t: "end" });
         if (!engine.state.intent.loop) frameStalls.noteEnd(true);

@@ -20,6 +20,7 @@ import { serverNow } from "../sync/serverClock";
 import { isShortFilm } from "../sync/shortFilm";
 import { assetToElementTime, declaredFrameRate, elementDurationInAssetTime } from "../sync/timeMapping";
 import { AttachedPlayer } from "./attachedPlayer";
+import { isAtServedEnd } from "./endLatch";
 import { createFileController } from "./fileController";
 import { FrameStallWatch } from "./frameStallWatch";
 import { type FileController, PlaybackEngine } from "./playbackEngine";
@@ -33,8 +34,6 @@ import { type ControlEffect, playbackView } from "./reducer/engineState";
 import { restOnAnchor } from "./restOnAnchor";
 import type { RuntimeParts } from "./runtimeParts";
 import { SentControls } from "./sentControls";
-
-const AT_END_SECONDS = 0.05;
 
 /** What the player lends the runtime. */
 export interface DamRuntimeOptions {
@@ -113,8 +112,10 @@ export class DamLiveRuntime {
     this.feed = new RecordEchoFeed({
       ...parts,
       atEnd: () =>
-        element.ended ||
-        filePositionOf(element) >= (this.player?.servedDuration ?? Infinity) - AT_END_SECONDS,
+        isAtServedEnd(
+          { currentTime: filePositionOf(element), ended: element.ended },
+          this.player?.servedDuration,
+        ),
     });
     this.rest = restOnAnchor(parts);
     this.stalls = new FrameStallWatch(element, {

@@ -240,8 +240,8 @@ export class PlaybackEngine {
       case "arm":
         clearTimeout(this.fallbackTimer);
         this.fallbackTimer = setTimeout(() => {
-          if (this.state.seek.kind === "in-flight")
-            this.dispatch({ t: "seekResolved", at: filePositionOf(element) });
+          const { seek } = this.state;
+          if (seek.kind === "in-flight" && seek.issuedAt === effect.issuedAt) this.resolveSeekInPlace();
         }, SEEK_FALLBACK_MS);
         break;
       case "awaitRound":
@@ -279,6 +279,10 @@ export class PlaybackEngine {
     } else {
       this.dispatch({ t: "round" });
     }
+  }
+
+  private resolveSeekInPlace(): void {
+    this.dispatch({ t: "seekResolved", at: filePositionOf(this.element) });
   }
 
   private async play(): Promise<void> {

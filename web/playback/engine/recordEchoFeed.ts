@@ -4,7 +4,7 @@ import { isAdvancing, isBufferedAt, lacksSource } from "../sync/bufferedRanges";
 import { clampBeforeEnd } from "../sync/frameMath";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
-import { serverNow } from "../sync/serverClock";
+import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { isShortFilm } from "../sync/shortFilm";
 import { assetToElementTime } from "../sync/timeMapping";
 import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
@@ -115,6 +115,7 @@ export class RecordEchoFeed {
         buffered: isBufferedAt(element, assetToElementTime(element, recordPositionAt(record, now))),
         atEnd: this.deps.atEnd(),
         reason,
+        synced: isServerClockSynced(),
         frame: { frameDuration, pausedInPlace: tracker.pausedInPlace() },
       },
     );

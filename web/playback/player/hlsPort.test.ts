@@ -48,9 +48,9 @@ test("a protected source loads only after the element's old keys are gone, unles
   const clear = () => new Promise((resolve) => setTimeout(resolve, 100));
   openProtected("first", clear);
   openProtected("second", clear);
-  expect(steps).toEqual([]);
+  expect([steps, port.hasPendingDrmAttach]).toEqual([[], true]);
   await vi.advanceTimersByTimeAsync(100);
-  expect(steps).toEqual(["attach", "load second"]);
+  expect([steps, port.hasPendingDrmAttach]).toEqual([["attach", "load second"], false]);
 });
 
 test("keys that cannot be cleared end in an error", async () => {

@@ -89,6 +89,10 @@ export class HlsPort {
     return this.player?.hls ?? null;
   }
 
+  get hasPendingDrmAttach(): boolean {
+    return this.player?.onAttached !== undefined;
+  }
+
   /** Replaces the instance. Load its source through `whenAttached`. */
   create(video: HTMLVideoElement, options: HlsPortOptions = {}): { hls: Hls; generation: number } {
     this.destroy();

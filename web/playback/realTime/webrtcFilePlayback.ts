@@ -22,7 +22,7 @@ import {
   webrtcFilePlaybackStateAtom,
 } from "../sync/playbackState";
 import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
-import { serverNow } from "../sync/serverClock";
+import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { displayPositionOf, runPlaybackController } from "./playbackController";
 import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
 import { webFileFramePathAtom } from "./webFileFramePath";
@@ -111,7 +111,11 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
         displayedPos: displayedFrameOf(roomId)?.pts,
         selfPausePos,
       };
-      engine.dispatch({ t: "echo", ...reconcilePlaybackRecord(record, previous, local, serverNow()) });
+      const options = { synced: isServerClockSynced() };
+      engine.dispatch({
+        t: "echo",
+        ...reconcilePlaybackRecord(record, previous, local, serverNow(), options),
+      });
     }
     publish();
   }

@@ -25,12 +25,15 @@ interface ReportedPosition extends Bounds {
   /** Milliseconds of the same clock as `now`. */
   stampedAt: number;
   now: number;
+  /** Keeps a paused position within the file. */
+  clampPaused?: boolean;
 }
 
 export function extrapolatePosition(report: ReportedPosition): number {
-  const { pos, playing, stampedAt, now, duration } = report;
+  const { pos, playing, stampedAt, now, duration, clampPaused } = report;
   if (playing) return advancePosition(pos, elapsedSeconds(stampedAt, now), report);
-  return advancePosition(pos, 0, { duration });
+  if (!clampPaused) return pos;
+  return Math.max(0, isPositiveNumber(duration) ? Math.min(pos, duration) : pos);
 }
 
 export type EngineAction = "play" | "pause" | "seek";
@@ -56,12 +59,15 @@ export interface ReportedPlayback {
   now: number;
   duration?: number | null;
   isLooping?: boolean;
+  pauseAfterSeek?: boolean;
 }
 
 /** Brings a reported state to the present; one that does not move stays as it was reported. */
 export function extrapolatePlaybackState(report: ReportedPlayback): { videoTime: number; updatedAt: number } {
   const { action, videoTime, updatedAt, now, duration, isLooping } = report;
-  if (!action || action === "pause" || updatedAt <= 0) return { videoTime, updatedAt };
+  const stands =
+    !action || action === "pause" || (action === "seek" && report.pauseAfterSeek) || updatedAt <= 0;
+  if (stands) return { videoTime, updatedAt };
   const pos = extrapolatePosition({
     pos: videoTime,
     playing: true,

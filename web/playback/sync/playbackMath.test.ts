@@ -76,8 +76,9 @@ test("records are ordered by epoch, then by version", () => {
   expect(isNewerRecord({ epoch: 1, version: 99 }, held)).toBe(false);
 });
 
-test("a film that was sought goes on, up to its end", () => {
+test("a seek that pauses stands where it landed; one that plays goes on", () => {
   const seek = { action: "seek", videoTime: 4, updatedAt: T, now: T + 2000 } as const;
+  expect(extrapolatePlaybackState({ ...seek, pauseAfterSeek: true }).videoTime).toBe(4);
   expect(extrapolatePlaybackState({ ...seek, duration: 5 }).videoTime).toBe(5);
   expect(extrapolatePlaybackState({ ...seek, updatedAt: 0 }).videoTime).toBe(4);
 });

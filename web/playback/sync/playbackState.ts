@@ -121,6 +121,7 @@ export function echoedPlaybackState(
     now,
     duration,
     loop: isLooping,
+    clampPaused: true,
   });
   return { currentTime, isPlaying: echo.isPlaying };
 }
@@ -180,6 +181,7 @@ function timeOfSnapshot(snapshot: PlaybackSnapshot): number {
       now,
       duration,
       loop: isLooping,
+      clampPaused: true,
     });
   }
   return updatedAt && isPlaying ? advancePosition(currentTime, elapsedSeconds(updatedAt, now)) : currentTime;

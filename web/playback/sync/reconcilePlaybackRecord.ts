@@ -33,6 +33,8 @@ export interface Echo {
   elementTime?: number;
   /** The element has data at `videoTime`. */
   buffered?: boolean;
+  /** Server time; present only when the clock is synchronised. */
+  now?: number;
   reason?: "visibility";
   pauseFrame?: PauseFrameFacts;
 }
@@ -50,6 +52,7 @@ export interface LocalView {
 
 export interface ReconcileOptions extends Pick<Echo, "elementTime" | "buffered" | "reason"> {
   atEnd?: boolean;
+  synced?: boolean;
   frame?: PauseFrameFacts;
 }
 
@@ -59,7 +62,7 @@ export function reconcilePlaybackRecord(
   previous: PlaybackRecord | null,
   local: LocalView,
   now: number,
-  { elementTime, buffered, atEnd, reason, frame }: ReconcileOptions = {},
+  { elementTime, buffered, atEnd, reason, synced = true, frame }: ReconcileOptions = {},
 ): Echo {
   const videoTime = recordPositionAt(record, now);
   const { jump, jumped } = measureJump(record, previous, local);
@@ -92,6 +95,7 @@ export function reconcilePlaybackRecord(
     ...(action === "seek" && !play && { pauseAfterSeek: true }),
     elementTime,
     buffered,
+    ...(synced && { now }),
     reason,
     ...(frame && record.state === "paused" && { pauseFrame: { ...frame } }),
   };

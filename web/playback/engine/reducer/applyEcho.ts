@@ -1,5 +1,5 @@
 import { isFiniteNumber } from "../../../lib/numbers";
-import { advancePosition } from "../../sync/extrapolation";
+import { extrapolatePlaybackState } from "../../sync/extrapolation";
 import { isPausedOffAnchor } from "../../sync/pause/pausePositionTracker";
 import { type Echo, loopAwareDistance } from "../../sync/reconcilePlaybackRecord";
 import { isShortFilm } from "../../sync/shortFilm";
@@ -95,22 +95,28 @@ function followEcho(previous: PlaybackEngineState, echo: Echo, loop: boolean): R
 
 function correctElement(
   state: PlaybackEngineState,
-  { action, videoTime, reason, pauseFrame }: Echo,
+  { action, videoTime, updatedAt, now = updatedAt, reason, pauseFrame }: Echo,
   elementTime: number,
   wasPlaying: boolean,
 ): PlaybackEngineEffect[] {
   const { play, loop } = state.intent;
-  const { duration } = state.media;
-  const expected = play ? advancePosition(videoTime, 0, { duration, loop }) : videoTime;
+  const { videoTime: expected } = extrapolatePlaybackState({
+    action: play ? "play" : "pause",
+    videoTime,
+    updatedAt,
+    now,
+    duration: state.media.duration,
+    isLooping: loop,
+  });
   const distance = Math.abs(expected - elementTime);
   const to = Math.max(0, expected);
   const visibility = reason === "visibility";
 
   if (play) {
     // What a page that was hidden skips of a loop comes round again.
-    if (isShortFilm(duration) && !(visibility && loop)) return [];
+    if (isShortFilm(state.media.duration) && !(visibility && loop)) return [];
     const isNear = visibility
-      ? loopAwareDistance(expected, elementTime, loop, duration) <= VISIBILITY_THRESHOLD_SECONDS
+      ? loopAwareDistance(expected, elementTime, loop, state.media.duration) <= VISIBILITY_THRESHOLD_SECONDS
       : distance <= DEAD_BAND_SECONDS;
     if (isNear) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;

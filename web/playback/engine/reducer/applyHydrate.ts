@@ -30,7 +30,10 @@ export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEn
     };
   }
   const showFrame: PlaybackEngineEffect[] = resumeAfter ? [] : [{ e: "forceDecode" }];
-  return beginInFlightSeek(state, target, resumeAfter, [{ e: "hls.seek", to: target }, ...showFrame]);
+  return beginInFlightSeek(state, target, resumeAfter, updatedAt, [
+    { e: "hls.seek", to: target },
+    ...showFrame,
+  ]);
 }
 
 /** A player that comes back to a stream resumes as it was, unless the stream has acted since. */

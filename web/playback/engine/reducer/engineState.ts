@@ -25,7 +25,7 @@ interface SeekGoal {
 export type EngineSeek =
   | { kind: "none" }
   /** The element was sent to the target. */
-  | (SeekGoal & { kind: "in-flight" })
+  | (SeekGoal & { kind: "in-flight"; issuedAt: number })
   /** The target lies beyond what the channel holds so far. */
   | (SeekGoal & { kind: "ingest-wait" })
   /** The player has no playlist yet. */
@@ -104,8 +104,7 @@ export type PlaybackEngineEffect =
   | { e: "hls.seek"; to: number }
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
-  /** From now on the open seek may take only so long. */
-  | { e: "arm" }
+  | { e: "arm"; issuedAt: number }
   | { e: "awaitRound" }
   /** Play and pause at once, so that a paused element shows a frame. */
   | { e: "forceDecode" };

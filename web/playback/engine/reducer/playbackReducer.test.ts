@@ -25,7 +25,7 @@ const growing = {
   media: { duration: 60, elementDuration: 60, live: true },
 } as const;
 const seeking = (kind: EngineSeek["kind"], target: number, resumeAfter = false): Given => ({
-  seek: { kind, target, resumeAfter } as EngineSeek,
+  seek: { kind, target, resumeAfter, issuedAt: 0 } as EngineSeek,
 });
 const closed = { seek: { kind: "none" } };
 

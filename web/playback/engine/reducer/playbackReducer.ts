@@ -1,4 +1,5 @@
 import { isPositiveNumber } from "../../../lib/numbers";
+import { endAction, hasLeftEnd } from "../endLatch";
 import { applyEcho } from "./applyEcho";
 import { applyHydrate } from "./applyHydrate";
 import {
@@ -22,7 +23,6 @@ import {
 } from "./seekLifecycle";
 
 const LEAST_DEADLINE_DURATION_SECONDS = 0.01;
-const LEFT_END_SECONDS = 1;
 
 type Command<Type> = Extract<PlaybackEngineCommand, { t: Type }>;
 
@@ -42,7 +42,10 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
   switch (command.t) {
     case "play": {
       const next = { ...withPlayIntent(state, true), pressHold: false };
-      return beginInFlightSeek(next, anchor.assetTime, false, [{ e: "video.play" }, tellRoom(next, "play")]);
+      return beginInFlightSeek(next, anchor.assetTime, false, stamp, [
+        { e: "video.play" },
+        tellRoom(next, "play"),
+      ]);
     }
     case "pause": {
       const { at = anchor.assetTime } = command;
@@ -68,7 +71,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return { state: next, effects: [tellRoom(next, "loop")] };
     }
     case "end":
-      if (state.endLatch.handled || !intent.loop) return unchanged;
+      if (state.endLatch.handled || endAction(true, intent.loop) === "hold") return unchanged;
       return {
         state: { ...withPlayIntent(clearSeek(state), true), endLatch: { handled: true }, awaitsRound: true },
         effects: [{ e: "hls.seek", to: 0 }, { e: "awaitRound" }],
@@ -124,10 +127,6 @@ function stepFrame(
   const seek = { e: "video.seekElement", to } as const;
   return planSeek(paused, to, false, state.echo.lastLocalActionAt, seek, [tellRoom(paused, direction, to)]);
 }
-
-/** From a position this far before the end on, the next end counts again. */
-export const hasLeftEnd = (position: number, duration: number): boolean =>
-  position < duration - Math.min(LEFT_END_SECONDS, duration / 2);
 
 function applyFrame(state: PlaybackEngineState, position: number): Reduction {
   const { seek, anchor, media } = state;

@@ -27,11 +27,12 @@ export function beginInFlightSeek(
   state: PlaybackEngineState,
   target: number,
   resumeAfter: boolean,
+  issuedAt: number,
   effects: PlaybackEngineEffect[],
 ): Reduction {
   return {
-    state: { ...state, seek: { kind: "in-flight", target, resumeAfter } },
-    effects: [{ e: "arm" }, ...effects],
+    state: { ...state, seek: { kind: "in-flight", target, resumeAfter, issuedAt } },
+    effects: [{ e: "arm", issuedAt }, ...effects],
   };
 }
 
@@ -40,7 +41,7 @@ export function planSeek(
   state: PlaybackEngineState,
   target: number,
   resumeAfter: boolean,
-  stampedAt: number,
+  issuedAt: number,
   seekEffect: PlaybackEngineEffect,
   extra: PlaybackEngineEffect[] = [],
 ): Reduction {
@@ -49,7 +50,7 @@ export function planSeek(
   if (pipe === "dam-mp-live" && isPastIngestEdge(duration, elementDuration, target)) {
     return { state: { ...state, seek: { kind: "ingest-wait", target, resumeAfter } }, effects: extra };
   }
-  return beginInFlightSeek(withPosition(state, target, stampedAt), target, resumeAfter, [
+  return beginInFlightSeek(withPosition(state, target, issuedAt), target, resumeAfter, issuedAt, [
     seekEffect,
     ...extra,
   ]);
