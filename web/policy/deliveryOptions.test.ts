@@ -6,7 +6,7 @@ import {
   type DeliveryOption,
   deliveryOptionStates,
   type OptionState,
-  pickScreenshareDelivery,
+  pickDeliveryOption,
   securityFlagsForDam,
   securityFlagsForOption,
 } from "./deliveryOptions";
@@ -50,15 +50,10 @@ const disabled: OptionState = { status: "disabled", reason: "no" };
 const hidden: OptionState = { status: "hidden" };
 
 test("takes the preferred way while it is available, else another one, else shows the reason", () => {
-  const pick = (preferred: "buffer" | "never", webrtc: OptionState, buffered: OptionState) =>
-    pickScreenshareDelivery(
-      { ...deliveryOptionStates(off), "screen-webrtc": webrtc, "buffered-screenshare": buffered },
-      preferred,
-    );
-  expect(pick("buffer", available, available)?.option).toBe("buffered");
-  expect(pick("buffer", available, disabled)?.option).toBe("webrtc");
-  expect(pick("buffer", disabled, disabled)).toEqual({ option: "buffered", state: disabled });
-  expect(pick("never", hidden, hidden)).toBeNull();
+  expect(pickDeliveryOption(true, available, available)?.option).toBe("buffered");
+  expect(pickDeliveryOption(true, available, disabled)?.option).toBe("webrtc");
+  expect(pickDeliveryOption(true, disabled, disabled)).toEqual({ option: "buffered", state: disabled });
+  expect(pickDeliveryOption(false, hidden, hidden)).toBeNull();
   expect(combineOptionStates([hidden, disabled, available])).toBe(available);
   expect(combineOptionStates([hidden, disabled])).toBe(disabled);
 });

@@ -1,5 +1,4 @@
-import { DamType } from "../stores/vocabulary";
-import type { ScreenshareBufferMode } from "./bufferModes";
+import { DamType, StreamMode } from "../stores/vocabulary";
 import type { SecurityChoice } from "./securityChoice";
 import {
   CHECKING_SECURITY_TEXT,
@@ -32,11 +31,25 @@ export interface DeliveryContext extends SecurityChoice {
   forensicEnforced: boolean;
 }
 
-export const isForensicCapableOption = (option: DeliveryOption): boolean =>
-  option === "file-webrtc" || option === "screen-webrtc" || option === "premiere";
+export function isDrmCapableOption(option: DeliveryOption): boolean {
+  switch (option) {
+    case "file-s3":
+    case "cloud-storage-s3":
+    case "file-mediapackage":
+    case "cloud-storage-mediapackage":
+    case "buffered-screenshare":
+      return true;
+    case "file-webrtc":
+    case "screen-webrtc":
+    case "premiere":
+    case "miris":
+      return false;
+  }
+}
 
-export const isDrmCapableOption = (option: DeliveryOption): boolean =>
-  option !== "miris" && !isForensicCapableOption(option);
+export function isForensicCapableOption(option: DeliveryOption): boolean {
+  return option === "file-webrtc" || option === "screen-webrtc" || option === "premiere";
+}
 
 const carriesForensic = (option: DeliveryOption): boolean =>
   option === "buffered-screenshare" || isForensicCapableOption(option);
@@ -81,17 +94,14 @@ export interface PickedDelivery {
   state: OptionState;
 }
 
-/** How a window or screen would be delivered, by the ways that the surface has at all; null when there is none. */
-export function pickScreenshareDelivery(
-  states: DeliveryOptionStates,
-  preferred: ScreenshareBufferMode,
-  ways = { webrtc: true, buffered: true },
+export function pickDeliveryOption(
+  preferBuffered: boolean,
+  webrtcState: OptionState,
+  bufferedState: OptionState,
 ): PickedDelivery | null {
-  const buffered: PickedDelivery = { option: "buffered", state: states["buffered-screenshare"] };
-  const webrtc: PickedDelivery = { option: "webrtc", state: states["screen-webrtc"] };
-  const candidates = (preferred === "buffer" ? [buffered, webrtc] : [webrtc, buffered]).filter(
-    ({ option }) => ways[option],
-  );
+  const buffered: PickedDelivery = { option: "buffered", state: bufferedState };
+  const webrtc: PickedDelivery = { option: "webrtc", state: webrtcState };
+  const candidates = preferBuffered ? [buffered, webrtc] : [webrtc, buffered];
   return (
     candidates.find(({ state }) => state.status === "available") ??
     candidates.find(({ state }) => state.status === "disabled") ??
@@ -99,8 +109,23 @@ export function pickScreenshareDelivery(
   );
 }
 
-export const bufferedFileOption = (damType: DamType): DeliveryOption =>
-  damType === DamType.MEDIAPACKAGE ? "file-mediapackage" : "file-s3";
+export function deliveryOptionForStreamMode(
+  streamMode: StreamMode | null | undefined,
+  damType?: DamType | null,
+): DeliveryOption {
+  switch (streamMode) {
+    case StreamMode.DAM:
+      return damType === DamType.MEDIAPACKAGE ? "file-mediapackage" : "file-s3";
+    case StreamMode.MediaPackage:
+      return "file-mediapackage";
+    case StreamMode.Miris:
+      return "miris";
+    case StreamMode.BufferedScreenshare:
+      return "buffered-screenshare";
+    default:
+      return "file-webrtc";
+  }
+}
 
 export interface SecurityFlags {
   drmEnabled: boolean;

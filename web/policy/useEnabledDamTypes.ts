@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { useEffectiveFeatureDefaults } from "../account/workspaceQueries";
 import type { FeatureDefaults } from "../api/workspacesApi";
-import { CLOUD_PROVIDERS, isStorageProvider } from "../stores/cloudProviders";
+import { CLOUD_PROVIDERS, isStorageProvider, STORAGE_PROVIDERS } from "../stores/cloudProviders";
 import { useAtomValue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
@@ -14,6 +14,9 @@ export function enabledDamTypes(defaults: FeatureDefaults | undefined): Readonly
     ),
   );
 }
+
+export const hasAnyCloudProvider = (enabled: ReadonlySet<DamType>): boolean =>
+  STORAGE_PROVIDERS.some((provider) => enabled.has(provider));
 
 export function useEnabledDamTypes(): ReadonlySet<DamType> {
   const slug = useAtomValue(currentWorkspaceSlugAtom);

@@ -2,8 +2,8 @@ import type { EngineSourceType } from "../../src/shared/streamingStatus";
 import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
 import { streamNameFromFile } from "../lib/fileNames";
 import {
-  bufferedFileOption,
   type DeliveryOption,
+  deliveryOptionForStreamMode,
   deliveryOptionState,
   drmStateForUpload,
 } from "../policy/deliveryOptions";
@@ -25,7 +25,7 @@ import {
 } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
 import { findReplacement, uploadQueueAtom } from "../stores/uploadQueueState";
-import { DamType } from "../stores/vocabulary";
+import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
 
@@ -102,7 +102,7 @@ export function protectionBlock(option: DeliveryOption, assetId?: string): Block
 function deliveryOf(source: SelectedSource): DeliveryOption {
   switch (source.type) {
     case "dam":
-      return bufferedFileOption(source.damFile.damType);
+      return deliveryOptionForStreamMode(StreamMode.DAM, source.damFile.damType);
     case "miris":
       return "miris";
     case "screenshare":

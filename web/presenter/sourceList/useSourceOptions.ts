@@ -1,8 +1,9 @@
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../../account/workspaceQueries";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { type OptionState, pickScreenshareDelivery } from "../../policy/deliveryOptions";
+import type { OptionState } from "../../policy/deliveryOptions";
 import { fileOptionState } from "../../policy/fileOption";
+import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
 import { useIsFeatureUnlocked } from "../../settings/advancedMode";
@@ -50,7 +51,11 @@ export function useSourceOptions(): SourceOptions {
   const obstacle = useCaptureObstacle();
   const isPremiereUnlocked = useIsFeatureUnlocked("premiere");
 
-  const choice = pickScreenshareDelivery(states, preferred);
+  const choice = screenshareOptionState(states, {
+    webrtcAvailable: true,
+    bufferedAvailable: true,
+    preferred,
+  });
   const screenshare = choice?.state ?? HIDDEN;
   const hasPremiere = isPremiereUnlocked && workspace !== undefined && defaults?.premiereEnabled !== false;
   return {

@@ -1,6 +1,7 @@
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { hostCapabilities } from "../../platform/platform";
-import { type PickedDelivery, pickScreenshareDelivery } from "../../policy/deliveryOptions";
+import type { PickedDelivery } from "../../policy/deliveryOptions";
+import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
 import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames";
@@ -9,9 +10,10 @@ import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames"
 export function useScreenshareOption(): PickedDelivery | null {
   const { canShareInRealTime, isMeetingClient } = hostCapabilities();
   const isLoaded = useCurrentWorkspace().workspace !== undefined;
-  return pickScreenshareDelivery(useSourceAvailability(), useScreenshareBufferMode().mode, {
-    webrtc: isLoaded && canShareInRealTime,
+  return screenshareOptionState(useSourceAvailability(), {
+    webrtcAvailable: isLoaded && canShareInRealTime,
     // From a meeting client, a window of the person's browser can capture instead.
-    buffered: isLoaded && (isMeetingClient || supportsKeyFrameEncodingOption()),
+    bufferedAvailable: isLoaded && (isMeetingClient || supportsKeyFrameEncodingOption()),
+    preferred: useScreenshareBufferMode().mode,
   });
 }

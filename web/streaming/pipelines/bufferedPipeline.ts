@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes, startLivePublish } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
-import { bufferedFileOption, securityFlagsForDam } from "../../policy/deliveryOptions";
+import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { isOtherCut } from "../../stores/selectedSource";
@@ -62,7 +62,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
       await seat.startConnection(
         {
           pipeline: "buffered",
-          option: bufferedFileOption(damType),
+          option: deliveryOptionForStreamMode(StreamMode.DAM, damType),
           request: {
             streamType: StreamMode.DAM,
             damOptions: { damType, assetId, metadataDuration, playbackState },

@@ -1,11 +1,11 @@
 import { useCurrentWorkspace } from "../../../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../../../account/workspaceQueries";
 import { settings } from "../../../platform/settings";
-import { FileBufferMode } from "../../../policy/bufferModes";
+import { appIntegrationsState, cloudStorageOptionState } from "../../../policy/cloudOption";
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { drmEnforcedAtom } from "../../../policy/securityState";
 import { useFileBufferMode } from "../../../policy/useBufferModes";
-import { useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
+import { hasAnyCloudProvider, useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
 import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -29,26 +29,26 @@ export function useAppIntegrations(): OfferedIntegrations {
   const enabled = useEnabledDamTypes();
   const { mode } = useFileBufferMode();
   const options = useSourceAvailability();
-  const cloud =
-    options[mode === FileBufferMode.MEDIAPACKAGE ? "cloud-storage-mediapackage" : "cloud-storage-s3"];
+  const cloud = cloudStorageOptionState(options, mode);
   const isDrmEnforced = useAtomValue(drmEnforcedAtom);
   const isWorkspaceLoaded = workspace !== undefined;
 
-  const providers =
-    cloud.status === "hidden" ? [] : STORAGE_PROVIDERS.filter((damType) => enabled.has(damType));
+  const providers = STORAGE_PROVIDERS.filter((damType) => enabled.has(damType));
   // The studio streams in real time, which carries no DRM.
   const hasStudio =
     isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;
   const hasMiris = settings.sceneServiceUrl !== "" && isWorkspaceLoaded && options.miris.status !== "hidden";
-  const offered = [
-    ...(hasStudio ? [IntegrationPanel.TessavonStudio] : []),
-    ...providers,
-    ...(hasMiris ? [IntegrationPanel.Miris] : []),
-  ];
-  const openState: OptionState = providers.length > 0 ? cloud : { status: "available" };
   return {
     isLoading,
-    offered,
-    state: isWorkspaceLoaded && offered.length > 0 ? openState : { status: "hidden" },
+    offered: [
+      ...(hasStudio ? [IntegrationPanel.TessavonStudio] : []),
+      ...(cloud.status === "hidden" ? [] : providers),
+      ...(hasMiris ? [IntegrationPanel.Miris] : []),
+    ],
+    state: appIntegrationsState(cloud, {
+      isWorkspaceLoaded,
+      hasAnyCloudProvider: hasAnyCloudProvider(enabled),
+      hasOthers: hasStudio || hasMiris,
+    }),
   };
 }
