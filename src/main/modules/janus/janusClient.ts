@@ -143,12 +143,8 @@ export class JanusClient extends GatewayConnection {
     return reply;
   }
 
-  configurePublisher(handleId: number, offer: SessionDescription) {
-    return this.message(
-      handleId,
-      { request: "configure", audio: true, video: true, videocodec: VIDEO_CODEC },
-      offer,
-    );
+  configurePublisher(handleId: number, offer: SessionDescription, audio = true, video = true) {
+    return this.message(handleId, { request: "configure", audio, video, videocodec: VIDEO_CODEC }, offer);
   }
 
   requestKeyframe(handleId: number) {

@@ -42,14 +42,15 @@ export function turnTargets(iceServers: unknown): RouteTarget[] {
 }
 
 /** The local address from which the system would send to the target. Sends nothing and never fails. */
-export async function probeRoute({ target, host, port }: RouteTarget): Promise<NetworkRoute> {
+export async function probeRoute(
+  { target, host, port }: RouteTarget,
+  timeoutMs = PROBE_TIMEOUT_MS,
+): Promise<NetworkRoute> {
   const route: NetworkRoute = { target, host };
   try {
-    const remoteAddress = isIP(host)
-      ? host
-      : (await withTimeout(lookup(host), PROBE_TIMEOUT_MS, timedOut)).address;
+    const remoteAddress = isIP(host) ? host : (await withTimeout(lookup(host), timeoutMs, timedOut)).address;
     route.remoteAddress = remoteAddress;
-    route.localAddress = await localAddressTowards(remoteAddress, port);
+    route.localAddress = await localAddressTowards(remoteAddress, port, timeoutMs);
   } catch (error) {
     const code = (error as { code?: unknown } | undefined)?.code;
     route.error = typeof code === "string" ? code : "error";
@@ -59,7 +60,7 @@ export async function probeRoute({ target, host, port }: RouteTarget): Promise<N
 
 const timedOut = () => Object.assign(new Error("timeout"), { code: "timeout" });
 
-async function localAddressTowards(address: string, port: number): Promise<string> {
+async function localAddressTowards(address: string, port: number, timeoutMs: number): Promise<string> {
   const socket = createSocket(isIP(address) === 6 ? "udp6" : "udp4");
   socket.unref();
   try {
@@ -70,7 +71,7 @@ async function localAddressTowards(address: string, port: number): Promise<strin
       socket.on("error", reject);
       socket.connect(port, address);
     });
-    await withTimeout(connected, PROBE_TIMEOUT_MS, timedOut);
+    await withTimeout(connected, timeoutMs, timedOut);
     return socket.address().address;
   } finally {
     try {

@@ -110,9 +110,9 @@ export class ArchiveBackupManager {
     return backups.sort((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp));
   }
 
-  /** Keeps the newest one. */
-  async cleanupOldBackups(): Promise<void> {
-    for (const { archivePath } of (await this.getAvailableBackups()).slice(1)) {
+  /** Keeps the newest backups. */
+  async cleanupOldBackups(keepCount = 1): Promise<void> {
+    for (const { archivePath } of (await this.getAvailableBackups()).slice(keepCount)) {
       try {
         await rm(archivePath);
         await rm(archivePath.replace(/\.tar\.gz$/, ".json"), { force: true });

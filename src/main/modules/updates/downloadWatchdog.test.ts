@@ -20,7 +20,9 @@ test.each<[rule: string, steps: Record<number, number | "start" | "stop">, stall
 ])("%s", (_rule, steps, expected) => {
   vi.useFakeTimers();
   const stalls: [string, number][] = [];
-  const watchdog = createDownloadWatchdog((stall) => stalls.push([stall.reason, stall.secondsSinceStart]));
+  const watchdog = createDownloadWatchdog({
+    onStall: (stall) => stalls.push([stall.reason, stall.secondsSinceStart]),
+  });
   for (let second = 0; second < 200; second++) {
     const step = steps[second];
     if (typeof step === "number") watchdog.tick({ transferred: step });

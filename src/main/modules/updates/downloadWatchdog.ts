@@ -6,13 +6,16 @@ export interface DownloadStall {
   lastProgress: UpdateDownloadProgress | null;
 }
 
-/** Until the first progress event. */
-const FIRST_PROGRESS_MS = 60_000;
-/** Without growth of the byte count. */
-const PROGRESS_MS = 30_000;
+interface WatchdogSettings {
+  onStall(stall: DownloadStall): void;
+  /** Time allowed until the first progress event. */
+  initialMs?: number;
+  /** Time allowed without growth of the byte count. */
+  stallMs?: number;
+}
 
 /** Watches one download at a time and fires at most once per `start`. */
-export function createDownloadWatchdog(onStall: (stall: DownloadStall) => void) {
+export function createDownloadWatchdog({ onStall, initialMs = 60_000, stallMs = 30_000 }: WatchdogSettings) {
   let timer: NodeJS.Timeout | undefined;
   let startedAt = 0;
   let lastProgress: UpdateDownloadProgress | null = null;
@@ -36,7 +39,7 @@ export function createDownloadWatchdog(onStall: (stall: DownloadStall) => void) 
       startedAt = Date.now();
       lastProgress = null;
       mostTransferred = -1;
-      arm("no-first-progress", FIRST_PROGRESS_MS);
+      arm("no-first-progress", initialMs);
     },
     /** Ignored unless started: background downloads report their progress too. */
     tick(progress: UpdateDownloadProgress): void {
@@ -45,7 +48,7 @@ export function createDownloadWatchdog(onStall: (stall: DownloadStall) => void) 
       const { transferred = 0 } = progress;
       if (transferred <= mostTransferred) return;
       mostTransferred = transferred;
-      arm("no-progress-advance", PROGRESS_MS);
+      arm("no-progress-advance", stallMs);
     },
     stop,
   };

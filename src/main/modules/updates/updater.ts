@@ -85,7 +85,7 @@ interface Transfer {
  */
 export class Updater {
   private readonly client: AppUpdater;
-  private readonly watchdog = createDownloadWatchdog((stall) => this.onStall(stall));
+  private readonly watchdog = createDownloadWatchdog({ onStall: (stall) => this.onStall(stall) });
   private runningCheck: Check | null = null;
   private request: Request | null = null;
   private transfer: Transfer | null = null;
