@@ -7,13 +7,14 @@ import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/const
 import { focusMainWindow } from "./modules/core/focusMainWindow";
 import { HeldLinks } from "./modules/core/heldLinks";
 import { initializeLogging } from "./modules/core/initializeLogging";
+import { createLogger } from "./modules/core/logging";
 import { confirmLoss, noteShutdown } from "./modules/core/lossQuestion";
 import { PageCleanup } from "./modules/core/pageCleanup";
 import { ROOT_DIR } from "./modules/core/paths";
 import { readConfigFile } from "./modules/core/readConfigFile";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
 import { initializeSentry } from "./modules/core/sentry";
-import { findProtocolUrl, initializeSingleInstance } from "./modules/core/singleInstance";
+import { initializeSingleInstance } from "./modules/core/singleInstance";
 import { AppState } from "./modules/core/state";
 import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
 import { onNotice } from "./modules/ipc/bridgeHandlers";
@@ -33,6 +34,7 @@ app.commandLine.appendSwitch("allow-loopback-in-peer-connection");
 /** Normally the system's updater ends the process long before. */
 const UPDATER_ENDS_APP_WITHIN_MS = 5_000;
 
+const log = createLogger("Main");
 const startConfig = buildConfig(readConfigFile(ROOT_DIR, process.resourcesPath), process.env, {
   isPackaged: app.isPackaged,
   version: app.getVersion(),
@@ -122,6 +124,17 @@ function endApp(): void {
   }
 }
 
+function openStartLink(): void {
+  if (process.platform === "darwin") return;
+  const link = process.argv.slice(1).find((arg) => arg.includes("://"));
+  if (!link) return;
+  try {
+    handleDeepLink(link, openMainWindow);
+  } catch (error) {
+    log.error("Startup deep link handling failed:", error);
+  }
+}
+
 void app.whenReady().then(async () => {
   if (!singleInstance.hasLock) return;
   loadNativeAddonV2();
@@ -129,9 +142,7 @@ void app.whenReady().then(async () => {
   registerAllIPCHandlers();
   links.release();
   answerProxies();
-  // macOS sends it as an event.
-  const startLink = process.platform === "darwin" ? undefined : findProtocolUrl(process.argv.slice(1));
-  if (startLink) links.open(startLink);
+  openStartLink();
   openMainWindow();
   // Its default isn't prevented: the system waits for nobody.
   powerMonitor.on("shutdown", noteShutdown);

@@ -52,7 +52,6 @@ const nativeState = {
 };
 
 export const NativeState = {
-  /** The loaded engine; never loads it. */
   getAddonV2: (): NativeEngine | null => nativeState.addonV2,
   setAddonV2(engine: NativeEngine | null): void {
     nativeState.addonV2 = engine;

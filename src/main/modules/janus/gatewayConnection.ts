@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "electron";
 import { createLogger } from "../core/logging";
+import { ensureValidToken } from "./ensureValidToken";
 import type { GatewayMessage, JanusClientEvents } from "./janusMessages";
 
 const log = createLogger("JanusClient");
@@ -13,8 +14,6 @@ const MAX_TOKEN_RETRY_ATTEMPTS = 1;
 /** While the service is renewed, it gives no token for some seconds. */
 const TOKEN_ATTEMPTS = 6;
 const TOKEN_PAUSE_MS = 1_000;
-/** A token is renewed while it is still valid for so long. */
-const TOKEN_EXPIRY_THRESHOLD_SECONDS = 300;
 const UNAUTHORIZED = 403;
 const ABNORMAL_CLOSURE = 1006;
 
@@ -280,26 +279,13 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   private async refreshToken(): Promise<void> {
-    // Its first field is its expiry, in whole seconds since the epoch.
-    const expiresAt = Number.parseInt(this.janusToken ?? "", 10) || 0;
-    if (expiresAt - Math.floor(Date.now() / 1000) <= TOKEN_EXPIRY_THRESHOLD_SECONDS) await this.fetchToken();
-  }
-
-  /** Undefined on failure. Never rejects. */
-  private async fetchToken(): Promise<string | undefined> {
-    try {
-      this.janusToken = await this.options.fetchToken();
-      return this.janusToken;
-    } catch (error) {
-      log.error("Failed to fetch Janus token:", error);
-      return undefined;
-    }
+    await ensureValidToken(this.janusToken, this.tokenOptions);
   }
 
   private async fetchFreshToken(): Promise<string> {
     const socket = this.ws;
     for (let attempt = 1; attempt <= TOKEN_ATTEMPTS && this.ws === socket; attempt += 1) {
-      const token = await this.fetchToken();
+      const token = await ensureValidToken(undefined, this.tokenOptions);
       if (token) return token;
       await sleep(TOKEN_PAUSE_MS);
     }
@@ -307,6 +293,13 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     log.error("Failed to force refresh token:", failure);
     throw failure;
   }
+
+  private readonly tokenOptions = {
+    fetchToken: () => this.options.fetchToken(),
+    onTokenRefreshed: (token: string) => {
+      this.janusToken = token;
+    },
+  };
 
   private reportSocketError(error: Error): void {
     log.error("WebSocket error:", error);

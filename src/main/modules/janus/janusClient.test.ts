@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ensureValidToken } from "./ensureValidToken";
 import { JanusClient } from "./janusClient";
 import { openSocket, type ScriptedGateway, startScriptedGateway } from "./testing/scriptedGateway";
 
@@ -32,19 +33,11 @@ const refused = { janus: "error", error: { code: 403, reason: "Unauthorized" } }
 const kinds = () => gateway.requests.map(({ janus }) => janus);
 
 test.each([
-  ["used up to the last 300 s", 302, 1],
-  ["renewed from then on", 300, 2],
+  ["used up to the last 300 s", 302, "old"],
+  ["renewed from then on", 300, "new"],
 ])("a token is %s", async (_rule, seconds, expected) => {
-  let fetches = 0;
-  const other = new JanusClient({
-    openSocket: () => openSocket(gateway.url),
-    isOnline: () => true,
-    fetchToken: async () => `${inSeconds(seconds)},${++fetches}`,
-  });
-  await other.connect();
-  await other.createSession();
-  expect(gateway.requests[0]?.token).toMatch(new RegExp(`,${expected}$`));
-  other.disconnect();
+  const old = `${inSeconds(seconds)},old`;
+  expect(await ensureValidToken(old, { fetchToken: async () => "new" })).toContain(expected);
 });
 
 test("requests refused at the same time share one new token, and go out once more", async () => {

@@ -10,6 +10,7 @@ import { advancedModeFile, ROOT_DIR } from "../core/paths";
 import { sendToMainWindow } from "../core/sendToMainWindow";
 import { reportNativeError } from "../core/sentry";
 import { NativeState } from "../core/state";
+import { initializeStreamingCallbacks } from "./initializeStreamingCallbacks";
 import type { NativeAddonInitConfig, NativeEngine } from "./nativeEngine";
 import { normalizeBlockedProcesses } from "./normalizeBlockedProcesses";
 
@@ -49,7 +50,7 @@ export function loadNativeAddonV2(): NativeEngine | null {
     log.debug("Engine methods:", methodNames(engine));
     if (!initialize(engine)) return null;
     followBlockedProcesses(engine);
-    followStreaming(engine);
+    initializeStreamingCallbacks(engine);
     NativeState.setAddonV2(engine);
     return engine;
   } catch (error) {
@@ -82,18 +83,6 @@ function initialize(engine: NativeEngine): boolean {
   return false;
 }
 
-/** The page follows the engine's status, and connects its preview to it. */
-function followStreaming(engine: NativeEngine): void {
-  try {
-    engine.onStatusChange?.((status) => sendToMainWindow(bridgeEvents.engineStatus, status));
-    engine.onLocalIceCandidate?.((clientId, candidateJson) =>
-      sendToMainWindow(bridgeEvents.previewCandidate, clientId, candidateJson),
-    );
-  } catch (error) {
-    log.error("Failed to set up V2 status callback:", error);
-  }
-}
-
 function followBlockedProcesses(engine: NativeEngine): void {
   engine.onBlockedProcessesChanged?.(keepBlockedProcesses);
   if (!engine.checkBlockedProcesses) return;
@@ -103,4 +92,9 @@ function followBlockedProcesses(engine: NativeEngine): void {
   } catch (error) {
     log.warn("Failed to perform initial blocked-process check:", error);
   }
+}
+
+/** The loaded engine, or null; never loads it. */
+export function getNativeAddon(): NativeEngine | null {
+  return NativeState.getAddonV2();
 }

@@ -10,7 +10,7 @@ const log = createLogger("ArchiveBackupManager");
 const PREFIX = "tessavon-quorvane-";
 
 /** The JSON file beside an archive. */
-export interface Backup {
+interface BackupDescription {
   version: string;
   timestamp: string;
   archivePath: string;
@@ -18,6 +18,11 @@ export interface Backup {
   originalSize: number;
   platform: NodeJS.Platform;
   arch: string;
+}
+
+export interface Backup extends BackupDescription {
+  archiveSize: number;
+  name: string;
 }
 
 interface BackupSettings {
@@ -81,7 +86,7 @@ export class ArchiveBackupManager {
         originalSize: await getDirectorySize(appPath),
         platform: this.settings.platform,
         arch: process.arch,
-      } satisfies Backup);
+      } satisfies BackupDescription);
       await createTarArchive(appPath, archivePath);
       if (!existsSync(archivePath)) throw new Error("Archive creation failed - file not found");
     } catch (error) {
@@ -101,8 +106,14 @@ export class ArchiveBackupManager {
     for (const name of await readdir(this.folder).catch(() => [])) {
       if (!name.startsWith(PREFIX) || !name.endsWith(".json")) continue;
       try {
-        const backup: Backup = JSON.parse(await readFile(join(this.folder, name), "utf8"));
-        if (existsSync(backup.archivePath)) backups.push(backup);
+        const description: BackupDescription = JSON.parse(await readFile(join(this.folder, name), "utf8"));
+        const { archivePath } = description;
+        if (!existsSync(archivePath)) continue;
+        backups.push({
+          ...description,
+          archiveSize: (await stat(archivePath)).size,
+          name: basename(archivePath),
+        });
       } catch (error) {
         log.warn("Could not read metadata:", name, error);
       }

@@ -19,6 +19,13 @@ export interface AppFolders {
   temp: string;
 }
 
+interface PendingFolderFacts {
+  updateReadyToInstall: boolean;
+  pendingDirExists: boolean;
+  entryCount: number;
+  oldestMtimeMs: number | null;
+}
+
 /** Where the update client keeps its downloads, with and without a cache name in `app-update.yml`. */
 function pendingFolders({ cache, appName }: AppFolders): string[] {
   return [...new Set([updaterCacheName(appName), appName])].map((name) => join(cache, name, "pending"));
@@ -42,15 +49,33 @@ export function clearUpdaterCache(folders: AppFolders, platform: NodeJS.Platform
   }
 }
 
+function shouldSweepStaleCache(facts: PendingFolderFacts, now: number): boolean {
+  const { updateReadyToInstall, pendingDirExists, entryCount, oldestMtimeMs } = facts;
+  if (updateReadyToInstall || !pendingDirExists || entryCount === 0) return false;
+  return oldestMtimeMs !== null && now - oldestMtimeMs > STALE_AFTER_MS;
+}
+
+function modifiedAt(path: string, now: number): number {
+  try {
+    return statSync(path).mtimeMs;
+  } catch {
+    return now;
+  }
+}
+
 /** Removes downloads that nobody installed for a day. Never throws. */
 export function sweepStaleCache(folders: AppFolders, updateReadyToInstall: boolean): void {
-  if (updateReadyToInstall) return;
-  for (const folder of pendingFolders(folders).filter((path) => existsSync(path))) {
+  const now = Date.now();
+  for (const folder of pendingFolders(folders)) {
     try {
-      const times = readdirSync(folder).map((name) => statSync(join(folder, name)).mtimeMs);
-      const ageMs = Date.now() - Math.min(...times);
-      if (ageMs <= STALE_AFTER_MS) continue;
-      log.info(`Sweeping stale pending cache (age ${Math.round(ageMs / HOUR_MS)}h)`);
+      const pendingDirExists = existsSync(folder);
+      const times = (pendingDirExists ? readdirSync(folder) : []).map((name) =>
+        modifiedAt(join(folder, name), now),
+      );
+      const oldestMtimeMs = times.length > 0 ? Math.min(...times) : null;
+      const facts = { updateReadyToInstall, pendingDirExists, entryCount: times.length, oldestMtimeMs };
+      if (!shouldSweepStaleCache(facts, now)) continue;
+      log.info(`Sweeping stale pending cache (age ${Math.round((now - (oldestMtimeMs ?? now)) / HOUR_MS)}h)`);
       rmSync(folder, { recursive: true, force: true });
     } catch (error) {
       log.warn("Stale cache sweep failed:", error);

@@ -7,9 +7,10 @@ import { createLogger } from "../core/logging";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/paths";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { getStartUrl } from "../core/startUrl";
-import { AppState, NativeState, Windows } from "../core/state";
+import { AppState, Windows } from "../core/state";
 import { withoutSecrets, withoutUrlSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
+import { getNativeAddon } from "../native/addonLoader";
 import { callEngine } from "../native/callEngine";
 import { handleOpenExternal } from "../services/openExternal";
 import { keepFittedToScreen } from "./fitToScreen";
@@ -204,8 +205,7 @@ function dropUnseenPreview(window: BrowserWindow): void {
   log.info("Main window hidden, disconnected preview client");
 }
 
-const dropPreview = () =>
-  callEngine(NativeState.getAddonV2(), "disconnectLocalClient", { id: "desktop-preview" });
+const dropPreview = () => callEngine(getNativeAddon(), "disconnectLocalClient", { id: "desktop-preview" });
 
 onNotice("offline.retry", () => {
   const window = usableMainWindow();

@@ -1,7 +1,7 @@
 import { homedir, tmpdir } from "node:os";
 import { createLogger } from "../../core/logging";
 import { getFilePath } from "../../core/paths";
-import { NativeState } from "../../core/state";
+import { getNativeAddon } from "../../native/addonLoader";
 import { requestElevatedCopy, startDetached } from "../../premiere/elevatedCopy";
 import { isPremiereRunning } from "../../premiere/isPremiereRunning";
 import { moveTransmitterBundle, pluginPlace } from "../../premiere/transmitterPlugin";
@@ -11,7 +11,7 @@ const log = createLogger("AdobeHandlers");
 
 export function registerAdobeHandlers() {
   const requests = handleRequests({
-    "premiere.checkAvailable": () => isPremiereRunning(NativeState.getAddonV2()),
+    "premiere.checkAvailable": () => isPremiereRunning(getNativeAddon()),
   });
   log.info("Adobe handlers registered");
   return requests;

@@ -6,7 +6,8 @@ import { focusMainWindow } from "../../core/focusMainWindow";
 import { createLogger } from "../../core/logging";
 import { advancedModeFile } from "../../core/paths";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
-import { AppState, NativeState } from "../../core/state";
+import { AppState } from "../../core/state";
+import { getNativeAddon } from "../../native/addonLoader";
 import { resetEngine } from "../../services/resetEngine";
 import { SignInHandOff } from "../../services/signInHandOff";
 import { handleNotices, handleRequests } from "../bridgeHandlers";
@@ -38,7 +39,7 @@ function handleSetToken(token: unknown): true {
 function handleLogout(): void {
   log.info("Logout received");
   handOff.forgetKeptCode();
-  const engine = NativeState.getAddonV2();
+  const engine = getNativeAddon();
   if (engine) resetEngine(engine, log);
   AppState.setAuthToken(null);
 }

@@ -1,5 +1,5 @@
 import { createLogger } from "../../core/logging";
-import { NativeState } from "../../core/state";
+import { getNativeAddon } from "../../native/addonLoader";
 import { CaptureControl } from "../../streaming/captureControl";
 import { ScreenshareBitrate } from "../../streaming/screenshareBitrate";
 import { SourceAnnouncer } from "../../streaming/sourceAnnouncer";
@@ -11,11 +11,11 @@ import { forcePublisherKeyframe } from "./janusHandlers";
 const log = createLogger("StreamingHandlers");
 
 export function registerStreamingHandlers() {
-  const control = new CaptureControl(NativeState.getAddonV2);
-  const bitrate = new ScreenshareBitrate(NativeState.getAddonV2);
+  const control = new CaptureControl(getNativeAddon);
+  const bitrate = new ScreenshareBitrate(getNativeAddon);
   const sources = new SourceSelection({
-    getEngine: NativeState.getAddonV2,
-    announcer: new SourceAnnouncer(NativeState.getAddonV2),
+    getEngine: getNativeAddon,
+    announcer: new SourceAnnouncer(getNativeAddon),
     bitrate,
     forcePublisherKeyframe,
   });

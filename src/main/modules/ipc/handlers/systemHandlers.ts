@@ -6,7 +6,8 @@ import { setLoss } from "../../core/lossQuestion";
 import { runCommand } from "../../core/runCommand";
 import { usableMainWindow } from "../../core/sendToMainWindow";
 import { setUser } from "../../core/sentry";
-import { AppState, NativeState } from "../../core/state";
+import { AppState } from "../../core/state";
+import { getNativeAddon } from "../../native/addonLoader";
 import { handleOpenExternal } from "../../services/openExternal";
 import { showLog } from "../../services/showLog";
 import { AppIcons } from "../../sources/appIcons";
@@ -36,11 +37,11 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
 }
 
 function openSourcePicker(): SourcePicker {
-  const windowApps = new WindowApps(platform, NativeState.getAddonV2);
+  const windowApps = new WindowApps(platform, getNativeAddon);
   const appNames = new AppNames(runCommand);
   const appIcons = new AppIcons({
     platform,
-    getEngine: NativeState.getAddonV2,
+    getEngine: getNativeAddon,
     run: runCommand,
     readImage: (path) => nativeImage.createFromPath(path),
     getFileIcon: (path) => app.getFileIcon(path, { size: "large" }),
