@@ -10,14 +10,14 @@ import { queryClient } from "../stores/queryClient";
 import {
   useMembers,
   useRefreshOnReturn,
+  useRevokeInvitation,
   useUpdateWorkspaceSettings,
   useWorkspace,
-  useWorkspaceMutation,
 } from "./workspaceQueries";
 
 function PendingInvites() {
   const { data } = useMembers("acme");
-  const revoke = useWorkspaceMutation("acme", workspacesApi.revokeInvite);
+  const revoke = useRevokeInvitation("acme");
   useRefreshOnReturn("acme");
   return (
     <button type="button" onClick={() => revoke.mutate(["invite_1"])}>

@@ -2,7 +2,7 @@ import { focusManager, keepPreviousData, useMutation, useQuery, useQueryClient }
 import { useEffect } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import { usersApi } from "../api/usersApi";
-import type { NewInvitation, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
+import type { NewInvitation, NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { settleConcurrently } from "../lib/settleConcurrently";
 import { askAgainMs } from "../stores/queryClient";
@@ -62,25 +62,23 @@ export function useWorkspace(slug: Slug, enabled = true) {
   });
 }
 
-/** A part of a workspace that its administrators change. */
-const useWorkspacePart = <Part>(
-  slug: Slug,
-  name: string,
-  read: (slug: string) => Promise<Part>,
-  enabled = true,
-) =>
-  useQuery({
-    queryKey: [...workspaceKey(slug), name],
-    queryFn: () => read(slug ?? ""),
+export function useMembers(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "members"],
+    queryFn: () => workspacesApi.listMembers(slug ?? ""),
     enabled: enabled && Boolean(slug),
     ...WORKSPACE_QUERY_TIMES,
   });
+}
 
-export const useMembers = (slug: Slug, enabled = true) =>
-  useWorkspacePart(slug, "members", workspacesApi.listMembers, enabled);
-export const useSsoDomains = (slug: Slug) =>
-  useWorkspacePart(slug, "sso-domains", workspacesApi.listSsoDomains);
-export const useByoS3Config = (slug: Slug) => useWorkspacePart(slug, "byos3", workspacesApi.getByoS3Config);
+export function useSsoDomains(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "sso-domains"],
+    queryFn: () => workspacesApi.listSsoDomains(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
 
 export function useWorkspaceUsage(slug: Slug, range: UsageRange) {
   return useQuery({
@@ -92,7 +90,7 @@ export function useWorkspaceUsage(slug: Slug, range: UsageRange) {
   });
 }
 
-export function useDataTransferred(slug: Slug, range: UsageRange) {
+export function useDataTransferred(slug: Slug, range: UsageRange = "7d") {
   return useQuery({
     queryKey: [...workspaceKey(slug), "usage", "data-transferred", range],
     queryFn: () => workspacesApi.getDataTransferred(slug ?? "", range),
@@ -102,13 +100,24 @@ export function useDataTransferred(slug: Slug, range: UsageRange) {
   });
 }
 
-/** The signed-in person's own usage, in their personal workspace or as a member. */
-export function useDataTransferUsage(slug: string, cycle: string) {
+export function useMemberUsage(slug: Slug, cycle = "current", enabled = true) {
   return useQuery({
     queryKey: [...workspaceKey(slug), "usage", "me", cycle],
-    queryFn: () =>
-      slug === PERSONAL_WORKSPACE_SLUG ? usersApi.getUsage(cycle) : workspacesApi.getMemberUsage(slug, cycle),
-  }).data;
+    queryFn: () => workspacesApi.getMemberUsage(slug ?? "", cycle),
+    enabled: enabled && Boolean(slug),
+  });
+}
+
+/** The signed-in person's own usage, in their personal workspace or as a member. */
+export function useDataTransferUsage(slug: Slug, cycle = "current") {
+  const isPersonal = slug === PERSONAL_WORKSPACE_SLUG;
+  const personal = useQuery({
+    queryKey: ["usage", cycle],
+    queryFn: () => usersApi.getUsage(cycle),
+    enabled: isPersonal,
+  });
+  const member = useMemberUsage(slug, cycle, !isPersonal);
+  return (isPersonal ? personal : member).data;
 }
 
 export function useInvitationPreview(token: string | null | undefined) {
@@ -117,6 +126,15 @@ export function useInvitationPreview(token: string | null | undefined) {
     queryFn: () => workspacesApi.previewInvite(token ?? ""),
     enabled: Boolean(token),
     retry: false,
+  });
+}
+
+export function useByoS3Config(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "byos3"],
+    queryFn: () => workspacesApi.getByoS3Config(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    ...WORKSPACE_QUERY_TIMES,
   });
 }
 
@@ -164,7 +182,7 @@ export function useRefreshOnReturn(slug: string): void {
 }
 
 /** Changes something of one workspace; whatever the cache holds of it is then stale. */
-export function useWorkspaceMutation<Arguments extends unknown[], Answer>(
+function useWorkspaceMutation<Arguments extends unknown[], Answer>(
   slug: string,
   request: (slug: string, ...args: Arguments) => Promise<Answer>,
   staleKeys: readonly (readonly unknown[])[] = [workspaceKey(slug)],
@@ -180,6 +198,16 @@ export function useWorkspaceMutation<Arguments extends unknown[], Answer>(
   });
 }
 
+export const useAddSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.addSsoDomain);
+export const useClaimSsoDomain = (slug: string) =>
+  useWorkspaceMutation(slug, workspacesApi.claimSsoSelfServiceDomain);
+export const useVerifySsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.verifySsoDomain);
+export const useUpdateSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.updateSsoDomain);
+export const useRemoveSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeSsoDomain);
+export const useSetPortalRole = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setPortalRole);
+export const useRemoveMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeMember);
+export const useBlockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.blockMember);
+export const useUnblockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.unblockMember);
 /** A whole team at once: the workspace's record and its members are read again after the last, not after each. */
 export const useInviteMembers = (slug: string) =>
   useWorkspaceMutation(slug, (_slug, invitations: readonly NewInvitation[]) =>
@@ -187,6 +215,8 @@ export const useInviteMembers = (slug: string) =>
       workspacesApi.invite(slug, invitation),
     ),
   );
+export const useResendInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.resendInvite);
+export const useRevokeInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.revokeInvite);
 
 export function useUpdateWorkspaceSettings(slug: string) {
   const cache = useQueryClient();
@@ -217,6 +247,14 @@ export const useSwitchSignInMethod = (slug: string) =>
     [workspaceKey(slug), ["workspaces"]],
   );
 
+export const useSetupByoS3 = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);
+/** For a change or a check of the workspace's own bucket. */
+export const useByoS3Mutation = <Arguments extends unknown[], Answer>(
+  slug: string,
+  request: (slug: string, ...args: Arguments) => Promise<Answer>,
+) => useWorkspaceMutation(slug, request, [[...workspaceKey(slug), "byos3"]]);
+export const useDisconnectByoS3 = (slug: string) => useByoS3Mutation(slug, workspacesApi.disconnectByoS3);
+
 function useListMutation<Input, Answer>(request: (input: Input) => Promise<Answer>) {
   const cache = useQueryClient();
   return useMutation({
@@ -229,5 +267,7 @@ function useListMutation<Input, Answer>(request: (input: Input) => Promise<Answe
   });
 }
 
-export const useCreateWorkspace = () => useListMutation(workspacesApi.create);
-export const useAcceptInvitation = () => useListMutation(workspacesApi.acceptInvite);
+export const useCreateWorkspace = () =>
+  useListMutation((workspace: NewWorkspace) => workspacesApi.create(workspace));
+export const useAcceptInvitation = () =>
+  useListMutation((token: string) => workspacesApi.acceptInvite(token));

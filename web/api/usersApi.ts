@@ -22,9 +22,9 @@ const PREFERENCES = "/users/me/buffer-preferences";
 const readPreferences = record<BufferPreferences>();
 
 export const usersApi = {
-  getUsage: (cycle: string) => getJson("/users/usage", record<PersonalUsage>(), { params: { cycle } }),
+  getUsage: (cycle = "current") => getJson("/users/usage", record<PersonalUsage>(), { params: { cycle } }),
 
-  getUniqueViewers: (cycle: string) =>
+  getUniqueViewers: (cycle = "current") =>
     getJson("/users/unique-viewers", record<{ total: number }>({ total: given }), { params: { cycle } }),
 
   getBufferPreferences: () => getJson(PREFERENCES, readPreferences),

@@ -295,13 +295,13 @@ export const workspacesApi = {
       }),
       { params: { range } },
     ),
-  getDataTransferred: async (slug: string, range: UsageRange) =>
+  getDataTransferred: async (slug: string, range: UsageRange = "7d") =>
     getJson(
       apiPath`/workspaces/${slug}/usage/data-transferred`,
       record<{ points: TransferPoint[] }>({ points: readPoints }),
       { params: { range } },
     ),
-  getMemberUsage: async (slug: string, cycle: string) =>
+  getMemberUsage: async (slug: string, cycle = "current") =>
     getJson(apiPath`/workspaces/${slug}/usage/me`, record<PersonalUsage>(), { params: { cycle } }),
 
   getByoS3Config: async (slug: string) =>

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { useWorkspaceMutation } from "../../account/workspaceQueries";
+import { useAddSsoDomain, useClaimSsoDomain, useVerifySsoDomain } from "../../account/workspaceQueries";
 import { workspacePath } from "../../account/workspaceSelection";
 import type { SsoDomainPreview } from "../../api/workspacesApi";
 import { workspacesApi } from "../../api/workspacesApi";
@@ -123,9 +123,9 @@ interface VerifyStepProps {
 }
 
 function VerifyStep({ slug, attempt: { preview, selfService }, onBack, onDone }: VerifyStepProps) {
-  const add = useWorkspaceMutation(slug, workspacesApi.addSsoDomain);
-  const claim = useWorkspaceMutation(slug, workspacesApi.claimSsoSelfServiceDomain);
-  const verify = useWorkspaceMutation(slug, workspacesApi.verifySsoDomain);
+  const add = useAddSsoDomain(slug);
+  const claim = useClaimSsoDomain(slug);
+  const verify = useVerifySsoDomain(slug);
   const [issue, setIssue] = useState<CheckIssue | null>(null);
   // Kept over retries, so that a failed check doesn't add the domain a second time.
   const addedId = useRef<string>(undefined);

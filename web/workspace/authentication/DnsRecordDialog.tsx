@@ -1,6 +1,5 @@
-import { useWorkspaceMutation } from "../../account/workspaceQueries";
+import { useVerifySsoDomain } from "../../account/workspaceQueries";
 import type { SsoDomain, SsoDomainPreview } from "../../api/workspacesApi";
-import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { toast } from "../../ui/toast";
@@ -21,7 +20,7 @@ interface DnsRecordDialogProps {
 }
 
 export function DnsRecordDialog({ slug, entry, onClose }: DnsRecordDialogProps) {
-  const verify = useWorkspaceMutation(slug, workspacesApi.verifySsoDomain);
+  const verify = useVerifySsoDomain(slug);
   const check = () =>
     verify.mutate([entry.id], {
       onSuccess: ({ status, lastCheckResult }) => {

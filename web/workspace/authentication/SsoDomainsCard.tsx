@@ -1,7 +1,6 @@
 import { useState } from "react";
-import { useWorkspaceMutation } from "../../account/workspaceQueries";
+import { useRemoveSsoDomain, useUpdateSsoDomain } from "../../account/workspaceQueries";
 import type { SsoDomain, SsoDomainChange } from "../../api/workspacesApi";
-import { workspacesApi } from "../../api/workspacesApi";
 import { matchesSearch } from "../../lib/matchesSearch";
 import { Button } from "../../ui/Button";
 import { SearchInput } from "../../ui/SearchInput";
@@ -121,8 +120,8 @@ interface SsoDomainRowProps {
 
 /** Each row owns its dialogs, so a late response can never close the dialog of another domain. */
 function SsoDomainRow({ slug, entry, isOnly, canManage }: SsoDomainRowProps) {
-  const update = useWorkspaceMutation(slug, workspacesApi.updateSsoDomain);
-  const remove = useWorkspaceMutation(slug, workspacesApi.removeSsoDomain);
+  const update = useUpdateSsoDomain(slug);
+  const remove = useRemoveSsoDomain(slug);
   const [dialog, setDialog] = useState<"verify" | "remove" | { enforced: boolean } | null>(null);
   const close = () => setDialog(null);
   const { id, domain, status } = entry;

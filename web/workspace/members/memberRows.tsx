@@ -1,9 +1,15 @@
 import { ChevronDown } from "lucide-react";
 import { memo, useState } from "react";
 import { PORTAL_ROLE_OPTIONS, summarizePortalRoles } from "../../account/orgAccess";
-import { useWorkspaceMutation } from "../../account/workspaceQueries";
+import {
+  useBlockMember,
+  useRemoveMember,
+  useResendInvitation,
+  useRevokeInvitation,
+  useSetPortalRole,
+  useUnblockMember,
+} from "../../account/workspaceQueries";
 import type { PendingInvite, WorkspaceMember } from "../../api/workspacesApi";
-import { workspacesApi } from "../../api/workspacesApi";
 import { Avatar } from "../../ui/Avatar";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
@@ -32,8 +38,8 @@ const SSO_BADGE = <Badge variant="secondary">SSO</Badge>;
 /** Of thousands of members, only those that have changed are rendered again. */
 export const MemberRow = memo(function MemberRow({ member }: { member: WorkspaceMember }) {
   const { slug, workspace, can } = usePortal();
-  const remove = useWorkspaceMutation(slug, workspacesApi.removeMember);
-  const block = useWorkspaceMutation(slug, workspacesApi.blockMember);
+  const remove = useRemoveMember(slug);
+  const block = useBlockMember(slug);
   const name = displayName(member);
   const isOwner = member.role === "owner";
   const roles = member.portalRoles ?? [];
@@ -104,7 +110,7 @@ interface PortalRolePickerProps {
 }
 
 function PortalRolePicker({ member, roles, lockedRoles }: PortalRolePickerProps) {
-  const setRole = useWorkspaceMutation(usePortal().slug, workspacesApi.setPortalRole);
+  const setRole = useSetPortalRole(usePortal().slug);
   const change = (role: string, granted: boolean) =>
     setRole
       .mutateAsync([member.userId, role, granted])
@@ -142,8 +148,8 @@ function PortalRolePicker({ member, roles, lockedRoles }: PortalRolePickerProps)
 
 export function PendingInvitesSection({ invites }: { invites: readonly PendingInvite[] }) {
   const { slug, can } = usePortal();
-  const resend = useWorkspaceMutation(slug, workspacesApi.resendInvite);
-  const revoke = useWorkspaceMutation(slug, workspacesApi.revokeInvite);
+  const resend = useResendInvitation(slug);
+  const revoke = useRevokeInvitation(slug);
   const [toCancel, setToCancel] = useState<PendingInvite | null>(null);
   if (invites.length === 0) return null;
 
@@ -203,7 +209,7 @@ export function PendingInvitesSection({ invites }: { invites: readonly PendingIn
 
 export function BlockedMembersSection({ members }: { members: readonly WorkspaceMember[] }) {
   const { slug, can } = usePortal();
-  const unblock = useWorkspaceMutation(slug, workspacesApi.unblockMember);
+  const unblock = useUnblockMember(slug);
   if (members.length === 0) return null;
 
   const actionsFor = ({ userId }: WorkspaceMember) => [

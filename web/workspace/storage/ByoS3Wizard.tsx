@@ -1,8 +1,7 @@
 import { type ReactNode, useState } from "react";
-import { useWorkspaceMutation } from "../../account/workspaceQueries";
+import { useSetupByoS3 } from "../../account/workspaceQueries";
 import { isApiError } from "../../api/errors";
 import type { ByoS3ConfigRecord, ByoS3Policies, ByoS3TestResult } from "../../api/workspacesApi";
-import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";
@@ -37,7 +36,7 @@ interface ByoS3WizardProps {
 
 /** Nothing is stored until the last step's request has passed every check of the service. */
 export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3WizardProps) {
-  const setup = useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);
+  const setup = useSetupByoS3(slug);
   const save = useSaveByoS3Config(slug);
   const [step, setStep] = useState<Step>({ name: config ? "bucket" : "intro" });
   const [fields, setFields] = useState<Fields>({

@@ -1,6 +1,6 @@
 import { CircleCheck, CircleX, TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { useByoS3Config } from "../../account/workspaceQueries";
+import { useByoS3Config, useDisconnectByoS3 } from "../../account/workspaceQueries";
 import type { ByoS3ConfigRecord, ByoS3TestResult } from "../../api/workspacesApi";
 import { formatUtcDateTime } from "../../lib/formatters";
 import { Button } from "../../ui/Button";
@@ -11,7 +11,7 @@ import { Emphasis } from "../common/instructions";
 import { ConfirmRequestDialog, PortalDialog } from "../common/PortalDialog";
 import { TRY_AGAIN } from "../common/reportFailure";
 import { ByoS3Wizard } from "./ByoS3Wizard";
-import { useDisconnectByoS3, useTestByoS3 } from "./byoS3Queries";
+import { useTestByoS3 } from "./byoS3Queries";
 import { ByoS3ConnectedMessage, ByoS3TestStages, CHECK_TITLES } from "./connectionCheck";
 
 const STORAGE_OPTIONS = [
