@@ -16,7 +16,7 @@ import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { resumeFile } from "../../streaming/resumeFile";
 import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
-import { type BufferedSource, restoreFile } from "../../streaming/store/publisherRecords";
+import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
 import { showPageCrashed } from "../../streaming/store/streamNotices";
 
 /** A network drive can leave a request without a response, and the seat lapses without a heartbeat. */
@@ -93,6 +93,7 @@ function stopOrphan(own: StreamEntry): void {
   endLivePublishes({ roomId, endReason: "orphan" });
   reportOrphanedLivePublishes(roomId);
   forgetStoredRoom();
+  serverUrlRecord.write(null);
   desktopBridge()
     ?.streaming.stopJanusPublishing()
     .catch((error) =>

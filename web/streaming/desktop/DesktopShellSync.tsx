@@ -11,8 +11,8 @@ import { desktopLossAtom } from "../../stores/loss";
 import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { forgetStoredRoom } from "../seat/heldRoom";
-import { ownSeat, stoppedRoomId } from "../seat/ownSeat";
-import { getStoredBufferedSource } from "../store/publisherRecords";
+import { ownSeat } from "../seat/ownSeat";
+import { getStoredBufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { showPageCrashed } from "../store/streamNotices";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
@@ -24,7 +24,7 @@ let hasLookedForOrphans = false;
 
 /** Ends what an earlier page left behind, after a crash for example. A buffered file goes on after a reload. */
 async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
-  const pendingRoom = stoppedRoomId();
+  const pendingRoom = pendingStopRecord.read();
   const roomId = getStoredPublisherRoomId() ?? pendingRoom;
   const isPublishing = sharedStore.get(publisherRoomIdAtom) !== null;
   const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
@@ -34,6 +34,7 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   ownSeat.abandon();
   if (!roomId) return;
   forgetStoredRoom();
+  serverUrlRecord.write(null);
   reportOrphanedLivePublishes(roomId);
   const status = await bridge.streaming.getStatus().catch(() => null);
   // Otherwise it ended long ago, as with a computer that was switched off.

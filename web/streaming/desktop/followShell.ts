@@ -15,8 +15,9 @@ import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { isScreenCapturedAtom } from "../store/liveState";
 import { setGatewayAwaited } from "../store/presentationSetters";
+import { serverUrlRecord } from "../store/publisherRecords";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
-import { gatewayUrlAtom, type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
+import { type ScreenAccessState, watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { showStreamDisconnected, showStreamReconnected } from "../store/streamNotices";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
@@ -83,7 +84,7 @@ export function followShell(
   const sampleStats = createPublisherStatsWindow({
     target: () => ({
       roomId: sharedStore.get(publisherRoomIdAtom) ?? "",
-      serverUrl: sharedStore.get(gatewayUrlAtom),
+      serverUrl: serverUrlRecord.read() ?? "",
     }),
     report: (props) => mixpanelService.track(MixpanelEvent.DesktopWebRTCStats, props),
   });

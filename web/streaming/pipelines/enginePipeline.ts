@@ -28,8 +28,9 @@ import {
 import { isEngineOnFile } from "../sources";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { followEngine } from "../store/nextState";
+import { serverUrlRecord } from "../store/publisherRecords";
 import { beginUserStop } from "../store/streamingGuards";
-import { gatewayUrlAtom, hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
+import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { StreamingError } from "../streamingErrors";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
 import type { Pipeline, StartOptions } from "./pipeline";
@@ -68,7 +69,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       hdrEnabled: sharedStore.get(hdrEnabledAtom),
     });
     const serverUrl = granted.server.wsUrl;
-    sharedStore.set(gatewayUrlAtom, serverUrl);
+    serverUrlRecord.write(serverUrl);
     mixpanelService.track(MixpanelEvent.DesktopConnecting, { roomId, serverUrl });
     const answer = await engine.startJanusPublishing(payload);
     signal.throwIfAborted();

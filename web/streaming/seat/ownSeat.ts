@@ -20,6 +20,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
+import { pendingStopRecord } from "../store/publisherRecords";
 import { watchAudience } from "./audience";
 import { createHeldSeat, type SeatEnd } from "./heldSeat";
 import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
@@ -51,12 +52,7 @@ function storeSeat(seat: StoredSeat | null): void {
   const text = seat && JSON.stringify({ ...seat, path });
   seatStorage().write(SEAT_KEY, text);
   if (isMeetingClient) browserStorage.write(REJOIN_KEY, text);
-}
-
-/** The room whose seat is being given back and not known to be free yet. */
-export function stoppedRoomId(): string | null {
-  const seat = readStoredSeat();
-  return seat?.isStopped ? seat.roomId : null;
+  pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
 }
 
 /** Whether a presentation that was left behind may go on here: in a client, the next meeting may be another customer's. */

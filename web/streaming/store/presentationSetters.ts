@@ -9,7 +9,7 @@ import {
 } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { followEngine, nextSelection } from "./nextState";
-import { storeBufferedSource } from "./publisherRecords";
+import { serverUrlRecord, storeBufferedSource } from "./publisherRecords";
 import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import { isChoiceDueAtom, playbackStateAtom } from "./streamingState";
 
@@ -43,7 +43,9 @@ export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
 
 /** The page no longer counts as presenting in the room. */
 export function forgetRoom(roomId: string): void {
-  if (sharedStore.get(heldRoomAtom)?.roomId === roomId) setPublisherRoomId(null);
+  if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
+  setPublisherRoomId(null);
+  serverUrlRecord.write(null);
 }
 
 /** A file's position changes many times a second; only the playbar follows it. */

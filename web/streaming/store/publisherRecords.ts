@@ -10,6 +10,10 @@ function record(key: string, storage = browserStorage) {
   };
 }
 
+/** The room whose seat is being given back and not known to be free yet. */
+export const pendingStopRecord = record("publisher-stop-pending");
+/** URL of the gateway that the presentation goes to. */
+export const serverUrlRecord = record("publisher-server-url");
 /** The protections that the presentation started with, separated by commas. */
 export const startProtectionRecord = record("publisher-start-protection", tabStorage);
 /** The text watermark as viewers of the last presentation were told of it. In a client, that can go on in another tab. */

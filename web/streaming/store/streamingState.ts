@@ -62,6 +62,3 @@ export const isLocalPublisherActiveAtom = atom((get) => {
 });
 
 export const hdrEnabledAtom = atom(false);
-
-/** URL of the gateway that the engine's latest presentation goes to. */
-export const gatewayUrlAtom = atom("");
