@@ -8,7 +8,7 @@ import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
 import { createSourceSelection } from "./selectSource";
 import { createSources } from "./sources";
 import { createStreamingActions } from "./streamingActions";
-import type { SwitchModeDeps } from "./switchMode";
+import { createModeSwitch, type SwitchModeDeps } from "./switchMode";
 
 export type StreamingDeps = Omit<SeatDeps & EngineDeps & BufferedDeps & SwitchModeDeps, "takeStatus">;
 
@@ -36,6 +36,7 @@ export function createStreaming(given: StreamingDeps) {
     ...operations,
     ...sources,
     ...selection,
+    switchMode: createModeSwitch(deps, actions),
     seat,
     /** For a pipeline that is declared on a higher floor. */
     addPipeline: pipelines.add,

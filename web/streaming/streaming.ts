@@ -1,7 +1,8 @@
+import { damApi } from "../api/damApi";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
-import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
+import { type ControlBody, getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
@@ -24,6 +25,9 @@ async function findRoute(): Promise<PublishRoute> {
   };
 }
 
+const controlRoom = (roomId: string, command: ControlBody) =>
+  void getPlaybackRecordChannel().control(roomId, command);
+
 /** Presenting, for components and plain functions alike. */
 export const streaming = {
   ...createStreaming({
@@ -31,11 +35,13 @@ export const streaming = {
     held: ownSeat,
     findRoute,
     startUrl: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
+    listLocalFiles: damApi.getLocalFiles,
     announceSource: sendDesktopPublisherSourceUpdate,
     announceReady: (sourceType) => ownSeat.announce({ sourceType }),
     // Also after an outage: the room goes on with another source.
     clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, { cleared: true, roomId }),
-    loopRoom: (roomId) => void getPlaybackRecordChannel().control(roomId, { action: "loop", loop: true }),
+    pauseRoomAt: (roomId, pauseAtFileTime) => controlRoom(roomId, { action: "pause", pauseAtFileTime }),
+    loopRoom: (roomId) => controlRoom(roomId, { action: "loop", loop: true }),
     sendWatermark: sendWatermarkToNewRoom,
     showError: (title, body) => toast.error(title, body, INTERRUPTION),
     warn: (title, body) => toast.warning(title, body, INTERRUPTION),

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
+import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { BufferedPreview, type PreviewContext, type PreviewFlags } from "./BufferedPreview";
 
@@ -93,4 +94,13 @@ it.each<[film: string, event: string, change: object, time: number, paused: bool
   const { element, fire } = open();
   fire(event, { paused: false, ...change });
   expect([element.currentTime, element.paused]).toEqual([time, paused]);
+});
+
+it("takes over the position of the same file from real-time delivery, and ends the mode switch", () => {
+  const { element, fire } = open();
+  sharedStore.set(playbackStateAtom, { currentTime: 42.5 });
+  setModeSwitchInProgress(true);
+  fire("timeupdate");
+  fire("loadeddata");
+  expect([element.currentTime, isModeSwitchInProgress()]).toEqual([42.5, false]);
 });

@@ -6,7 +6,7 @@ import { assetToElementTime, elementToAssetTime } from "../../../playback/sync/t
 import { type ProgressiveSeek, SeekSupersededError } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
-import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
+import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import type { HlsPreviewPlayer } from "./HlsPreviewPlayer";
 
@@ -74,7 +74,7 @@ export class BufferedPreview {
         ended: () => this.startOver(),
         play: notePlaying,
         pause: notePlaying,
-        loadeddata: () => onFlags({ hasPlayableContent: true }),
+        loadeddata: () => this.onLoadedData(),
         durationchange: () => {
           if (this.duration) this.write({ duration: this.duration });
           this.retryDeferredSeek(true);
@@ -177,6 +177,17 @@ export class BufferedPreview {
   /** At its end, a file that doesn't loop rests on its first frame. */
   private startOver(): void {
     this.seek(0, this.video.loop);
+  }
+
+  private onLoadedData(): void {
+    this.deps.onFlags({ hasPlayableContent: true });
+    if (!isModeSwitchInProgress()) return;
+    // The same file has just come from real-time delivery, and keeps its position.
+    this.video.currentTime = assetToElementTime(
+      this.video,
+      sharedStore.get(playbackStateAtom)?.currentTime ?? 0,
+    );
+    setModeSwitchInProgress(false);
   }
 
   private endBuffering(): void {

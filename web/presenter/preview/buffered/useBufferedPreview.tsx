@@ -10,10 +10,12 @@ import { storedPositions } from "../../../sources/popover/preview/storedPosition
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { shownSourceAtom } from "../../../stores/presentation";
 import { progressiveSeekOf } from "../../../stores/progressiveSeek";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { isEncrypted, isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
+import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { DrmBadge } from "../../../ui/DrmBadge";
@@ -90,10 +92,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     },
   });
   usePlaybackCookieRefresher(preview !== null);
-  const assetId = file?.assetId;
-  useEffect(() => {
-    if (assetId) streamingStoreActions.setPlaybackState(null);
-  }, [assetId]);
+  usePositionHandover(file?.assetId, isDrm || stream === null || hasFailed);
 
   const presentedId = useRef<string>(undefined);
   useEffect(() => {
@@ -178,6 +177,27 @@ function useHlsPreviewPlayer(
   }, [videoRef, stream, getFrameIntervalSeconds]);
 
   return { preview, flags, hasFailed };
+}
+
+/**
+ * A new file starts without a position, unless a mode switch has brought it along. That switch stays open until
+ * the preview has moved there; here it is closed when the preview never will.
+ */
+function usePositionHandover(assetId: string | undefined, cannotLoad: boolean): void {
+  const isHandedOver = useRef(false);
+  useEffect(() => {
+    if (!assetId) return;
+    isHandedOver.current = isModeSwitchInProgress();
+    if (!isHandedOver.current) return streamingStoreActions.setPlaybackState(null);
+    // A selection that follows holds the flag for itself, and clears it when the engine has answered.
+    return sharedStore.sub(selectedSourceAtom, () => {
+      if (isHandedOver.current) setModeSwitchInProgress(false);
+      isHandedOver.current = false;
+    });
+  }, [assetId]);
+  useEffect(() => {
+    if (assetId && cannotLoad && isHandedOver.current) setModeSwitchInProgress(false);
+  }, [assetId, cannotLoad]);
 }
 
 function overlayOf({ hasPlayableContent, isBuffering, isSeekDeferred }: PreviewFlags) {
