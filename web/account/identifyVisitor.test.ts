@@ -12,7 +12,7 @@ test("somebody who has signed in isn't the tab's former guest again while a new 
   authActions.setGuest({ id: "g1", name: "Ada" });
   authActions.setUser(ada);
   // The page is loaded anew.
-  authActions.setUser(null);
+  authActions.clearUser();
   const denied = testRefusal(401);
   vi.spyOn(authApi, "getMe")
     .mockRejectedValueOnce(denied)

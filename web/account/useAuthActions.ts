@@ -153,6 +153,12 @@ export const authActions = {
     mixpanelService.clearIdentity("guest");
   },
 
+  clearUser(): void {
+    sharedStore.set(userCell, null);
+    setCrashReportUser(null);
+    mixpanelService.clearIdentity("user");
+  },
+
   /** A guest lasts as long as the tab; their session at the service is made anew. */
   loadGuestFromStorage(): GuestIdentity | null {
     const guest = readStoredGuest();

@@ -5,7 +5,7 @@ import type { EventProperties } from "./scrubEventProperties";
 
 export type MixpanelClient = Pick<
   Mixpanel,
-  "get_distinct_id" | "identify" | "register" | "track" | "track_pageview" | "unregister"
+  "get_distinct_id" | "identify" | "register" | "time_event" | "track" | "track_pageview" | "unregister"
 > & { people: Pick<Mixpanel["people"], "set" | "set_once"> };
 
 export type StartMixpanel = (token: string, onLoaded: (client: MixpanelClient) => void) => Promise<void>;

@@ -91,6 +91,7 @@ export class MixpanelService {
   private identityProps: EventProperties = {};
   private readonly meetingRoomStartWatchingTimes = new Map<unknown, number>();
   private platform: Platform;
+  private platformDisplayName = "";
   private platformUserId: string | null = null;
   private routeMeetingId: string | null = null;
   private seatMeetingId: string | null = null;
@@ -221,8 +222,16 @@ export class MixpanelService {
     else this.holdUntilStarted(() => this.setUserPropertiesOnce(props));
   }
 
+  timeEvent(name: MixpanelEvent): void {
+    this.withClient((client) => client.time_event(name));
+  }
+
   setPlatform(platform: Platform): void {
     this.platform = platform;
+  }
+
+  setPlatformDisplayName(name: string): void {
+    this.platformDisplayName = name;
   }
 
   setPlatformUserId(id: string | null): void {
@@ -240,6 +249,10 @@ export class MixpanelService {
 
   getMeetingId(): string | null {
     return this.routeMeetingId || this.seatMeetingId;
+  }
+
+  get meetingId(): string | null {
+    return this.getMeetingId();
   }
 
   /** A seat shared by several meetings names none of them. */
@@ -337,6 +350,7 @@ export class MixpanelService {
       ...(props && scrubEventProperties(props)),
       platform: this.platform,
     };
+    if (this.platformDisplayName) record.platformDisplayName = this.platformDisplayName;
     if (this.platformUserId) record.platformUserId = this.platformUserId;
 
     const ownMeetingId = name === MixpanelEvent.DesktopStopPublishing ? props?.meetingId : undefined;

@@ -16,7 +16,8 @@ import {
   recordListPlaybackToken,
   setActivePlaybackScope,
 } from "./playbackAuth";
-import { grantedPaths } from "./playbackCookieRequest";
+import { grantedPaths, requestPlaybackCookie } from "./playbackCookieRequest";
+import type { PlaybackScope } from "./playbackScope";
 import { given, listOf, type Reader, record } from "./readJson";
 
 export interface DamConnectionStatus {
@@ -287,6 +288,8 @@ export const damApi = {
     const resourcePath = typeof answer.resourcePath === "string" ? answer.resourcePath : null;
     return { url: answer.url, mode: answer.mode, cookieExpiresAt: expiresAt, resourcePath };
   },
+
+  refreshPlaybackCookie: (scope: PlaybackScope) => requestPlaybackCookie(scope, latestPlaybackToken()),
 
   async getLocalFiles(): Promise<LocalFileRecord[]> {
     const generation = playbackAuthGeneration();

@@ -12,7 +12,6 @@ import { iceServersApi } from "./iceServersApi";
 import type { PublisherSeatLock } from "./meetingApi";
 import { meetingApi } from "./meetingApi";
 import { mirisApi } from "./mirisApi";
-import { requestPlaybackCookie } from "./playbackCookieRequest";
 import { workspacesApi } from "./workspacesApi";
 
 interface Answer {
@@ -78,7 +77,7 @@ test.each<[call: () => Promise<unknown>, request: string, body?: unknown]>([
   [() => damApi.deleteLocalFile({ s3Key: "u/a" }), "DELETE /dam/local-files", { s3Key: "u/a" }],
   [() => damApi.deleteDamCache("box", "a?b", "s3"), "DELETE /dam/cache/box/a%3Fb?mode=s3"],
   [
-    () => requestPlaybackCookie({ kind: "publisher", roomId: "7", serverIp: "s1" }, null),
+    () => damApi.refreshPlaybackCookie({ kind: "publisher", roomId: "7", serverIp: "s1" }),
     "POST /dam/playback-cookie",
     { roomId: "7", serverIp: "s1", isPublisher: true },
   ],

@@ -44,6 +44,7 @@ export const mirisApi = {
     getJson("/miris/assets", record<MirisAssetPage>({ items: (json) => listOf(readAsset)(json ?? []) }), {
       params,
     }),
+  getAsset: async (assetId: string) => getJson(apiPath`/miris/assets/${assetId}`, readAsset),
   getViewerKey: async (roomId: string) =>
     getJson(apiPath`/miris/streams/${roomId}/viewer-key`, record<MirisViewerKey>({ viewerKey: given })),
 };

@@ -88,6 +88,8 @@ export const isStageUnreachableAtom = atom((get) => {
   return shown !== null && dead.includes(shown.presenterId);
 });
 export const pinnedRoomIdAtom = atom((get) => get(stageRoomAtom).pin?.room.roomId ?? null);
+/** Set by each pin and by `togglePinMode`. Whether the pin is followed is in `StageRoom.shown`. */
+export const pinModeAtom = atom(false);
 /** A pin was asked for and not answered yet. */
 export const isPinningAtom = atom(false);
 

@@ -1,6 +1,7 @@
 /** The features' per-user state, in the order in which sign-out clears it. */
 const ORDER = [
   "presentation",
+  "pluginState",
   "participants",
   "awaitingParticipants",
   "permissions",

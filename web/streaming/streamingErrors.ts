@@ -1,7 +1,26 @@
 import { isApiError } from "../api/errors";
 
+export const StreamingErrorCode = {
+  INITIALIZATION_FAILED: "INITIALIZATION_FAILED",
+  WEBRTC_FAILURE: "WEBRTC_FAILURE",
+  INVALID_STATE: "INVALID_STATE",
+  JANUS_HANGUP: "JANUS_HANGUP",
+  JANUS_DISCONNECTED: "JANUS_DISCONNECTED",
+  JANUS_RECONNECT_FAILED: "JANUS_RECONNECT_FAILED",
+} as const;
+export type StreamingErrorCode = (typeof StreamingErrorCode)[keyof typeof StreamingErrorCode];
+
 export class StreamingError extends Error {
   override readonly name = "StreamingError";
+
+  constructor(
+    message: string,
+    readonly code: StreamingErrorCode,
+    readonly recoverable = true,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
 }
 
 /** The user kept the stream that the same account runs in another workspace: callers end quietly. */

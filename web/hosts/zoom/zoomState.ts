@@ -1,6 +1,7 @@
 import { isHandheld } from "../../platform/platform";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 
 export interface ZoomUserContext {
   participantUUID: string;
@@ -19,6 +20,7 @@ export const zoomUserContextAtom = atom((get) => get(userContextCell));
 export const zoomMeetingIdAtom = atom<string | null>(null);
 /** Not in breakout rooms and webinars. */
 const hasCollaborateModeAtom = atom(true);
+export const isZoomCollaborateModeAtom = atom(false);
 export const isZoomHostAtom = atom((get) =>
   HOST_ROLES.includes(get(userContextCell)?.role.toLowerCase() ?? ""),
 );
@@ -43,3 +45,5 @@ export function setZoomUserContext(context: ZoomUserContext): void {
   sharedStore.set(userContextCell, context);
   sharedStore.set(hostMeetingUserAtom, { id: context.participantUUID, name: context.screenName });
 }
+
+provideSignOutCleaner("pluginState", () => sharedStore.set(isZoomCollaborateModeAtom, false));

@@ -162,8 +162,11 @@ export const participantsStore = {
 
   updateTotal: (change: Partial<ParticipantTotals>) =>
     sharedStore.set(participantTotalsAtom, (totals) => ({ ...totals, ...change })),
+  increaseTotal: (kind: ParticipantKind) => changeTotal(kind, 1),
   decreaseTotal: (kind: ParticipantKind) => changeTotal(kind, -1),
   setOffset: (offsets: ParticipantOffsets) => sharedStore.set(participantOffsetsAtom, offsets),
+  updateOffset: (change: Partial<ParticipantOffsets>) =>
+    sharedStore.set(participantOffsetsAtom, (offsets) => ({ ...offsets, ...change })),
   setHasMoreViewers: (hasMore: boolean) => sharedStore.set(hasMoreViewersAtom, hasMore),
 
   clearParticipants() {

@@ -1,10 +1,20 @@
-import { isPinningAtom, type PinnedRoom } from "../../stores/meetingRoomState";
+import { isPinningAtom, type PinnedRoom, pinModeAtom, pinnedRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 import { tellStage } from "./streamsState";
 
 export const meetingRoomStreams = {
-  setPinnedRoom: (room: PinnedRoom | null) => tellStage({ type: "pinned", room }),
+  /** Going back to the pin shows the pinned room. */
+  togglePinMode() {
+    const follow = !sharedStore.get(pinModeAtom);
+    const roomId = sharedStore.get(pinnedRoomIdAtom);
+    sharedStore.set(pinModeAtom, follow);
+    if (follow && roomId) tellStage({ type: "wanted", roomId, why: "pinned" });
+  },
+  setPinnedRoom(room: PinnedRoom | null) {
+    sharedStore.set(pinModeAtom, room !== null);
+    tellStage({ type: "pinned", room });
+  },
   resetPinnedRoom: () => meetingRoomStreams.setPinnedRoom(null),
   setIsPinning: (isPinning: boolean) => sharedStore.set(isPinningAtom, isPinning),
 

@@ -9,7 +9,7 @@ import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentat
 import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
-import { playbackStateAtom } from "../../streaming/store/streamingState";
+import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
@@ -46,7 +46,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const isLoading = useAtomValue(isStreamingLoadingAtom);
   const shown = useAtomValue(shownSourceAtom);
   const isTurned = shown !== null && IS_TURNED[pipelineOf(shown)];
-  const isOn = !isLive || isTurned;
+  const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isTurned;
   // The computer plays a window's sound already. A second time it would be an echo, also for the call.
   const isCaptured = shown?.type === SourceType.Window || shown?.type === SourceType.Screen;
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn && !isCaptured });

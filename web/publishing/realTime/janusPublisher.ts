@@ -42,6 +42,9 @@ export interface PublishOptions extends OutboundVideoOptions {
 }
 
 export interface JanusPublisherEvents {
+  joined: { roomId: string; feedId: number | null };
+  published: { roomId: string; feedId: number | null };
+  unpublished: undefined;
   hangup: { reason: string };
   "pc-state-change": { state: RTCPeerConnectionState };
   error: Error;
@@ -51,7 +54,9 @@ export interface JanusPublisherEvents {
 export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
   private handleId: number | null = null;
   private peerConnection: RTCPeerConnection | null = null;
+  private publisherFeedId: number | null = null;
   private roomId = "";
+  private webrtcUpReceived = false;
   private iceCheckingTimer: ReturnType<typeof setTimeout> | undefined;
   private telemetry: WebrtcAttemptTelemetry | null = null;
   /** Set while a hangup is expected that this side asked for. */
@@ -61,7 +66,10 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     super("JanusPublisher");
     session.on("event", ({ data }) => this.handlePluginEvent(data));
     session.on("webrtcup", ({ handleId }) => {
-      if (handleId === this.handleId) void this.telemetry?.onMediaConfirmed();
+      if (handleId !== this.handleId) return;
+      this.webrtcUpReceived = true;
+      void this.telemetry?.onMediaConfirmed();
+      this.emit("published", { roomId: this.roomId, feedId: this.publisherFeedId });
     });
     session.on("hangup", ({ handleId, reason }) => {
       if (handleId === this.handleId) this.handleHangup(reason);
@@ -81,6 +89,16 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     return this.peerConnection;
   }
 
+  /** The publisher's id in its room. */
+  getFeedId(): number | null {
+    return this.publisherFeedId;
+  }
+
+  /** Media has reached the gateway. */
+  isPublishing(): boolean {
+    return this.peerConnection !== null && this.webrtcUpReceived;
+  }
+
   async joinRoom({ roomId, pin, displayName, userId }: JoinParameters): Promise<void> {
     const sessionId = this.requireSessionId();
     this.roomId = roomId;
@@ -97,6 +115,8 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     if (data?.videoroom !== "joined") {
       throw new Error(`[JanusPublisher] Unexpected join response: ${JSON.stringify(data)}`);
     }
+    this.publisherFeedId = typeof data.id === "number" ? data.id : null;
+    this.emit("joined", { roomId, feedId: this.publisherFeedId });
   }
 
   /** Resolves when the answer is applied, which is before media flows. */
@@ -133,6 +153,11 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     await sender.setParameters(parameters);
   }
 
+  /** Viewers see the new track without a new negotiation. Does nothing without a track of its kind. */
+  async replaceTrack(track: MediaStreamTrack): Promise<void> {
+    await senderOf(this.peerConnection, track.kind === "audio" ? "audio" : "video")?.replaceTrack(track);
+  }
+
   /** The video stops first: a silent gateway must not keep it going until the request times out. */
   async unpublish(): Promise<void> {
     this.endTelemetry();
@@ -145,6 +170,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
       });
     }
     this.closePeerConnection();
+    this.emit("unpublished");
   }
 
   dispose(): void {
@@ -155,6 +181,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
       this.session.send(this.addressed({ janus: "detach" }));
     }
     this.handleId = null;
+    this.publisherFeedId = null;
     this.removeAllListeners();
   }
 
@@ -262,8 +289,9 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     this.emit("hangup", { reason });
   }
 
-  private handlePluginEvent({ videoroom, error_code: code, error }: Record<string, unknown>) {
+  private handlePluginEvent({ videoroom, unpublished, error_code: code, error }: Record<string, unknown>) {
     if (this.handleId === null || videoroom !== "event") return;
+    if (unpublished === "ok") this.emit("unpublished");
     if (typeof code !== "number") return;
     const message = typeof error === "string" ? error : "";
     void this.telemetry?.fail({ janusError: { code, message } });
@@ -274,6 +302,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     clearTimeout(this.iceCheckingTimer);
     this.peerConnection?.close();
     this.peerConnection = null;
+    this.webrtcUpReceived = false;
     this.onOwnHangup?.();
     this.onOwnHangup = null;
   }

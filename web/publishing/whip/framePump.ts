@@ -3,6 +3,11 @@ import { createTicks } from "./ticks";
 /** Frames a second, also of the sender. */
 export const SCREENSHARE_FPS = 30;
 
+export const FRAME_PUMP_SIZES = {
+  motion: { width: 1920, height: 1080 },
+  text: { width: 3840, height: 2160 },
+} as const;
+
 interface Size {
   width: number;
   height: number;
@@ -90,7 +95,7 @@ export function createFramePump(capture: MediaStreamTrack, intervalMs: number): 
       .play()
       .catch((error: unknown) => console.warn("[WhipScreenshare] The capture did not play:", error));
 
-    const canvas = Object.assign(document.createElement("canvas"), { width: 1920, height: 1080 });
+    const canvas = Object.assign(document.createElement("canvas"), FRAME_PUMP_SIZES.motion);
     // Not `alpha: false`: every pixel is painted anyway, and without a graphics card that costs twice the time.
     const context = canvas.getContext("2d");
     const stream = context && canvas.captureStream(0);

@@ -31,7 +31,7 @@ import { followEngine } from "../store/nextState";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { beginUserStop } from "../store/streamingGuards";
 import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
-import { StreamingError } from "../streamingErrors";
+import { StreamingError, StreamingErrorCode } from "../streamingErrors";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
 import type { Pipeline, StartOptions } from "./pipeline";
 import { type PublishRoute, startPublishingPayload } from "./startPublishingPayload";
@@ -110,7 +110,8 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
         close: makeWay,
         async goLive(roomId, granted) {
           if (openLate) {
-            if (!(await openLate())) throw new SurfacedStreamingError(START_FAILED_TEXT);
+            if (!(await openLate()))
+              throw new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.INVALID_STATE);
             status = (await engine?.getStatus()) ?? null;
           }
           await publish(roomId, granted, signal);
@@ -169,7 +170,7 @@ async function holdFile(engine: Engine, filePath: string, isRestart: boolean): P
     const playback = isKnown ? video?.playback : undefined;
     const { success, error } = await engine.selectFileSource(filePath);
     if (!success) {
-      throw new StreamingError(error || "Failed to select file source");
+      throw new StreamingError(error || "Failed to select file source", StreamingErrorCode.INVALID_STATE);
     }
     if (playback?.currentTime) await engine.seekTo(playback.currentTime);
     if (playback?.isLooping) await engine.setLoop(true);

@@ -5,7 +5,7 @@ import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamMode } from "../../stores/vocabulary";
 import type { Seat } from "../seat/publisherSeat";
-import { StreamingError } from "../streamingErrors";
+import { StreamingError, StreamingErrorCode } from "../streamingErrors";
 import type { BufferedDeps } from "./bufferedPipeline";
 import type { Pipeline } from "./pipeline";
 import { forgetSelection, seatPipelineState } from "./seatPipeline";
@@ -44,7 +44,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
 
     async start(source, { signal }) {
       const assetId = source?.mirisAssetUuid?.trim();
-      if (!assetId) throw new StreamingError("No Miris asset selected");
+      if (!assetId) throw new StreamingError("No Miris asset selected", StreamingErrorCode.INVALID_STATE);
       const sharedOrientationControl = source?.mirisSharedOrientationControl === true;
       await seat.startConnection(
         {

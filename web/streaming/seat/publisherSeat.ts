@@ -12,10 +12,11 @@ import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
+import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
-import { isCrossWorkspaceCancel, StreamingError } from "../streamingErrors";
+import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
 import { listedSourceOf, type SeatRecord } from "./seatRecord";
@@ -50,15 +51,18 @@ export interface SeatStart {
 }
 
 /** The presenter has already been told why. */
-export class SurfacedStreamingError extends StreamingError {}
+export class SurfacedStreamingError extends StreamingError {
+  readonly blockSurfaced = true;
+}
 
 export function webrtcError(message: string, cause?: unknown): StreamingError {
-  return new StreamingError(message, { cause });
+  return new StreamingError(message, StreamingErrorCode.WEBRTC_FAILURE, true, { cause });
 }
 
 export const START_FAILED_TEXT = "Failed to start streaming";
 
-export const nothingSelected = () => new StreamingError("No streaming source selected");
+export const nothingSelected = () =>
+  new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
 
 /** The seat names no gateway to publish to. */
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
@@ -116,7 +120,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     if (!isDrmMissing && !isMarkMissing) return;
     const { title, body } = getStreamBlockMessage(isDrmMissing ? "drm_not_applied" : "forensic_not_applied");
     deps.warn(title, body);
-    throw new SurfacedStreamingError(title);
+    throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
   }
 
   function explainRefusal(error: unknown): StreamingError {
@@ -134,7 +138,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     } else {
       return webrtcError(isApiError(error) && error.isSilent ? NO_CONNECTION_TEXT : START_FAILED_TEXT, error);
     }
-    return new SurfacedStreamingError(START_FAILED_TEXT, {
+    return new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.WEBRTC_FAILURE, true, {
       cause: error,
     });
   }
@@ -145,7 +149,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     const block = protectionBlock(start.option, assetId);
     if (block) {
       deps.warn(block.title, block.body);
-      throw new SurfacedStreamingError(block.title);
+      throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
     const noteProtection = takeStartProtection(assetId);
     let record: SeatRecord | null = null;
@@ -167,6 +171,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
       serverInfo = { ...seat.server, roomId };
+      streamingStoreActions.setPublisherServerRegion(janusRegionFromUrl(seat.server?.wsUrl ?? "") ?? null);
       mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
       await start.goLive(roomId, seat);
     } catch (error) {

@@ -12,6 +12,7 @@ import { followEngine, nextSelection } from "./nextState";
 import { serverUrlRecord, storeBufferedSource } from "./publisherRecords";
 import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import { isChoiceDueAtom, playbackStateAtom } from "./streamingState";
+import { streamingStoreActions } from "./streamingStoreActions";
 
 /*
  * The writers of the selected source and the held room. Other folders say in `../sources` and `../seat/heldRoom` what has
@@ -45,6 +46,7 @@ export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
 export function forgetRoom(roomId: string): void {
   if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
   setPublisherRoomId(null);
+  streamingStoreActions.setPublisherServerRegion(null);
   serverUrlRecord.write(null);
 }
 

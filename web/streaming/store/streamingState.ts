@@ -56,9 +56,14 @@ export const currentResolutionAtom = atom<StreamResolution>("source");
 export const currentFpsAtom = atom<StreamFps>("source");
 export const currentQualityAtom = atom<Quality>(Quality.Medium);
 
+/** The loopback preview is wanted. */
+export const previewEnabledAtom = atom(true);
 export const isLocalPublisherActiveAtom = atom((get) => {
   const state = get(streamingStatusAtom).publishers?.local;
   return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;
 });
+
+/** The region of the gateway that the presentation goes to. */
+export const publisherServerRegionAtom = atom<string | null>(null);
 
 export const hdrEnabledAtom = atom(false);

@@ -1,4 +1,5 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
+import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality } from "../../stores/vocabulary";
 import { type MeetingWithRole, meetingClientsAtom, meetingRightsAtom } from "./openMeetings";
@@ -8,10 +9,13 @@ import {
   currentQualityAtom,
   currentResolutionAtom,
   playbackStateAtom,
+  previewEnabledAtom,
+  publisherServerRegionAtom,
   type ScreenAccessState,
   type StreamFps,
   type StreamResolution,
   screenAccessStateAtom,
+  watermarkPositionAtom,
   watermarkTextAtom,
 } from "./streamingState";
 
@@ -22,6 +26,8 @@ const setter =
 
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
+  setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),
+
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
     sharedStore.set(meetingClientsAtom, (known) => {
@@ -46,8 +52,10 @@ export const streamingStoreActions = {
     sharedStore.set(screenAccessStateAtom, change);
   },
   setWatermark: setter<string>(watermarkTextAtom),
+  setWatermarkPosition: setter<WatermarkPosition>(watermarkPositionAtom),
   setAutoDetectSettings: setter<boolean>(autoDetectSettingsAtom),
   setCurrentResolution: setter<StreamResolution>(currentResolutionAtom),
   setCurrentFps: setter<StreamFps>(currentFpsAtom),
   setCurrentQuality: setter<Quality>(currentQualityAtom),
+  setPreviewEnabled: setter<boolean>(previewEnabledAtom),
 };
