@@ -8,16 +8,48 @@ export const PORTAL_CAPABILITIES: readonly PortalCapability[] = CAPABILITY_AREAS
   CAPABILITY_ACTIONS.map((action): PortalCapability => `${area}:${action}`),
 );
 
-/** What a member may see and do in the portal. What the service says goes before what the role implies. */
-export function portalAccess({ organization, membership, capabilities }: WorkspaceRecord) {
-  const managesByRole = membership?.role === "owner" || membership?.role === "admin";
-  const { canManage = managesByRole, portal, roles } = capabilities ?? {};
-  const held: readonly string[] = portal ?? (canManage ? PORTAL_CAPABILITIES : []);
-  const granted = roles ?? portal;
+export interface OrgAccess {
+  state: "loading" | "none" | "pending_setup" | "ok";
+  canManage: boolean;
+  capabilities: ReadonlySet<string>;
+  hasManagementRole: boolean;
+  can(capability: PortalCapability): boolean;
+}
+
+function access(
+  state: OrgAccess["state"],
+  canManage = false,
+  capabilities: Iterable<string> = [],
+  hasManagementRole = false,
+): OrgAccess {
+  const held = new Set(capabilities);
   return {
-    hasManagementRole: Boolean(organization) && (granted ? granted.length > 0 : managesByRole),
-    can: (capability: PortalCapability) => held.includes(capability),
+    state,
+    canManage,
+    capabilities: held,
+    hasManagementRole,
+    can: (capability) => held.has(capability),
   };
+}
+
+/** What the member may see and do in the portal. What the service says goes before what the role implies. */
+export function resolveOrgAccess(
+  workspace: WorkspaceRecord | null | undefined,
+  isLoading: boolean,
+): OrgAccess {
+  if (isLoading || !workspace) return access("loading");
+  if (!workspace.organization) return access("none");
+  const role = workspace.membership?.role;
+  if (workspace.organization.status === "pending_setup" && role === "owner") return access("pending_setup");
+  const managesByRole = role === "owner" || role === "admin";
+  const { canManage = managesByRole, portal, roles } = workspace.capabilities ?? {};
+  const granted = roles ?? portal;
+  return access(
+    "ok",
+    canManage,
+    portal ?? (canManage ? PORTAL_CAPABILITIES : []),
+    granted ? granted.length > 0 : managesByRole,
+  );
 }
 
 export const PORTAL_ROLE_OPTIONS = [

@@ -1,4 +1,4 @@
-import { portalAccess } from "../account/orgAccess";
+import { resolveOrgAccess } from "../account/orgAccess";
 import { ONBOARDING_PATH, ownActiveOrganization, workspacePath } from "../account/workspaceSelection";
 import type { WorkspaceListEntry, WorkspaceRecord } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
@@ -33,19 +33,16 @@ export function decidePortalView({ slug, tab, bounced, workspaces, workspace }: 
   if (workspace === "refused") return { kind: "bounce" };
   if (workspace === "failed") return { kind: "error" };
 
-  const { type, organization, membership } = workspace;
-  if (type !== "personal" && !organization) return { kind: "bounce" };
-  if (organization?.status === "pending_setup" && membership?.role === "owner") {
-    return { kind: "redirect", to: ONBOARDING_PATH };
-  }
+  const access = resolveOrgAccess(workspace, false);
+  if (workspace.type !== "personal" && access.state === "none") return { kind: "bounce" };
+  if (access.state === "pending_setup") return { kind: "redirect", to: ONBOARDING_PATH };
 
-  const { hasManagementRole, can } = portalAccess(workspace);
-  if (!hasManagementRole) {
+  if (!access.hasManagementRole) {
     if (tab) return { kind: "redirect", to: workspacePath(slug) };
-    return { kind: "page", context: { slug, workspace, hasManagementRole, can: () => false } };
+    return { kind: "page", context: { slug, workspace, hasManagementRole: false, can: () => false } };
   }
-  if (!visibleTabs(can).some(({ segment }) => segment === tab)) {
+  if (!visibleTabs(access.can).some(({ segment }) => segment === tab)) {
     return { kind: "redirect", to: `${workspacePath(slug)}/overview` };
   }
-  return { kind: "page", context: { slug, workspace, hasManagementRole, can } };
+  return { kind: "page", context: { slug, workspace, hasManagementRole: true, can: access.can } };
 }
