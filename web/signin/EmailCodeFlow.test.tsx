@@ -11,7 +11,7 @@ vi.mock("./emailSignIn", async (load) => ({
 }));
 
 it("takes the digits of all scripts, and leaves no sign-in page behind, to which the browser's Back would lead", async () => {
-  const flow = <EmailCodeFlow email="ada@acme.example" onBack={vi.fn()} />;
+  const flow = <EmailCodeFlow initialEmail="ada@acme.example" onBack={vi.fn()} />;
   const router = createMemoryRouter(
     [
       { path: "/login", element: flow },

@@ -1,13 +1,12 @@
 import { type FormEvent, useId, useState } from "react";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { apiErrorMessage } from "../api/errors";
 import { normalizeEmail } from "../lib/normalizeEmail";
 import { Button } from "../ui/Button";
 import { Input } from "../ui/Input";
-import { useUnmountSignal } from "../ui/useUnmountSignal";
 import { resolveSsoConnection, sendEmailCode } from "./emailSignIn";
 import { emailProblem } from "./signInFields";
+import { useFormRequest } from "./useFormRequest";
 
 interface EmailSignInFormProps {
   onSso: (connection: string) => Promise<void>;
@@ -25,41 +24,31 @@ export function EmailSignInForm({
 }: EmailSignInFormProps) {
   const [email, setEmail] = useState(initialEmail);
   const hintId = useId();
-  // The fields are read-only meanwhile: a disabled one loses the focus, and the next key that is pressed would go nowhere.
-  const [isBusy, setIsBusy] = useState(false);
-  const [problem, setProblem] = useState<string>();
-  const unmountSignal = useUnmountSignal();
+  const { isBusy, problem, setProblem, run } = useFormRequest("Could not sign you in. Please try again.");
 
-  const signIn = async (address: string, signal: AbortSignal) => {
-    const connection = await resolveSsoConnection(address);
-    // A late response must not take the user away from what they do by then.
-    if (signal.aborted) return;
-    if (connection) {
-      mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "sso-start" });
-      await onSso(connection);
-      return;
-    }
-    await sendEmailCode(address);
-    if (!signal.aborted) onOtpSent(address);
-  };
-
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
     const mistake = emailProblem(email);
-    setProblem(mistake);
-    if (mistake) return;
-    setIsBusy(true);
-    try {
-      await signIn(normalizeEmail(email), unmountSignal());
-    } catch (error) {
-      setProblem(apiErrorMessage(error) ?? "Could not sign you in. Please try again.");
-    } finally {
-      setIsBusy(false);
+    if (mistake) {
+      setProblem(mistake);
+      return;
     }
+    void run(async (signal) => {
+      const address = normalizeEmail(email);
+      const connection = await resolveSsoConnection(address);
+      if (signal.aborted) return;
+      if (connection) {
+        mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "sso-start" });
+        await onSso(connection);
+        return;
+      }
+      await sendEmailCode(address);
+      if (!signal.aborted) onOtpSent(address);
+    });
   };
 
   return (
-    <form noValidate onSubmit={(event) => void submit(event)} className="flex flex-col gap-2">
+    <form noValidate onSubmit={submit} className="flex flex-col gap-2">
       <Input
         type="email"
         name="email"

@@ -80,7 +80,10 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
       )}
       {step.shows === "guest-form" && <GuestJoinForm onBack={showOptions} />}
       {step.shows === "code" && (
-        <EmailCodeFlow email={step.email} onBack={() => setStep({ shows: "options", email: step.email })} />
+        <EmailCodeFlow
+          initialEmail={step.email}
+          onBack={() => setStep({ shows: "options", email: step.email })}
+        />
       )}
     </SignInFrame>
   );

@@ -40,7 +40,7 @@ export function ProviderSignInScreen({ onLogin }: { onLogin: (connection: string
   if (isCodeSent) {
     return (
       <SignInFrame>
-        <EmailCodeFlow email={email} onBack={() => setIsCodeSent(false)} />
+        <EmailCodeFlow initialEmail={email} onBack={() => setIsCodeSent(false)} />
       </SignInFrame>
     );
   }

@@ -1,6 +1,7 @@
 import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
 import { mayPass } from "../lib/retry";
+import { CODE_NOT_SENT } from "./EmailCodeRequestForm";
 import { SessionNotEstablishedError, signInWithEmailCode } from "./emailSignIn";
 
 interface VerificationCodeInputProps {
@@ -11,7 +12,6 @@ interface VerificationCodeInputProps {
 }
 
 const INVALID_CODE_TEXT = "Invalid or expired code. Please try again.";
-const CODE_NOT_SENT = "Failed to send verification code. Please try again.";
 
 const LENGTH = 6;
 const EMPTY: readonly string[] = Array<string>(LENGTH).fill("");
