@@ -97,8 +97,8 @@ export default scenario(
     harness.step("a series of thumbnails, and a file's audio read through a mount");
     await cutter.pick(join(folder, "moov-last.mp4"));
     assert.deepEqual(await cutter.call("thumbnails", [1.02, 60]), [
-      { width: 240, height: 135, number: 25 },
-      { width: 240, height: 135, number: 147 },
+      { filename: "thumb0.jpg", width: 240, height: 135, number: 25 },
+      { filename: "thumb1.jpg", width: 240, height: 135, number: 147 },
     ]);
     const { dataUrl, progress } = await cutter.call("encodeAudio");
     assert.ok(dataUrlBytes(dataUrl).length > 10_000 && progress > 0.9);

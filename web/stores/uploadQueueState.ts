@@ -97,6 +97,7 @@ export interface MediaPackageItem extends Partial<UploadedVersion> {
   originSegmentSeconds?: number;
   directPlaybackUrl?: string;
   thumbnailUrl?: string;
+  thumbCount?: number;
   /** When the first segment was pushed, in milliseconds since the epoch. */
   ingestStart?: number;
   /** Pushes wait for the protected egress. */

@@ -22,7 +22,7 @@ async function bufferPickedFile({ isDrm = false, sizeThreshold }: RouteOptions) 
   const { mode, firstSegmentEpochMs } = await processFile(
     file,
     sink,
-    { onDegraded },
+    { onDegraded, onPoster() {} },
     {
       sizeThreshold,
       originSegmentSeconds: segmentDurationSeconds,

@@ -11,7 +11,7 @@ import { withPoolInstance } from "../../../web/media/ffmpeg/FFmpegPool";
 import { FFMPEG_WASM_URL } from "../../../web/media/ffmpeg/FfmpegInstance";
 import { FfmpegManager } from "../../../web/media/ffmpeg/FfmpegManager";
 import { getFFmpeg, terminateFFmpeg, withFfmpegTimeout } from "../../../web/media/ffmpeg/sharedFfmpeg";
-import { grabVideoFrame } from "../../../web/media/thumbnails/grabVideoFrame";
+import { grabThumbnails } from "../../../web/media/thumbnails/grabVideoFrame";
 import { bytesToDataUrl } from "../../../web/media/thumbnails/jpeg";
 import { extractPoster, extractVideoThumbnailHtml5 } from "../../../web/media/thumbnails/poster";
 import {
@@ -80,16 +80,12 @@ const cutter = {
   },
 
   async thumbnails(times: number[]) {
-    const thumbnails = [];
-    for (const seekSec of times) {
-      const { blob, width, height } = await grabVideoFrame(picked(), {
-        seekSec,
-        maxWidth: 240,
-        timeoutMs: 30_000,
-      });
-      thumbnails.push({ width, height, number: shownFrameNumber(await createImageBitmap(blob), 0) });
-    }
-    return thumbnails;
+    const thumbnails = await grabThumbnails(picked(), times, 30_000);
+    return Promise.all(
+      thumbnails.map(async ({ blob, filename, width, height }) => {
+        return { filename, width, height, number: shownFrameNumber(await createImageBitmap(blob), 0) };
+      }),
+    );
   },
 
   /** Cuts the chunks from `firstIndex` on, last to first. The init is that of the last chunk. */

@@ -60,7 +60,7 @@ export async function extractThumbnailFromTsSegment(
 }
 
 /** The first frame of `input` as a JPEG with square pixels. A hung or crashed run discards the instance. `tag` starts the errors. */
-async function ffmpegJpegFrame(
+export async function ffmpegJpegFrame(
   instance: FfmpegInstance,
   input: Uint8Array,
   extension: string,

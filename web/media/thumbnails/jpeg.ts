@@ -1,6 +1,6 @@
 import { viewOf } from "../container/boxes";
 
-const THUMBNAIL_JPEG_QUALITY = 0.7;
+export const THUMBNAIL_JPEG_QUALITY = 0.7;
 /** Markers among the start-of-frame range that are tables instead. */
 const TABLE_MARKERS = [0xc4, 0xc8, 0xcc];
 const BASE64_SLICE_BYTES = 32_768;
@@ -27,8 +27,12 @@ export function readJpegSize(bytes: Uint8Array): FrameSize {
   return { width: 0, height: 0 };
 }
 
-export const canvasToJpeg = (canvas: HTMLCanvasElement) =>
-  new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/jpeg", THUMBNAIL_JPEG_QUALITY));
+export function canvasToJpeg(
+  canvas: HTMLCanvasElement,
+  quality = THUMBNAIL_JPEG_QUALITY,
+): Promise<Blob | null> {
+  return new Promise((resolve) => canvas.toBlob(resolve, "image/jpeg", quality));
+}
 
 export function bytesToDataUrl(bytes: Uint8Array, mediaType: string): string {
   let binary = "";

@@ -1,6 +1,6 @@
 // Lists import this file, so FFmpeg is reached only through `import()`.
 import type { SourceFile } from "../container/sourceFile";
-import { grabVideoFrame } from "./grabVideoFrame";
+import { grabWithRetry, type VideoSource } from "./grabVideoFrame";
 import { type Poster, THUMBNAIL_MAX_WIDTH, thumbnailSeekTime, toPoster } from "./posterImage";
 
 /** Asks the browser's decoder first, then FFmpeg. Returns undefined when neither gets a frame. */
@@ -16,6 +16,15 @@ export async function extractPoster(file: SourceFile): Promise<Poster | undefine
   }
 }
 
-export async function extractVideoThumbnailHtml5(file: Blob): Promise<Poster> {
-  return toPoster(await grabVideoFrame(file, { seekSec: thumbnailSeekTime, maxWidth: THUMBNAIL_MAX_WIDTH }));
+export async function extractVideoThumbnailHtml5(
+  source: VideoSource,
+  options: { seekSeconds?: number; maxWidth?: number; quality?: number } = {},
+): Promise<Poster> {
+  const frame = await grabWithRetry(source, {
+    seekSec: (durationSec) => thumbnailSeekTime(durationSec, options),
+    maxWidth: options.maxWidth ?? THUMBNAIL_MAX_WIDTH,
+    quality: options.quality,
+    onUnusableFrame: "reject",
+  });
+  return toPoster(frame);
 }

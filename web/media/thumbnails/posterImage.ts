@@ -7,8 +7,12 @@ export interface Poster extends FrameSize {
 }
 
 /** A quarter into the file, past the black or the slate that many start with. */
-export const thumbnailSeekTime = (durationSec: number): number =>
-  Math.max(0.1, durationSec > 0 ? durationSec / 4 : 1);
+export function thumbnailSeekTime(
+  durationSec: number,
+  { seekSeconds }: { seekSeconds?: number } = {},
+): number {
+  return Math.max(0.1, seekSeconds ?? (durationSec > 0 ? durationSec / 4 : 1));
+}
 
 export async function toPoster({ blob, width, height }: JpegImage): Promise<Poster> {
   return { dataUrl: bytesToDataUrl(new Uint8Array(await blob.arrayBuffer()), "image/jpeg"), width, height };

@@ -57,6 +57,7 @@ export interface PipelineCallbacks {
   onH265Copy?(): void;
   onDegraded?(degradation: Degradation): void;
   onProgress?(progress: PipelineProgress): void;
+  onPoster?(image: Blob): void;
 }
 
 export interface PipelineResult {

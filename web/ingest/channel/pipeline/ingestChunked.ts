@@ -10,6 +10,7 @@ import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, leadingRun } from "./channelPlaylists";
+import { grabPoster, posterOfSegment } from "./channelPoster";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
 import { type ChunkSegment, planChannelChunks } from "./planChannelChunks";
 import { assertSegmentSize, mebibytes, sum } from "./segmentSizing";
@@ -39,6 +40,7 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
     pusher.reportProgress();
     const loading = converter.manager.load();
     await run.timed("manager load", run.logWaiting("Loading FFmpeg", loading));
+    if (mode === "remux") await grabPoster(run, input.file, duration);
     run.progress("Pushing master playlist", 0, segments.length);
     converter.prewarm();
     if (mode === "remux") await converter.preEncodeAudio(duration);
@@ -48,7 +50,10 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
       const converted = await converter.take(index);
       assertSegmentSize(converted.tsSize, index);
       if (index > 0) await pusher.start(segment, converted);
-      else await pusher.pushFirst(segment, converted);
+      else {
+        await pusher.pushFirst(segment, converted);
+        if (mode === "transcode") await posterOfSegment(run, converted.tsData, converter.manager);
+      }
     }
     await pusher.drain();
     // The sink can hold the final playlist for minutes.

@@ -21,6 +21,7 @@ import {
 import { undecodableVideo } from "../../../media/container/sourceAnalysisError";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, extinfDurations, leadingRun } from "./channelPlaylists";
+import { grabPoster } from "./channelPoster";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
 import { readElementDuration } from "./readElementDuration";
 import {
@@ -93,6 +94,7 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
     const padAudioToSec = lacksAudio ? videoSec : 0;
     const job = { ...input, run, manager, duration, videoSec, padAudioToSec };
     const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
+    await grabPoster(run, file, totalSeconds(rendition.segments));
     return pushRendition(job, rendition);
   };
   return run.withWorkers(() => manager.terminate(), ingest);

@@ -159,8 +159,8 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     };
     await sink.complete(firstSegmentEpochMs, analytics);
     updateItem({ status: "ready" });
-    const expectedCount = item.thumbnailUrl ? 1 : undefined;
-    const { hlsDuration: metadataDuration = duration } = findMediaPackageItem(id) ?? {};
+    const { thumbCount: expectedCount, hlsDuration: metadataDuration = duration } =
+      findMediaPackageItem(id) ?? {};
     mediaPackageApi
       .snapshotThumbnails(channelId, { fileId: id, expectedCount, metadataDuration })
       .catch(() => {});
@@ -198,6 +198,10 @@ function itemCallbacks({ id, channelId }: ClaimedItem, metadataDuration: number)
     },
     onWarning: ({ message }) => updateMediaPackageItem(id, { warning: message }),
     onH265Copy: () => noteViewerLoss(id, { isH265: true }),
+    onPoster(image) {
+      const thumbnailUrl = findMediaPackageItem(id)?.thumbnailUrl || URL.createObjectURL(image);
+      updateMediaPackageItem(id, { thumbCount: 1, thumbnailUrl });
+    },
     onProgress(progress) {
       touchMpProcessing(id);
       updateMediaPackageItem(id, { progress: nextProgress(findMediaPackageItem(id)?.progress, progress) });

@@ -2,7 +2,7 @@ import { errorMessage } from "../../../lib/errorMessage";
 import type { SourceAnalysis } from "../../../media/analyzeSource";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { extractThumbnailFromTsSegment } from "../../../media/thumbnails/ffmpegThumbnail";
-import { grabVideoFrame, UPLOAD_THUMBNAIL_SIZE } from "../../../media/thumbnails/grabVideoFrame";
+import { grabWithRetry, UPLOAD_THUMBNAIL_SIZE } from "../../../media/thumbnails/grabVideoFrame";
 import type { JpegImage } from "../../../media/thumbnails/jpeg";
 import { thumbnailObjectName } from "../transport/objectNames";
 import type { PresignedUrlWindow } from "../transport/PresignedUrlWindow";
@@ -75,10 +75,11 @@ export class SegmentThumbnails {
   private grabSegmentThumbnail(file: Blob, seekSec: number): Promise<JpegImage> {
     const grab = this.grabQueue.then(() => {
       this.deps.signal.throwIfAborted();
-      return grabVideoFrame(file, {
+      return grabWithRetry(file, {
         seekSec,
         maxWidth: UPLOAD_THUMBNAIL_SIZE,
         upscale: true,
+        onUnusableFrame: "reject",
       });
     });
     this.grabQueue = grab.catch(() => {});
