@@ -5,6 +5,7 @@ import {
   isHardwareDrmDefault,
   isHardwareDrmEnforcedDefault,
   resolveSecurityChoice,
+  type SecurityDefaults,
   securityDefaultsFromFeatureDefaults,
 } from "./securityChoice";
 
@@ -86,7 +87,10 @@ export const resolvedSecurityChoiceAtom = atom((get) => resolveSecurityChoice(ge
 
 export const drmActiveAtom = atom((get) => get(resolvedSecurityChoiceAtom).drm);
 
-export const forensicActiveAtom = atom((get) => get(resolvedSecurityChoiceAtom).forensic);
+export const forensicActiveAtom = atom(
+  (get) => get(resolvedSecurityChoiceAtom).forensic,
+  (_get, _set, isOn: boolean) => persistForensicChoice(isOn),
+);
 
 /** Where the workspace enforces DRM, its kind counts, whatever the presenter chose before. */
 export const hardwareDrmActiveAtom = atom((get) => {
@@ -95,17 +99,35 @@ export const hardwareDrmActiveAtom = atom((get) => {
   return get(hardwareDrmChoiceAtom) ?? get(hardwareDrmDefaultOnAtom);
 });
 
-/** Without the workspace's settings the presenter's own choices decide. */
-export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): void {
+export function applySecurityDefaults(
+  defaults: SecurityDefaults,
+  isSynced: boolean,
+  hardwareDefault = false,
+  hardwareEnforced = false,
+): void {
   sharedStore.set(rulesAtom, {
-    ...securityDefaultsFromFeatureDefaults(defaults),
-    hardwareDrmDefaultOn: isHardwareDrmDefault(defaults),
-    drmHardwareEnforced: isHardwareDrmEnforcedDefault(defaults),
+    drmEnforced: defaults.drmEnforced,
+    drmDefaultOn: defaults.drmDefaultOn,
+    hardwareDrmDefaultOn: hardwareDefault,
+    drmHardwareEnforced: hardwareEnforced,
+    forensicEnforced: defaults.forensicEnforced,
+    forensicDefaultOn: defaults.forensicDefaultOn,
     isApplied: true,
-    isSynced: true,
+    isSynced,
   });
+  if (!isSynced) return;
   // Older pages stored it all the same.
   for (const [store, defaultOnAtom] of DEFAULTS) {
     if (!sharedStore.get(defaultOnAtom) && sharedStore.get(store.stored) === false) store.forgetOff();
   }
+}
+
+/** Without the workspace's settings the presenter's own choices decide. */
+export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): void {
+  applySecurityDefaults(
+    securityDefaultsFromFeatureDefaults(defaults),
+    true,
+    isHardwareDrmDefault(defaults),
+    isHardwareDrmEnforcedDefault(defaults),
+  );
 }

@@ -1,11 +1,18 @@
 import { afterEach, expect, it } from "vitest";
-import { applyFeatureDefaults } from "../policy/securityState";
+import { applySecurityDefaults } from "../policy/securityState";
 import { localFileRecordsAtom } from "../stores/localFiles";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
 import { selectionObstacleAtom } from "./protectionBlock";
+
+const UNPROTECTED = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+};
 
 const stored = (damType: DamType, drmProtected?: boolean, assetId = "a"): SelectedSource => ({
   type: "dam",
@@ -14,7 +21,7 @@ const stored = (damType: DamType, drmProtected?: boolean, assetId = "a"): Select
 
 afterEach(() => {
   sharedStore.set(selectedSourceAtom, null);
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
 });
 
 it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: string | undefined]>([
@@ -29,13 +36,13 @@ it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: strin
   [stored(DamType.MEDIAPACKAGE, true, "mp-drm-1"), undefined, "Turn off forensic"],
 ])("%o can't be presented with the protection that is on, and says why", (source, underDrm, underMarks) => {
   sharedStore.set(selectedSourceAtom, source);
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
   expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
   for (const [defaults, reason] of [
-    [{ drmDefault: "software" }, underDrm],
-    [{ forensicWatermarkDefault: "on" }, underMarks],
+    [{ drmDefaultOn: true }, underDrm],
+    [{ forensicDefaultOn: true }, underMarks],
   ] as const) {
-    applyFeatureDefaults(defaults);
+    applySecurityDefaults({ ...UNPROTECTED, ...defaults }, true);
     if (reason) expect(sharedStore.get(selectionObstacleAtom)).toContain(reason);
     else expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
   }
@@ -54,7 +61,7 @@ it.each([
 });
 
 it("closes the start to a film that was selected before it was uploaded without DRM", () => {
-  applyFeatureDefaults({ drmDefault: "software" });
+  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
   sharedStore.set(selectedSourceAtom, stored(DamType.LOCAL));
   const upload = { id: "a", useDrm: false } as UploadQueueItem;
   sharedStore.set(uploadQueueAtom, [upload]);

@@ -3,7 +3,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal } from "../api/testRefusal";
-import { applyFeatureDefaults } from "../policy/securityState";
+import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, isStreamingLoadingAtom } from "../stores/activityState";
 import { shareAudioAtom } from "../stores/consoleState";
 import { desktopBusyReasonAtom } from "../stores/loss";
@@ -27,6 +27,13 @@ const buffered = (assetId: string): SelectionRequest => ({
   damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
 });
 const BUFFERED = buffered("b");
+
+const ALL_OFF = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+};
 
 const scene = (mirisAssetUuid: string): SelectionRequest => ({ type: "miris", mirisAssetUuid });
 
@@ -114,11 +121,11 @@ it.each([
   "gives another source a presentation of its own when its %s was switched on meanwhile",
   async (flag, from, to, steps) => {
     const isHardware = flag === "drmHardware";
-    applyFeatureDefaults(isHardware ? { drmDefault: "software" } : {});
+    applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: isHardware }, true);
     const { selectSource, log, locks } = await presenting(from);
     const isForensic = flag === "forensicWatermarkEnabled";
-    const drmDefault = isHardware ? "hardware" : "software";
-    applyFeatureDefaults(isForensic ? { forensicWatermarkDefault: "on" } : { drmDefault });
+    const defaults = { ...ALL_OFF, drmDefaultOn: !isForensic, forensicDefaultOn: isForensic };
+    applySecurityDefaults(defaults, true, isHardware);
     expect(await selectSource(to)).toMatchObject({ success: true });
     expect(log).toEqual(steps);
     expect(locks.map((lock) => lock[flag])).toEqual([false, true]);
@@ -126,12 +133,12 @@ it.each([
     log.length = 0;
     await selectSource(from);
     expect(log).toEqual([]);
-    applyFeatureDefaults({});
+    applySecurityDefaults(ALL_OFF, true);
   },
 );
 
 it("knows the protection of a room that stays because the next presentation got no seat", async () => {
-  applyFeatureDefaults({});
+  applySecurityDefaults(ALL_OFF, true);
   let isRefused = false;
   const granted: (boolean | undefined)[] = [];
   const { selectSource } = await presenting(BUFFERED, {
@@ -141,20 +148,20 @@ it("knows the protection of a room that stays because the next presentation got 
       return { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
     },
   });
-  applyFeatureDefaults({ drmDefault: "software" });
+  applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
   isRefused = true;
   expect(await selectSource(buffered("c"))).toMatchObject({ success: false });
   expect(selection()).toMatchObject(BUFFERED);
   isRefused = false;
   await selectSource(buffered("c"));
   expect(granted).toEqual([false, true]);
-  applyFeatureDefaults({});
+  applySecurityDefaults(ALL_OFF, true);
 });
 
 it("leaves a room with DRM for a file without an encrypted copy, once DRM is switched off", async () => {
-  applyFeatureDefaults({ drmDefault: "software" });
+  applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
   const { selectSource, log, locks } = await presenting(BUFFERED);
-  applyFeatureDefaults({});
+  applySecurityDefaults(ALL_OFF, true);
   await selectSource(buffered("encrypted too"));
   expect(log).toEqual([]);
   await selectSource({
@@ -179,12 +186,12 @@ it("leaves a protected channel for one without DRM, although DRM was never switc
 
 it("a start that waits for its seat shows another source only with the protection switched on since", async () => {
   const { selectSource, grantSeat, started, log, locks } = await starting(WINDOW);
-  applyFeatureDefaults({ forensicWatermarkDefault: "on" });
+  applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
   const selected = selectSource(FILE);
   await new Promise((resolve) => setTimeout(resolve));
   grantSeat();
   await Promise.all([started, selected]);
-  applyFeatureDefaults({});
+  applySecurityDefaults(ALL_OFF, true);
   expect(log.filter((line) => line.startsWith("publish"))).toEqual(["publish 2"]);
   expect(locks.map((lock) => lock.forensicWatermarkEnabled)).toEqual([false, true]);
   expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
@@ -338,11 +345,11 @@ it("opens the film on air again when its row is pressed after the engine has los
 });
 
 it("keeps a new export at its place in a presentation of its own", async () => {
-  applyFeatureDefaults({});
+  applySecurityDefaults(ALL_OFF, true);
   const { selectSource, engine, engineSource, log } = await presenting(FILE);
   await engine.seekTo?.(12);
-  applyFeatureDefaults({ forensicWatermarkDefault: "on" });
-  onTestFinished(() => applyFeatureDefaults({}));
+  applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
+  onTestFinished(() => applySecurityDefaults(ALL_OFF, true));
   await selectSource({ ...FILE, isNewExport: true });
   expect(log).toEqual(["lock 2", "stop engine", "publish 2"]);
   expect(engineSource().playback?.currentTime).toBe(12);

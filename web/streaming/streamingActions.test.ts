@@ -3,7 +3,7 @@ import { JOIN_TIMEOUT_TEXT } from "../../src/shared/streamingStatus";
 import { ApiError, NO_CONNECTION_TEXT } from "../api/errors";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
-import { applyFeatureDefaults, protectionSyncedAtom } from "../policy/securityState";
+import { applySecurityDefaults } from "../policy/securityState";
 import { isStreamingLoadingAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/loss";
 import { type PipelineState, presentationAtom } from "../stores/presentation";
@@ -19,6 +19,13 @@ const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
 const BUFFERED: SelectionRequest = {
   type: "dam",
   damFile: { assetId: "a", name: "a.mp4", damType: "local" },
+};
+
+const UNPROTECTED = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
 };
 
 /** The reason stands below the next step. */
@@ -219,41 +226,41 @@ it("two starts at the same time become one", async () => {
   expect(log).toEqual(["lock 1", "publish 1"]);
 });
 
-it.each([
-  ["switched on", "software", "DRM isn't available for this source"],
-  ["required", "always", "DRM required"],
-] as const)("nothing is presented without the protection that is %s", async (_rule, drmDefault, told) => {
-  applyFeatureDefaults({ drmDefault });
+it.each<[rule: string, drmEnforced: boolean, told: string]>([
+  ["switched on", false, "DRM isn't available for this source"],
+  ["required", true, "DRM required"],
+])("nothing is presented without the protection that is %s", async (_rule, drmEnforced, told) => {
+  applySecurityDefaults({ ...UNPROTECTED, drmEnforced, drmDefaultOn: true }, true);
   const { toggleStreaming, log } = stage();
   await toggleStreaming();
   expect(log).toEqual([`warning: ${told}`]);
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
 });
 
 it("a start waits for the workspace's protection, unless it is stopped", async () => {
   const { startStreaming, stopStreaming, locks } = stage();
-  sharedStore.set(protectionSyncedAtom, false);
+  applySecurityDefaults(UNPROTECTED, false);
   const stopped = startStreaming();
   await stopStreaming();
   await stopped;
   const started = startStreaming();
   await vi.advanceTimersByTimeAsync(0);
   expect(locks).toEqual([]);
-  applyFeatureDefaults({ forensicWatermarkDefault: "on" });
+  applySecurityDefaults({ ...UNPROTECTED, forensicDefaultOn: true }, true);
   await started;
   expect(locks).toMatchObject([{ forensicWatermarkEnabled: true }]);
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
 });
 
 it("refuses a channel without DRM once DRM is on", async () => {
   const { selectSource, toggleStreaming, log } = stage();
   await selectSource({ type: "dam", damFile: { assetId: "mp-1", name: "a.mp4", damType: "mediapackage" } });
   // As in a workspace whose settings arrive after the choice.
-  applyFeatureDefaults({ drmDefault: "software" });
+  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
   await toggleStreaming();
   expect(log).toEqual(["warning: DRM isn't available for this file"]);
   expect(protectionBlock("file-mediapackage", "mp-drm-1")).toBeNull();
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
 });
 
 it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>, done: string[]]>([
@@ -263,7 +270,7 @@ it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>,
   ["says nothing of DRM", BUFFERED, {}, ["ready"]],
 ])("a protection was asked for and the service %s", async (_answer, source, answer, done) => {
   const isDrm = source.type === "dam";
-  applyFeatureDefaults(isDrm ? { drmDefault: "software" } : { forensicWatermarkDefault: "on" });
+  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: isDrm, forensicDefaultOn: !isDrm }, true);
   const { selectSource, toggleStreaming, log } = stage({
     lockSeat: async () =>
       ({ video_room_id: 1, server: { wsUrl: "ws://g" }, meetingWithRoles: [], ...answer }) as PublisherSeat,
@@ -272,7 +279,7 @@ it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>,
   await toggleStreaming();
   expect(log.filter((line) => !line.startsWith("warning"))).toEqual(done);
   expect(log.some((line) => line.startsWith("warning"))).toBe(Object.keys(answer).length > 0);
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
 });
 
 it("replaces what is live, unless a stop came in between", async () => {

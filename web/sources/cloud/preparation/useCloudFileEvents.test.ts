@@ -5,7 +5,7 @@ import { testRefusal } from "../../../api/testRefusal";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
-import { applyFeatureDefaults } from "../../../policy/securityState";
+import { applySecurityDefaults } from "../../../policy/securityState";
 import { connectWebSocket } from "../../../realtime/socket";
 import { workAtom } from "../../../stores/activityState";
 import { ownPresentationAtom } from "../../../stores/meetingRoomState";
@@ -34,6 +34,12 @@ vi.mock("socket.io-client", () => ({ io: () => socket }));
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
 const FILE = { id: "77", name: "b.mp4", type: "file" } as const;
 const PLACE = { accountId: "1", folderId: "2" };
+const UNPROTECTED = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+};
 const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
 
 function prepare(useMediaPackage = false): void {
@@ -49,7 +55,7 @@ beforeEach(() => {
   sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(fileBufferModeOverrideAtom, "s3");
   sharedStore.set(ownPresentationAtom, null);
-  applyFeatureDefaults({});
+  applySecurityDefaults(UNPROTECTED, true);
   setPublisherRoomId(null);
   sharedStore.set(workAtom, []);
   dialogs.close("confirm");
@@ -159,7 +165,7 @@ it.each<[copy: string, given: () => void, copy: object, asks: boolean, begins: b
   ["that is ready only after a question", () => {}, {}, true, true],
   [
     "without DRM at once, while that is on",
-    () => applyFeatureDefaults({ drmDefault: "software" }),
+    () => applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true),
     { drmProtected: false },
     false,
     true,
