@@ -168,3 +168,11 @@ export function forensicFlagFromSeat(
   const flag = seat?.forensic_watermark_enabled;
   return typeof flag === "boolean" ? flag : fallback;
 }
+
+/** @public */
+export function drmEffectiveFromSeat(
+  seat: { drm_effective?: unknown } | null | undefined,
+): boolean | undefined {
+  const flag = seat?.drm_effective;
+  return typeof flag === "boolean" ? flag : undefined;
+}

@@ -37,3 +37,8 @@ export const awaitingParticipantsActions = {
 } as const;
 
 provideSignOutCleaner("awaitingParticipants", awaitingParticipantsActions.clearZoomMeetingParticipants);
+
+/** @public */
+export function useAwaitingParticipantsActions() {
+  return awaitingParticipantsActions;
+}

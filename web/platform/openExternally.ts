@@ -1,6 +1,7 @@
 import { desktopBridge } from "./desktopBridge";
 import { HOST_CAPABILITIES } from "./hostCapabilities";
 import { Platform } from "./platform";
+import { settings } from "./settings";
 
 export type OpenResult = "opened" | "blocked";
 
@@ -51,6 +52,11 @@ export async function openExternally(target: string, platform: Platform): Promis
     console.error(`[openExternally] ${platform} refused to open a URL:`, error);
     return "blocked";
   }
+}
+
+/** @public */
+export function openSupportPage(platform: Platform): Promise<OpenResult> {
+  return openExternally(settings.supportPageUrl, platform);
 }
 
 export function openAppPath(path: string, platform: Platform): Promise<OpenResult> {

@@ -210,6 +210,11 @@ export function resolvePlatform(detected: Platform, stored: Platform | null): Pl
   return detected === Platform.WEB && stored ? stored : detected;
 }
 
+/** @public */
+export function hostPlatformOrNull(platform: Platform): Platform | null {
+  return IN_MEETING_PLATFORMS.has(platform) ? platform : null;
+}
+
 /** For windows that open outside the meeting client and must still know the client they belong to. */
 export function withHostPlatformParams(
   url: string,
@@ -220,6 +225,15 @@ export function withHostPlatformParams(
   const params = [`${HOST_PLATFORM_PARAM}=${encodeURIComponent(platform)}`];
   if (platformUserId) params.push(`${PLATFORM_USER_ID_PARAM}=${encodeURIComponent(platformUserId)}`);
   return `${url}${url.includes("?") ? "&" : "?"}${params.join("&")}`;
+}
+
+/** @public */
+export function usePlatformDetection(): { platform: Platform; isMobileOrTablet: boolean } {
+  const [answer] = useState(() => ({
+    platform: detectPlatform(),
+    isMobileOrTablet: isMobileOrTablet(),
+  }));
+  return answer;
 }
 
 /** False during the first render, also in the desktop app. */

@@ -21,6 +21,12 @@ export function hostMeetingPath(host: "zoom" | "teams" | "google-meet", meetingI
   return `/${host}/meeting/${encodeURIComponent(meetingId)}`;
 }
 
+/** @public */
+export const AUTH_ROUTES_CONFIG = {
+  defaultRedirect: AppRoute.HOME,
+  loginRoute: AppRoute.LOGIN,
+} as const;
+
 /** The page that signs people in, by host. A browser's meeting link has its own. */
 const LOGIN_PAGES = {
   web: AppRoute.LOGIN,

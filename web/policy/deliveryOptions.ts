@@ -171,3 +171,13 @@ export function drmStateForUpload(
   }
   return { isDrm: drmOn };
 }
+
+/** @public */
+export function disabledReasonOf(state: OptionState): { reason: string } | undefined {
+  return state.status === "disabled" ? { reason: state.reason } : undefined;
+}
+
+/** @public */
+export function firstDefined<First, Second>(first: First | null | undefined, second: Second): First | Second {
+  return first ?? second;
+}

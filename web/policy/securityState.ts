@@ -131,3 +131,8 @@ export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): voi
     isHardwareDrmEnforcedDefault(defaults),
   );
 }
+
+/** @public */
+export function useApplySecurityDefaults() {
+  return applySecurityDefaults;
+}

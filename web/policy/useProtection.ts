@@ -1,3 +1,4 @@
+import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { applyDelivery, changeDelivery, type DeliveryChoice } from "./changeDelivery";
 import {
@@ -80,5 +81,17 @@ export function useProtectionToggles() {
     forensicEnforced: useAtomValue(forensicEnforcedAtom),
     forensicDefaultOn: useAtomValue(forensicDefaultOnAtom),
     ...protectionToggles,
+  };
+}
+
+/** @public */
+export function useSecuritySummary() {
+  const isLoaded = useCurrentWorkspace().workspace !== undefined;
+  return {
+    hasWatermark: isLoaded,
+    hasForensicWatermark: isLoaded,
+    hasDrm: isLoaded,
+    canWatermarkScreenshare: isLoaded,
+    hasAny: isLoaded,
   };
 }

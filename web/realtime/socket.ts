@@ -7,7 +7,12 @@ import { getSessionBearer } from "../platform/sessionBearer";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
-import { type ChannelConnection, type ChannelQuery, createEventChannel } from "./eventChannel";
+import {
+  type ChannelConnection,
+  type ChannelListener,
+  type ChannelQuery,
+  createEventChannel,
+} from "./eventChannel";
 import type { ServiceEvents } from "./events/eventTables";
 import { deliver, forgetUnheard } from "./hear";
 import { backgroundHeartbeat } from "./heartbeat";
@@ -116,6 +121,8 @@ export const connectedSocket = (): ServiceSocket | null => {
 /** The meeting whose page this is. */
 export const connectedMeetingId = (): string | undefined => channel.query()?.meetingId;
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
+/** @public */
+export const getSocketUserId = (): string | null => channel.userId();
 
 /**
  * Calls the listener once for each connection to the service, the present one included. `missed` tells whether it has
@@ -164,8 +171,14 @@ export function useServiceConnection(): void {
   }, [identityId]);
 }
 
-/** The page's socket, and whether it is connected; opens none. */
+/** Calls the listener at once and after every change. @public */
+export const onSocketChange = (listener: ChannelListener): (() => void) => channel.onChange(listener);
+
+/** The page's socket; opens none. @public */
+export const useCurrentSocket = () => useSyncExternalStore(onSocketChange, channel.socket);
+
+/** The same, and whether it is connected. */
 export const useWebSocket = (): WebSocketState => ({
-  socket: useSyncExternalStore(channel.onChange, channel.socket),
-  isConnected: useSyncExternalStore(channel.onChange, channel.isConnected),
+  socket: useCurrentSocket(),
+  isConnected: useSyncExternalStore(onSocketChange, channel.isConnected),
 });

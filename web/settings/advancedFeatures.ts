@@ -17,6 +17,9 @@ function isFeatureList(value: unknown): value is AdvancedFeature[] {
   return Array.isArray(value) && value.every((entry) => ADVANCED_FEATURES.includes(entry));
 }
 
+/** @public */
+export const isAdvancedPasscode = (text: string): boolean => featuresOfPasscode(text) !== null;
+
 function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {
   const passcodes = parseJson(settings.advancedModePasscodes);
   if (!passcode || typeof passcodes !== "object" || passcodes === null) return null;

@@ -54,6 +54,8 @@ export const screenshareRoomIdAtom = atom((get) => {
 });
 /** The buffered file presented from this page. */
 export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.assetId ?? null);
+/** @public */
+export const meetingStreamDamTypeAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.damType ?? null);
 /** `activeDamAssetIdAtom`, but null for an unfinished file. */
 export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),

@@ -5,8 +5,8 @@ export interface StreamRefusal {
   blocks?: string;
   /** The service's own text says more, where it sends one. */
   prefersServiceText?: true;
-  /** It can also refuse another source for a running presentation. */
-  refusesSwitch?: true;
+  /** It can also refuse another source for a running presentation; "protection" because of the workspace's rules. */
+  refusesSwitch?: "protection" | "file";
 }
 
 const NOTHING_SHOWN_TEXT = "Nothing was shown. Try again. If it keeps happening, contact support.";
@@ -34,42 +34,42 @@ export const STREAM_REFUSALS = {
   drm_required: {
     title: "DRM required",
     body: "Your organization requires DRM. Present a buffered file or a buffered screen with DRM turned on.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   forensic_required: {
     title: "Forensic watermarking required",
     body: "Your organization requires forensic watermarking, which only works for real-time presentations. Choose a file set to Never buffer, an app window or Premiere.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   drm_unsupported_for_source: {
     title: "DRM isn't available for this source",
     body: "DRM protects buffered files and buffered screenshare only. Turn DRM off or choose one of those sources.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   drm_unavailable_for_file: {
     title: "DRM isn't available for this file",
     body: "This file can't be presented with DRM. Turn DRM off or re-upload it.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   forensic_unsupported_for_source: {
     title: "Forensic watermarking isn't available for this source",
     body: "Forensic watermarking protects real-time streams only. Turn it off or present without buffering.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   drm_forensic_exclusive: {
     title: "Choose one protection",
     body: "DRM and forensic watermarking can't both be on for one presentation. Turn one off and try again.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   forensic_stream_live: {
     title: "Can't switch to a buffered file",
     body: "This presentation is watermarked. Stop it and present again to switch to a buffered file.",
-    refusesSwitch: true,
+    refusesSwitch: "protection",
   },
   no_playable_segments: {
     title: "This file isn't ready",
     body: "This file has no playable video yet. Wait for it to finish buffering, or choose another file.",
-    refusesSwitch: true,
+    refusesSwitch: "file",
   },
   drm_not_applied: {
     title: "This presentation can't be protected with DRM",

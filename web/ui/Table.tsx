@@ -20,6 +20,13 @@ export function TableBody({ className, ...rest }: ComponentProps<"tbody">) {
   return <tbody className={mergeClassNames("[&_tr:last-child]:border-0", className)} {...rest} />;
 }
 
+/** @public */
+export function TableFooter({ className, ...rest }: ComponentProps<"tfoot">) {
+  return (
+    <tfoot className={mergeClassNames("border-t border-line bg-panel font-medium", className)} {...rest} />
+  );
+}
+
 export function TableRow({ className, ...rest }: ComponentProps<"tr">) {
   return (
     <tr

@@ -1,4 +1,4 @@
-import { streamRefusalOf } from "../stores/streamRefusals";
+import { STREAM_REFUSALS, type StreamRefusal, streamRefusalOf } from "../stores/streamRefusals";
 
 export interface BlockMessage {
   title: string;
@@ -6,6 +6,18 @@ export interface BlockMessage {
 }
 
 export const UNSUPPORTED_CODEC_REASON = "unsupported_codec";
+
+const switchRefusals = (isListed: (refusal: StreamRefusal) => boolean): ReadonlySet<string> =>
+  new Set(
+    Object.entries<StreamRefusal>(STREAM_REFUSALS).flatMap(([code, row]) => (isListed(row) ? [code] : [])),
+  );
+
+/**
+ * Refusals that come from the workspace's protection rules.
+ * @public
+ */
+export const PROTECTION_BLOCK_CODES = switchRefusals(({ refusesSwitch }) => refusesSwitch === "protection");
+export const PRESENTATION_SWITCH_CODES = switchRefusals(({ refusesSwitch }) => refusesSwitch !== undefined);
 
 const UNSUPPORTED_CODEC: BlockMessage = {
   title: "DRM isn't available for this file",
@@ -32,7 +44,7 @@ export function parsePresentationSwitchError(error: unknown): BlockMessage | nul
   if (typeof error === "string") return error ? { title, body: error } : null;
   if (typeof error !== "object" || error === null) return null;
   const { code, error: text, reason } = error as { code?: unknown; error?: unknown; reason?: unknown };
-  if (typeof code === "string" && streamRefusalOf(code)?.refusesSwitch) {
+  if (typeof code === "string" && PRESENTATION_SWITCH_CODES.has(code)) {
     return getStreamBlockMessage(code, typeof reason === "string" ? { reason } : undefined);
   }
   return typeof text === "string" && text ? { title, body: text } : null;

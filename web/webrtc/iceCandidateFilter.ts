@@ -1,12 +1,25 @@
 import {
   createIceFilterConfig,
+  decideTrickleCandidate,
+  filterSdpCandidates,
   type IceFilterConfig,
   type PcRole,
+  parseIceCandidateAddress,
+  partitionCandidates,
 } from "../../src/shared/iceCandidateFilter";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { browserStorage } from "../platform/browserStorage";
 import { addBreadcrumb } from "../platform/crashReports";
 import { atom, useAtom } from "../stores/sharedStore";
+
+export type { IceFilterConfig, PcRole };
+/** @public */
+export {
+  decideTrickleCandidate as gaFilterCandidate,
+  filterSdpCandidates as filterGaSdpCandidates,
+  parseIceCandidateAddress as candidateAddress,
+  partitionCandidates as filterCandidates,
+};
 
 export const GA_FILTER_STORAGE_KEY = "tessavon.gaFilter";
 
@@ -66,4 +79,21 @@ export function logGaIceFilterActivated(config: IceFilterConfig, extra: Record<s
   } catch {
     // A crash reporter that fails must not end a connection.
   }
+}
+
+/**
+ * Behind the accelerator a media server names other addresses than its own, so its answer is left unchanged.
+ */
+export function filterWhipAnswerCandidates(
+  answerSdp: string,
+  serverAddress: string,
+): { sdp: string; usingGA: boolean } {
+  const addresses = answerSdp
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("a=candidate:"))
+    .map(parseIceCandidateAddress);
+  return {
+    sdp: answerSdp,
+    usingGA: addresses.some((address) => address !== "" && address !== serverAddress),
+  };
 }

@@ -21,6 +21,8 @@ export const zoomMeetingIdAtom = atom<string | null>(null);
 /** Not in breakout rooms and webinars. */
 const hasCollaborateModeAtom = atom(true);
 export const isZoomCollaborateModeAtom = atom(false);
+/** @public */
+export const isZoomGuestAtom = atom((get) => get(userContextCell)?.isGuest ?? false);
 export const isZoomHostAtom = atom((get) =>
   HOST_ROLES.includes(get(userContextCell)?.role.toLowerCase() ?? ""),
 );

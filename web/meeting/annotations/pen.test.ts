@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { Pen, toNormalized } from "./pen";
+import { Pen, simplifyStroke, toNormalized } from "./pen";
 
 /** Between bars of 100 px on the left and the right. */
 const PICTURE = { x: 100, y: 0, width: 1000, height: 500 };
@@ -24,4 +24,22 @@ it.each([
   for (const point of rest) pen.move(point);
   pen.release();
   expect(lines).toEqual(expected);
+});
+
+it.each([
+  ["a straight line keeps its ends", "0,0 1,0.001 2,0", "0,0 2,0"],
+  ["corners stay", "0,0 1,0 2,0 2,1 2,2", "0,0 2,0 2,2"],
+  ["a point beyond the end is measured from the end", "0,0 3,0 1,0", "0,0 3,0 1,0"],
+  ["a closed line", "0,0 1,0 1,1 0,0", "0,0 1,0 1,1 0,0"],
+  ["two points", "0,0 0,0", "0,0 0,0"],
+])("simplifies a line: %s", (_name, line, expected) => {
+  const points = line.split(" ").map((pair) => {
+    const [x = 0, y = 0] = pair.split(",").map(Number);
+    return { x, y };
+  });
+  expect(
+    simplifyStroke(points)
+      .map(({ x, y }) => `${x},${y}`)
+      .join(" "),
+  ).toBe(expected);
 });

@@ -21,13 +21,38 @@ export class StrokeManager {
     return [...this.strokes.values()];
   }
 
+  /** @public */
+  getUserStrokes(userId: string): StrokeRecord[] {
+    return this.getStrokes().filter((stroke) => stroke.userId === userId);
+  }
+
   /** Of two strokes of one moment, the one that arrived first. */
   getOldestStroke(): StrokeRecord | undefined {
     return this.getStrokes().sort((a, b) => a.createdAt - b.createdAt)[0];
   }
 
+  /** @public */
   get size(): number {
     return this.strokes.size;
+  }
+
+  /** @public */
+  getStats() {
+    const strokes = this.getStrokes().sort((a, b) => a.createdAt - b.createdAt);
+    const strokesByUser: Record<string, number> = {};
+    for (const { userId } of strokes) strokesByUser[userId] = (strokesByUser[userId] ?? 0) + 1;
+    return {
+      totalStrokes: strokes.length,
+      strokesByUser,
+      oldestStroke: strokes[0],
+      newestStroke: strokes.at(-1),
+    };
+  }
+
+  /** Replaces all strokes. @public */
+  syncStrokes(strokes: readonly StrokeRecord[]): void {
+    this.clear();
+    for (const stroke of strokes) this.addStroke(stroke);
   }
 
   /** A stroke with a known id replaces the former one. */
@@ -56,13 +81,38 @@ export class StrokeManager {
     for (const id of [...this.strokes.keys()]) this.removeStroke(id);
   }
 
-  private removeStroke(id: string): void {
+  /** Returns whether the stroke was there. @public */
+  removeStroke(id: string): boolean {
     clearTimeout(this.timers.get(id));
     this.timers.delete(id);
-    if (this.strokes.delete(id)) this.notify();
+    const wasHeld = this.strokes.delete(id);
+    if (wasHeld) this.notify();
+    return wasHeld;
   }
 
   private notify(): void {
     for (const listener of this.listeners) listener();
   }
+}
+
+/**
+ * Calls back with the id of each stroke whose lifetime has ended. `now` is the clock of the manager. Returns the
+ * unsubscribe function.
+ *
+ * @public
+ */
+export function onStrokeExpired(
+  strokes: StrokeManager,
+  now: () => number,
+  listener: (id: string) => void,
+): () => void {
+  let held = strokes.getStrokes();
+  return strokes.onStrokesChanged(() => {
+    const former = held;
+    held = strokes.getStrokes();
+    const kept = new Set(held.map(({ id }) => id));
+    for (const { id, ttl, createdAt } of former) {
+      if (!kept.has(id) && ttl > 0 && now() - createdAt >= ttl) listener(id);
+    }
+  });
 }

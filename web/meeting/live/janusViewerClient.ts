@@ -106,6 +106,10 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     return this.session.isConnected();
   }
 
+  isHealthy(): boolean {
+    return this.unhealthyReason() === null;
+  }
+
   /** All that is known of what arrives follows from these looks. To be awaited before a verdict: media can have come back. */
   lookAtMedia = async (): Promise<void> => {
     const { subscriber } = this;
@@ -139,6 +143,10 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
 
   get roomId(): string {
     return this.subscriber.roomId;
+  }
+  /** @public */
+  get roomDisplayName(): string | undefined {
+    return this.subscriber.roomDisplayName;
   }
   get bweEstimate(): number {
     return this.subscriber.bweEstimate;
@@ -177,6 +185,10 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
       console.error("[WebRTCStatsReporter] Failed to get stats:", error);
       return null;
     }
+  }
+
+  isReportingStats(): boolean {
+    return this.stats.isRunning();
   }
 
   releaseMedia(): void {

@@ -1,12 +1,12 @@
-import {
-  decideTrickleCandidate,
-  filterSdpCandidates,
-  type IceFilterConfig,
-} from "../../../src/shared/iceCandidateFilter";
 import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { attachIceTelemetry } from "../../webrtc/attachIceTelemetry";
+import {
+  filterGaSdpCandidates,
+  gaFilterCandidate,
+  type IceFilterConfig,
+} from "../../webrtc/iceCandidateFilter";
 import { classifyJanusError } from "../../webrtc/janusHandle";
 import type { TrickledCandidate } from "../../webrtc/janusMessages";
 import type { JanusSession } from "../../webrtc/janusSession";
@@ -115,7 +115,7 @@ export class ReceivingConnection {
   }
 
   private offerForThisBrowser(offer: string): string {
-    const reachable = this.iceFilter ? filterSdpCandidates(offer, this.iceFilter).sdp : offer;
+    const reachable = this.iceFilter ? filterGaSdpCandidates(offer, this.iceFilter).sdp : offer;
     const sdp = rewriteH264Profiles(reachable, h264ReceiverFmtps());
     if (sdp !== reachable) console.info("[JanusSubscriber] Relabelled the H.264 profile for this browser");
     return sdp;
@@ -123,7 +123,7 @@ export class ReceivingConnection {
 
   async addCandidate(candidate: TrickledCandidate): Promise<void> {
     const line = candidate.candidate;
-    if (line && this.iceFilter && decideTrickleCandidate(line, this.iceFilter).dropped) return;
+    if (line && this.iceFilter && gaFilterCandidate(line, this.iceFilter).dropped) return;
     await whenDescribed(this.connection);
     if (this.signal.aborted) return;
     try {

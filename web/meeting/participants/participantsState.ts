@@ -180,3 +180,6 @@ export const participantsStore = {
 } as const;
 
 provideSignOutCleaner("participants", participantsStore.clearParticipants);
+
+/** @public */
+export const useParticipantsStore = () => participantsStore;

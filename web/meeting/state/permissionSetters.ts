@@ -18,3 +18,6 @@ export const permissionSetters = {
 } as const;
 
 provideSignOutCleaner("permissions", permissionSetters.clearPermissions);
+
+/** @public */
+export const usePermissionSetters = () => permissionSetters;

@@ -30,3 +30,6 @@ export const meetingRoomStreams = {
 } as const;
 
 provideSignOutCleaner("meetingRoomStreams", meetingRoomStreams.clearMeetingRoomStreams);
+
+/** @public */
+export const useMeetingRoomStreams = () => meetingRoomStreams;

@@ -237,6 +237,38 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
   }
 }
 
+/**
+ * The player with the members of a media element, for code that drives one.
+ *
+ * @public
+ */
+export function webFilePlayerElementView(player: WebFilePlayer) {
+  return {
+    get currentTime() {
+      return player.getCurrentTime();
+    },
+    set currentTime(seconds) {
+      player.seek(seconds);
+    },
+    get duration() {
+      return player.getDuration();
+    },
+    get paused() {
+      return player.isPaused();
+    },
+    get loop() {
+      return player.isLooping();
+    },
+    set loop(isLooping) {
+      player.setLooping(isLooping);
+    },
+    play: () => player.play(),
+    pause: () => player.pause(),
+    addEventListener: player.on.bind(player),
+    removeEventListener: player.off.bind(player),
+  };
+}
+
 function loadErrorOf(error: MediaError | null): FileLoadError {
   return error?.code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
     ? new FileLoadError("Browser cannot decode this file format", true)

@@ -13,7 +13,7 @@ test("element times are snapped to the frame grid, and each frame is noted once"
       setFrameDrawnListener,
       currentDrawnTime: () => ({ time: 1.239, kind: "time" }),
     },
-    install: () => ({ mode: "encoded-streams", noteDraw, drawPort: () => null, dispose() {} }),
+    install: () => ({ mode: "encoded-streams", noteDraw, drawPort: () => null, setFps() {}, dispose() {} }),
   });
   const draw = setFrameDrawnListener.mock.lastCall?.[0];
   for (const [wallMs, time] of [1.21, 1.239, 1.241].entries()) draw?.({ wallMs, time, kind: "time" });

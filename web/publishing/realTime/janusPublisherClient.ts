@@ -43,6 +43,16 @@ export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEven
   setVideoBitrate = (bps: number) => this.publisher.setVideoBitrate(bps);
   unpublish = () => this.publisher.unpublish();
   getPeerConnection = () => this.publisher.getPeerConnection();
+  /** @public */
+  replaceVideoTrack = (track: MediaStreamTrack) => this.publisher.replaceTrack(track);
+  /** @public */
+  replaceAudioTrack = (track: MediaStreamTrack) => this.publisher.replaceTrack(track);
+  /** @public */
+  getFeedId = () => this.publisher.getFeedId();
+  /** @public */
+  isConnected = () => this.session.isConnected();
+  /** @public */
+  isPublishing = () => this.publisher.isPublishing();
 
   private hasFailed(): boolean {
     return this.getPeerConnection()?.connectionState === "failed";

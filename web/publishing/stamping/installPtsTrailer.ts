@@ -7,6 +7,8 @@ export interface InstalledPtsTrailer {
   noteDraw(wallMs: number, pts: number): void;
   /** A port on which another worker can report its writes without passing through the page. */
   drawPort(): MessagePort | null;
+  /** For a frame rate that becomes known after the install. @public */
+  setFps(fps: number): void;
   dispose(): void;
 }
 
@@ -16,6 +18,7 @@ const INERT: InstalledPtsTrailer = {
   mode: "none",
   noteDraw() {},
   drawPort: () => null,
+  setFps() {},
   dispose() {},
 };
 
@@ -67,6 +70,7 @@ function installInWorker(sender: RTCRtpSender, fps: number): InstalledPtsTrailer
       post({ type: "draw-port", port: port1 }, [port1]);
       return port2;
     },
+    setFps: (late) => post({ type: "fps", fps: normalizeFps(late) }),
     dispose,
   };
 }
@@ -78,5 +82,8 @@ function installInThread(streams: EncodedStreams, fps: number): InstalledPtsTrai
     ...INERT,
     mode: "encoded-streams",
     noteDraw: (wallMs, pts) => writer.stamper.noteDraw(wallMs, pts, wallNowMs()),
+    setFps(late) {
+      writer.fps = normalizeFps(late);
+    },
   };
 }

@@ -15,7 +15,8 @@ export interface MatchNotice {
   isMatched: boolean;
 }
 
-export type PtsSendWorkerMessage = DrawNote | { type: "draw-port"; port: MessagePort };
+export type PtsSendWorkerMessage =
+  DrawNote | { type: "fps"; fps: number } | { type: "draw-port"; port: MessagePort };
 
 /** Appends the trailer to a sender's encoded frames, in the worker or on the page's thread. */
 export class PtsTrailerWriter {

@@ -1,4 +1,3 @@
-import { parseIceCandidateAddress } from "../../../src/shared/iceCandidateFilter";
 import {
   type GatherWaitResult,
   waitForIceGathering,
@@ -10,6 +9,7 @@ import {
   subscribeScreenshareBitrate,
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
+import { candidateAddress, filterWhipAnswerCandidates } from "../../webrtc/iceCandidateFilter";
 import { captureEnded, SOUND_BITRATE } from "../screenPicker";
 import { logConnectionHealth } from "./connectionHealth";
 import { createFramePump, type FramePump, SCREENSHARE_FPS } from "./framePump";
@@ -109,17 +109,15 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   );
   const answer = await sendOffer(options, withoutMdnsCandidates(local));
   signal.throwIfAborted();
-  const addresses = answer
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith("a=candidate:"))
-    .map(parseIceCandidateAddress);
-  // Behind the accelerator a media server names other addresses than its own.
-  const usingGA = addresses.some((address) => address !== "" && address !== serverAddress);
+  const { sdp: answerSdp, usingGA } = filterWhipAnswerCandidates(answer, serverAddress);
   console.info(
     `[WhipScreenshare] answered over ${usingGA ? "Global Accelerator" : "direct EC2"}:`,
-    addresses,
+    answer
+      .split(/\r?\n/)
+      .filter((line) => line.startsWith("a=candidate:"))
+      .map(candidateAddress),
   );
-  await peer.setRemoteDescription({ type: "answer", sdp: answer });
+  await peer.setRemoteDescription({ type: "answer", sdp: answerSdp });
   signal.throwIfAborted();
   pump?.start();
   await limitSender(sender, screenshareMaxBitrate()).catch(warn("The sender parameters were refused:"));

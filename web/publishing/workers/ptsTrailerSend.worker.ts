@@ -19,6 +19,7 @@ self.addEventListener("rtctransform", (event) => {
 
 self.addEventListener("message", ({ data }: MessageEvent<PtsSendWorkerMessage>) => {
   if (data.type === "draw") writer.stamper.noteDraw(data.wallMs, data.pts, wallNowMs());
+  if (data.type === "fps") writer.fps = data.fps;
   if (data.type === "draw-port") {
     drawPort = data.port;
     drawPort.onmessage = ({ data: write }: MessageEvent<DrawNote>) =>

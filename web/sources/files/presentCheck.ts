@@ -2,15 +2,19 @@ import { damApi } from "../../api/damApi";
 import { securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { streamRefusalOf } from "../../stores/streamRefusals";
 import { presentingWorkspaceAtom } from "../../stores/workspaceState";
-import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
+import { getStreamBlockMessage, PRESENTATION_SWITCH_CODES } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
 import type { DamReference } from "../rows/readyItem";
 
 const PRESENT_CHECK_UNAVAILABLE = "present_check_unavailable";
 
-const WORKSPACE_CODES = ["org_pending_setup", "not_org_member", "org_selection_required"];
+const PRESENT_REFUSAL_CODES: ReadonlySet<string> = new Set([
+  "org_pending_setup",
+  "not_org_member",
+  "org_selection_required",
+  ...PRESENTATION_SWITCH_CODES,
+]);
 
 /**
  * Asks the service whether a file may be presented, before a running presentation is ended for it. Shows a
@@ -33,8 +37,7 @@ export async function presentCheck({ damType, assetId }: DamReference): Promise<
     console.warn("[usePresentCheck] present check unavailable; proceeding");
     return true;
   }
-  const isKnown = WORKSPACE_CODES.includes(code) || streamRefusalOf(code)?.refusesSwitch;
-  const { title, body } = isKnown
+  const { title, body } = PRESENT_REFUSAL_CODES.has(code)
     ? getStreamBlockMessage(code, { reason })
     : {
         title: "This file can't be presented",

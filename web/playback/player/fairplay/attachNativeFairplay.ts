@@ -37,6 +37,12 @@ export function createLicenseBudget(limit = 2) {
     markRefused(): void {
       refused = true;
     },
+    /** @public */
+    reset(): void {
+      attempts.clear();
+      licensed.clear();
+      refused = false;
+    },
     get refused(): boolean {
       return refused;
     },

@@ -126,12 +126,8 @@ it("lists its place again when it is closed and started while that loads", async
 });
 
 it("goes back level by level, up to the root", async () => {
-  for (const [level, place] of [
-    "Files > The account > The workspace",
-    "Files > The account",
-    "Files",
-  ].entries()) {
-    await browser.jumpTo(2 - level);
+  for (const place of ["Files > The account > The workspace", "Files > The account", "Files", "Files"]) {
+    await browser.navigateToParent();
     expect(shown()[1]).toBe(place);
   }
 });

@@ -98,6 +98,11 @@ export class DamNavigation {
     });
   }
 
+  /** Does nothing at the root. @public */
+  async navigateToParent(): Promise<void> {
+    await this.jumpTo(this.current.place.breadcrumbs.length - 2);
+  }
+
   async reload(): Promise<void> {
     this.known.delete(keyOf(this.current.place));
     await this.visitPlace(this.current.place, { log: "Error loading again:" });

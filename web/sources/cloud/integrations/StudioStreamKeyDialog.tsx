@@ -7,8 +7,16 @@ import { toast } from "../../../ui/toast";
 import { useCopy } from "../../../ui/useCopy";
 import { resetStudioStreamKey, useStudioStreamKey } from "./useStudioStreamKey";
 
+interface StudioStreamKeyDialogProps {
+  onClose: () => void;
+  /** Called after the key was copied. @public */
+  onCopyKey?: () => void;
+  /** Called before the key is reset. @public */
+  onResetKey?: () => void;
+}
+
 /** Shows the key that connects Tessavon Studio, in a meeting. */
-export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
+export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: StudioStreamKeyDialogProps) {
   const id = useId();
   const { streamKey, isLoading } = useStudioStreamKey();
   const [isResetting, setResetting] = useState(false);
@@ -16,6 +24,7 @@ export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
   const isBusy = isLoading || isResetting;
 
   async function reset() {
+    onResetKey?.();
     setResetting(true);
     try {
       await resetStudioStreamKey();
@@ -60,7 +69,10 @@ export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
           <Button variant="outline" onClick={onClose}>
             Close
           </Button>
-          <Button disabled={isBusy || !streamKey} onClick={() => void copy(streamKey)}>
+          <Button
+            disabled={isBusy || !streamKey}
+            onClick={() => void copy(streamKey).then((hasCopied) => hasCopied && onCopyKey?.())}
+          >
             {isCopied ? "Copied!" : "Copy to clipboard"}
           </Button>
         </DialogFooter>
