@@ -6,8 +6,8 @@ import {
   DEFAULT_FRAME_DURATION,
   frameCenterFromTime,
   frameDurationFromFps,
+  frameStepDuration,
   readFrameDurations,
-  validFrameDuration,
 } from "../../playback/sync/frameMath";
 import {
   damPlaybackControlsAtom,
@@ -87,7 +87,7 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
     hold: () => (controls.pressHold?.() ? () => controls.pressRelease?.() : undefined),
     beginStep: (direction) => ({
       ...readPlayhead(),
-      frameDuration: frameIntervalOf(videoPlayerRef),
+      frameDuration: () => frameIntervalOf(videoPlayerRef),
       send: stepSender(controls, direction),
     }),
     readTime: () => roundedTime(readPlayhead()),
@@ -133,10 +133,10 @@ function useRealTimeTransport(
         duration,
         position: pausedAt ?? frame?.pts ?? roomPlaybackTime(roomId, state?.record),
         // The live video has the stream's frame rate, so even the durations of another frame are the better guess.
-        frameDuration: frame?.fps
-          ? 1 / frame.fps
-          : (validFrameDuration(direction === "forward" ? durations?.next : durations?.prev) ??
-            frameIntervalOf(videoPlayerRef)),
+        frameDuration: (from) =>
+          frame?.fps
+            ? 1 / frame.fps
+            : (frameStepDuration(durations, from, direction, true) ?? frameIntervalOf(videoPlayerRef)),
         send: stepSender(controls, direction),
       };
     },
@@ -162,7 +162,7 @@ function useUnseenTransport(): Transport | null {
     hold: () => undefined,
     beginStep: (direction) => ({
       ...readPlayhead(),
-      frameDuration: frameDurationFromFps(fps),
+      frameDuration: () => frameDurationFromFps(fps),
       send: (target) => stepSender(controls, direction)(frameCenterFromTime(target, fps) ?? target),
     }),
     readTime: () => roundedTime(readPlayhead()),

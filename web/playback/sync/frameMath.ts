@@ -86,6 +86,18 @@ export function isWithinHalfFrame(
   return duration !== null && Math.abs(a - b) <= duration / 2 + HALF_FRAME_SLACK_SECONDS;
 }
 
+/** Null when the known durations belong to another frame, unless they are wanted anyway. */
+export function frameStepDuration(
+  durations: FrameDurations | null,
+  time: number,
+  direction: "forward" | "backward",
+  force: boolean,
+): number | null {
+  const step = validFrameDuration(direction === "forward" ? durations?.next : durations?.prev);
+  if (!durations || step === null) return null;
+  return force || isWithinHalfFrame(time, durations.at, durations, step) ? step : null;
+}
+
 export interface ReportedFrameDurations {
   frameDurationNext?: number;
   frameDurationPrev?: number;

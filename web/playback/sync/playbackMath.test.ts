@@ -6,6 +6,7 @@ import {
   frameCenterFromTime,
   frameIndexAt,
   frameIndexFloor,
+  frameStepDuration,
   frameTimeForReaders,
   validFrameDuration,
 } from "./frameMath";
@@ -89,6 +90,10 @@ test("frames: a time just before a boundary belongs to the frame behind it", () 
   expect([1 / 240, 1, 0.004, 1.01].map(validFrameDuration)).toEqual([1 / 240, 1, null, null]);
   const middle = frameCenterFromTime(2, 30) ?? 0;
   expect([middle, frameTimeForReaders(middle, 30)].map((time) => Math.round(time * 30))).toEqual([61, 60]);
+  const durations = { at: 2, next: 0.04, prev: 0.02 };
+  expect(frameStepDuration(durations, 2.01, "forward", false)).toBe(0.04);
+  expect(frameStepDuration(durations, 2.03, "forward", false)).toBeNull();
+  expect(frameStepDuration(durations, 2.03, "backward", true)).toBe(0.02);
 });
 
 test.each([

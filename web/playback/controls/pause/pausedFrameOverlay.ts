@@ -92,9 +92,13 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, matchColours, de
       if (image || !stepHold) paint("enter", image);
     },
 
-    enterPausedOverlayAtNextFrame(): void {
+    /** Calls back with the RTP timestamp of the frame that is shown. */
+    enterPausedOverlayAtNextFrame(onShown?: (rtp: number | null) => void): void {
       const video = getVideo();
-      const enter = (rtp?: number) => paint(`next frame, rtp ${rtp ?? "?"}`);
+      const enter = (rtp?: number) => {
+        const isPainted = paint(`next frame, rtp ${rtp ?? "?"}`);
+        onShown?.(isPainted ? (rtp ?? null) : null);
+      };
       if (video?.requestVideoFrameCallback)
         video.requestVideoFrameCallback((_now, frame) => enter(frame.rtpTimestamp));
       else enter();
