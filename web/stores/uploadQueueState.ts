@@ -8,6 +8,7 @@ import {
 import { presentationAtom } from "./presentation";
 import { pipelineOf } from "./selectedSource";
 import { atom } from "./sharedStore";
+import type { SourceMediaDescriptor } from "./sourceMedia";
 import type { UploadedVersion } from "./uploadedVersions";
 import { type Outage, type PageFacts, type Upload, uploadNow } from "./uploadRules";
 import { DamType } from "./vocabulary";
@@ -54,6 +55,7 @@ export interface UploadQueueItem
   duration?: number;
   fileSize?: number;
   localFilePath?: string;
+  preparedAt?: number;
   file?: UploadFile;
   /** Most browsers refuse to read a file that was changed or moved, and one whose drive is away. */
   isUnreadable?: boolean;
@@ -66,6 +68,8 @@ export interface UploadQueueItem
   /** Queued for presenting in real time only; never uploaded. */
   uploadDeferred?: boolean;
   resume?: ResumeState;
+  convertMode?: "remux" | "transcode";
+  sourceMedia?: SourceMediaDescriptor;
   warning?: string;
 }
 
@@ -96,6 +100,7 @@ export interface MediaPackageItem extends Partial<UploadedVersion> {
   abortController?: AbortController;
   originSegmentSeconds?: number;
   directPlaybackUrl?: string;
+  cloudfrontPlaybackUrl?: string;
   thumbnailUrl?: string;
   thumbCount?: number;
   /** When the first segment was pushed, in milliseconds since the epoch. */

@@ -13,6 +13,7 @@ import {
   type MediaPackageItem,
   type MediaPackageStatus,
   type UploadQueueItem,
+  type UploadStatus,
 } from "../../stores/uploadQueueState";
 import { uploadTexts } from "../../stores/uploadRules";
 import { DamType } from "../../stores/vocabulary";
@@ -45,29 +46,40 @@ export interface MediaPackageRowContext {
 export const readySourceOf = (damType: DamType): ReadySource =>
   damType === DamType.MEDIAMTX ? "local" : damType;
 
-/** A cloud file that the service prepares, or couldn't. */
+/** A cloud file that the service prepares. */
 export function preparationToReadyItem(item: UploadQueueItem): ReadyItem {
-  const hasFailed = item.status === "failed";
+  const isPlayable = item.status === "processing";
+  const isConverting = item.convertMode === "transcode" && !isPlayable;
+  const status = STATUS_OF_PREPARATION[item.status];
   return {
     id: item.id,
     name: item.fileName,
     thumbnailUrl: item.thumbnailUrl,
     ...readyItemLabels(item),
-    ...(hasFailed
-      ? { status: "failed", error: item.error ? `Try again: ${item.error}` : undefined }
-      : {
-          status: "buffering",
-          bufferingPercent: item.progress,
-          hasEnoughSegments: item.status === "processing",
-          stepPhase: "buffering",
-        }),
+    status,
+    ...(status === "buffering" && {
+      bufferingPercent: item.progress,
+      hasEnoughSegments: isPlayable,
+      stepPhase: isConverting ? "converting" : "buffering",
+      convertPercent: isConverting ? item.progress : undefined,
+    }),
     drmWarming: item.phase === "drm-warming",
     source: readySourceOf(item.source),
-    selectable: false,
-    addedAt: item.addedAt,
+    selectable: isPlayable || status === "ready",
+    addedAt: item.preparedAt ?? item.addedAt,
     isDrm: item.useDrm,
+    error: (status === "failed" && item.error) || undefined,
+    warning: item.warning,
   };
 }
+
+const STATUS_OF_PREPARATION: Record<UploadStatus, ReadyStatus> = {
+  queued: "queued",
+  uploading: "buffering",
+  processing: "buffering",
+  completed: "ready",
+  failed: "failed",
+};
 
 const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
   claiming: "claiming",

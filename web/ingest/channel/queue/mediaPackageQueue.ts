@@ -227,9 +227,15 @@ const unfinishedItems = (sparedChannelId: string | null) =>
     ({ status, channelId }) => UNFINISHED.includes(status) && channelId !== sparedChannelId,
   );
 
-const addressesOf = ({ channelId, directPlaybackUrl, thumbnailUrl }: MediaPackageChannel) => ({
+const addressesOf = ({
   channelId,
   directPlaybackUrl,
+  cloudfrontPlaybackUrl,
+  thumbnailUrl,
+}: MediaPackageChannel) => ({
+  channelId,
+  directPlaybackUrl,
+  cloudfrontPlaybackUrl,
   thumbnailUrl,
 });
 

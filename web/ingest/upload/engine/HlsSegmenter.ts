@@ -160,5 +160,11 @@ function describeUpload(assetId: string, analysis: SourceAnalysis): void {
   trackUploadStart(assetId, sourceMedia, convertMode, duration);
   const isH265 = isHevcFourcc(source.movie.videoTrack?.codecFourCC);
   if (isH265 && convertMode === "remux") noteViewerLoss(assetId, { isH265 });
-  uploadQueue.updateItem(assetId, { duration, warning, fileSize: source.file.size });
+  uploadQueue.updateItem(assetId, {
+    sourceMedia,
+    convertMode,
+    duration,
+    warning,
+    fileSize: source.file.size,
+  });
 }

@@ -120,6 +120,7 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
   uploadQueue.updatePreparation(assetId, {
     status: "completed",
     progress: 100,
+    preparedAt: Date.now(),
     ...drmFlag(event.drmProtected),
   });
   if (item && item.status !== "completed" && item.status !== "processing")

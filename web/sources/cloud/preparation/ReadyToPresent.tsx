@@ -33,7 +33,7 @@ function withDrmState(item: ReadyItem, isDrmOn: boolean): ReadyItem {
 /** What the service still does with a file that can be presented already. */
 function progressOf(item: UploadQueueItem | undefined, isInChannels: boolean): string | undefined {
   if (item?.status !== "processing" || Boolean(item.useMediaPackage) !== isInChannels) return undefined;
-  return `Buffering: ${item.progress}%`;
+  return `${item.convertMode === "transcode" ? "Converting" : "Buffering"}: ${item.progress}%`;
 }
 
 interface ReadyToPresentProps {

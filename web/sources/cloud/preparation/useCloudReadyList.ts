@@ -29,7 +29,12 @@ export function cloudReadyItems(
   );
   const isPrepared = ({ id }: UploadQueueItem) => files.some(({ assetId }) => assetId === id);
   return [
-    ...preparations.filter((item) => !isPrepared(item)).map(preparationToReadyItem),
+    ...preparations
+      .filter((item) => !isPrepared(item))
+      .map((item) => {
+        const row = { ...preparationToReadyItem(item), selectable: false };
+        return row.error ? { ...row, error: `Try again: ${row.error}` } : row;
+      }),
     ...files.map((file): ReadyItem => {
       const { useDrm } = queue.find(({ id }) => id === file.assetId) ?? {};
       const row = preparedAssetToReadyItem({ ...file, drmProtected: file.drmProtected ?? useDrm });
