@@ -15,13 +15,13 @@ import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSourc
 import { sharedStore } from "../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
-import { deselectSource, isFileWithKey } from "../streaming/sources";
 import { setPublisherRoomId, setSelectedSource } from "../streaming/store/presentationSetters";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
 import { dialogRegistryAtom, dialogs } from "../ui/dialogs";
 import { removeChannelFile } from "./channels/channelFiles";
 import { disconnectProvider } from "./cloud/connection/useDAMProviderAuth";
 import { removePreparedFile } from "./cloud/preparation/cloudPreparation";
+import { deselectDamFile } from "./files/damFileSelection";
 import { localFileRowsAtom } from "./files/localFileRows";
 import { loadLocalFiles, removeLocalFile } from "./files/storedLocalFiles";
 import type { ReadyItem } from "./rows/readyItem";
@@ -94,7 +94,7 @@ it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: b
     true,
   ],
   ["the presenter disconnects its provider", CLOUD, () => disconnectProvider("box"), true],
-  ["the file can't be presented any more", CLOUD, () => deselectSource(isFileWithKey("a")), false],
+  ["the file can't be presented any more", CLOUD, () => deselectDamFile("box", "a"), false],
 ])("what else is live stays live when %s", async (_way, file, tidyUp, endsItsOwn) => {
   for (const live of [undefined, fileOf("local", "other")]) {
     sharedStore.set(watermarkTextAtom, "For Mara");

@@ -85,6 +85,7 @@ export function createSourceSelection(
     const former = pipelines.for(previous);
     const releaseFormer = async () => (former === pipeline ? undefined : former.release());
     const wasLive = pipelines.live();
+    const wasFile = sharedStore.get(presentedSourceAtom)?.type === "file";
     const starting = wasLive ? undefined : actions.startUnderWay()?.pipeline;
     const onAir = held.record();
     /** The pick got no seat: the room stays on its video. */
@@ -157,7 +158,7 @@ export function createSourceSelection(
         setPresentedSource(source);
         const roomId = sharedStore.get(publisherRoomIdAtom);
         // Viewers would keep its seek bar. The file's own reports end with an outage, and can't tell this after one.
-        if (roomId && onAirSource?.type === "file" && source.type !== "file") clearRoomPlayback(roomId);
+        if (roomId && wasFile && source.type !== "file") clearRoomPlayback(roomId);
       }
       // The engine shows it in the room of the start that is under way.
       if (begun?.pipeline === pipeline) begun.work.take(source);

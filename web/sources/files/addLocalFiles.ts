@@ -20,6 +20,7 @@ import {
   type ListedEntry,
   listFiles,
   listLocalFiles,
+  localPathOf,
   type PickedFile,
   placePickedFiles,
 } from "./pickedFile";
@@ -87,7 +88,7 @@ export async function addLocalFiles(
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
   if (files.length === 0) return;
-  const picked = files.map((file) => ({ file, path: desktopBridge()?.getPathForFile(file) || undefined }));
+  const picked = files.map((file) => ({ file, path: localPathOf(file) }));
   const add = async (added: PickedFile[], next?: PickedFile) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
     if (onFilesSelected) return onFilesSelected(handles);

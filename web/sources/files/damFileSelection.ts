@@ -12,6 +12,7 @@ import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
+import { deselectSource } from "../../streaming/sources";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { streaming } from "../../streaming/streaming";
 import { presentCheck } from "./presentCheck";
@@ -141,3 +142,7 @@ export async function selectDamFile(
   if (success && isSelected() && isElsewhereLive(source)) moveLiveRoom(source);
   return success;
 }
+
+/** The file is gone: it is no longer selected. */
+export const deselectDamFile = (damType: DamType, assetId: string): void =>
+  deselectSource(({ damFile }) => damFile?.damType === damType && damFile.assetId === assetId);

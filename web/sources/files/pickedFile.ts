@@ -210,6 +210,9 @@ function tellOfExport(file: UploadFile): void {
   });
 }
 
+/** Only the desktop app knows it. */
+export const localPathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
+
 export const factsOf = ({ file, path }: PickedFile): FileFacts => ({
   name: file.name,
   size: file.size,

@@ -4,7 +4,7 @@ import { localFileRecordsAtom } from "../../stores/localFiles";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
-import { deselectSource, isFileWithKey } from "../../streaming/sources";
+import { deselectDamFile } from "./damFileSelection";
 import { forgetLocalFiles, loadLocalFiles, refreshLocalFiles, sweepExpiredFiles } from "./storedLocalFiles";
 import { useDamSocketMessages } from "./useDamSocketMessages";
 
@@ -43,7 +43,7 @@ export function usePreparedLocalFilesSeed(): void {
     },
     onFileRemoved({ damType, assetId }) {
       if (!isLocal(damType)) return;
-      deselectSource(isFileWithKey(assetId));
+      deselectDamFile(DamType.LOCAL, assetId);
       void refreshLocalFiles();
     },
   });
