@@ -1,4 +1,5 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
+import { streamNameFromFile } from "../lib/fileNames";
 import { activeDamAssetIdAtom, workAtom } from "./activityState";
 import {
   type ChannelProgress,
@@ -37,17 +38,9 @@ export interface ResumeState {
   source: GrantedFile;
 }
 
-/** A file that is being made presentable. Its id is also its asset id, and that at its cloud provider. */
-export interface UploadQueueItem
-  extends Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
-  id: string;
-  source: DamType;
-  fileName: string;
-  status: UploadStatus;
-  /** 0 to 100. */
-  progress: number;
-  error: string | null;
-  addedAt: number;
+/** What a queue item and its row in the history both know. */
+export interface UploadFacts {
+  s3Key?: string | null;
   /** The poster or sprite image, and the sprite's WebVTT index. */
   thumbnailUrl?: string;
   vttUrl?: string;
@@ -56,11 +49,29 @@ export interface UploadQueueItem
   fileSize?: number;
   localFilePath?: string;
   preparedAt?: number;
+}
+
+/** A file that is being made presentable. A local file's id is also its asset id. */
+export interface UploadQueueItem
+  extends UploadFacts,
+    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
+  id: string;
+  source: DamType;
+  fileName: string;
+  status: UploadStatus;
+  /** 0 to 100. */
+  progress: number;
+  /** Stays null for the page's own uploads. */
+  s3Key: string | null;
+  error: string | null;
+  addedAt: number;
   file?: UploadFile;
   /** Most browsers refuse to read a file that was changed or moved, and one whose drive is away. */
   isUnreadable?: boolean;
   /** The service's preparation phase. */
   phase?: string;
+  /** The asset id at the cloud provider, whichever provider it is. */
+  providerAssetId?: string;
   /** Where the provider keeps it, to prepare it once more. */
   providerPlace?: { accountId: string | null; folderId?: string; createdAt?: string };
   useDrm?: boolean;
@@ -71,6 +82,17 @@ export interface UploadQueueItem
   convertMode?: "remux" | "transcode";
   sourceMedia?: SourceMediaDescriptor;
   warning?: string;
+}
+
+/** A row of the file lists. It outlives its queue item. */
+export interface FileUploadEntry extends UploadFacts {
+  id: string;
+  name: string;
+  source: DamType;
+  addedAt: number;
+  file?: UploadFile;
+  useDrm?: boolean;
+  drmProtected?: boolean;
 }
 
 export interface SpriteUrls {
@@ -136,6 +158,7 @@ export const LOCAL_FILE_TTL_MS = 86_400_000;
 export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
 /** The ids of those that a reload of the desktop app resumes. */
 export const resumableUploadsAtom = atom<ReadonlySet<string>>(new Set<string>());
+export const uploadHistoryAtom = atom<FileUploadEntry[]>([]);
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);
 
 /** What a cloud file's copy, in storage or in a channel, is about to be replaced with: viewers can't load it yet. */
@@ -145,8 +168,8 @@ export const findReplacement = (
   isInChannel: boolean,
 ): UploadQueueItem | undefined =>
   queue.find(
-    ({ id, status, useMediaPackage = false }) =>
-      id === providerId && status === "uploading" && useMediaPackage === isInChannel,
+    ({ providerAssetId, status, useMediaPackage = false }) =>
+      providerAssetId === providerId && status === "uploading" && useMediaPackage === isInChannel,
   );
 
 /** By item id or channel id. */
@@ -214,9 +237,32 @@ export const uploadOutageAtom = atom<Outage | null>(null);
 export const activeUploadsAtom = itemsWith("uploading", "processing");
 export const completedUploadsAtom = itemsWith("completed");
 
-/** Replaces the item with the same id or appends it. */
+/** Merges the entry into the row of the same file, which keeps its id, or appends it. A page's own upload is stored under its id. */
+export const upsertUploadHistoryAtom = atom(null, (get, set, entry: FileUploadEntry) => {
+  const rows = get(uploadHistoryAtom);
+  const given = Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null));
+  const keyOf = ({ s3Key, id }: FileUploadEntry) => streamNameFromFile(s3Key ?? id);
+  const known = rows.find((row) => row.id === entry.id || keyOf(row) === keyOf(entry));
+  set(
+    uploadHistoryAtom,
+    known ? rows.map((row) => (row === known ? { ...row, ...given, id: row.id } : row)) : [...rows, entry],
+  );
+});
+
+/** Replaces the item with the same id or appends it, and gives it a row in the history. */
 export const upsertUploadItemAtom = atom(null, (get, set, item: UploadQueueItem) => {
+  const { id, fileName, source, addedAt, file, fileSize, localFilePath, useDrm } = item;
+  set(upsertUploadHistoryAtom, {
+    id,
+    name: fileName,
+    source,
+    addedAt,
+    file,
+    fileSize,
+    localFilePath,
+    useDrm,
+  });
   const queue = get(uploadQueueAtom);
-  const isKnown = queue.some(({ id }) => id === item.id);
-  set(uploadQueueAtom, isKnown ? queue.map((one) => (one.id === item.id ? item : one)) : [...queue, item]);
+  const isKnown = queue.some((one) => one.id === id);
+  set(uploadQueueAtom, isKnown ? queue.map((one) => (one.id === id ? item : one)) : [...queue, item]);
 });

@@ -1,5 +1,4 @@
 // @vitest-environment jsdom
-
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -8,7 +7,7 @@ import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { addLocalFiles } from "../../sources/files/addLocalFiles";
-import { localFileRecordsAtom } from "../../stores/localFiles";
+import { localFileRecordsAtom } from "../../sources/files/storedLocalFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";

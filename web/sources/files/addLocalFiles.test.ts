@@ -1,5 +1,4 @@
 // @vitest-environment jsdom
-
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
@@ -10,7 +9,6 @@ import {
   userFileBufferModeAtom,
 } from "../../policy/bufferState";
 import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../policy/securityState";
-import { localFileRecordsAtom } from "../../stores/localFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -21,7 +19,7 @@ import { cutText } from "../rows/cuts";
 import { addLocalFiles, retryUpload } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
-import { removeWithUndo } from "./storedLocalFiles";
+import { localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},

@@ -5,7 +5,6 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
-import { localFileRecordsAtom } from "../../stores/localFiles";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -15,6 +14,7 @@ import { uploadRow } from "../rows/uploadRow";
 import { addLocalFiles } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
+import { localFileRecordsAtom } from "./storedLocalFiles";
 
 beforeEach(() => {
   for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);

@@ -14,6 +14,7 @@ const FILM: UploadQueueItem = {
   source: DamType.LOCAL,
   status: "processing",
   progress: 0,
+  s3Key: null,
   error: null,
   addedAt: 0,
   file: new File([], "film.mov"),

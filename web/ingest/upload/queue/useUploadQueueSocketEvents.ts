@@ -37,10 +37,10 @@ export function followUploadEvents(): () => void {
       const isSmallStep = last && next.progress < Math.min(100, last.progress + PROGRESS_STEP);
       if (isSmallStep && next.phase === last.phase) return;
       lastProgress.set(assetId, next);
-      uploadQueue.updatePreparation(assetId, next);
+      uploadQueue.updateItemByAssetId(assetId, next);
     },
     "dam-playback-ready": ({ assetId, duration, drmProtected }) =>
-      uploadQueue.updatePreparation(assetId, {
+      uploadQueue.updateItemByAssetId(assetId, {
         status: "processing",
         duration: duration ?? undefined,
         ...drmFlag(drmProtected),
@@ -61,6 +61,7 @@ export function followUploadEvents(): () => void {
     "dam-sprites-ready": onSpritesReady,
     "dam-file-removed": ({ assetId, damType }) => {
       lastProgress.delete(assetId);
+      uploadQueue.removeFileUploadFileByS3Key(assetId);
       if (!isCloudFile(damType)) removeItem(assetId);
       settleReset("remove", withdrawRemoved(assetId, damType));
     },
@@ -77,7 +78,9 @@ const drmFlag = (drmProtected: unknown) =>
   typeof drmProtected === "boolean" ? { useDrm: drmProtected } : {};
 
 const findItem = (assetId: string) =>
-  sharedStore.get(uploadQueueAtom).find(({ id }) => isSameStorageKey(id, assetId));
+  sharedStore
+    .get(uploadQueueAtom)
+    .find(({ id, s3Key }) => isSameStorageKey(id, assetId) || isSameStorageKey(s3Key, assetId));
 
 function removeItem(assetId: string): void {
   const item = findItem(assetId);
@@ -101,7 +104,7 @@ async function withdrawRemoved(assetId: string, damType: string | null | undefin
 }
 
 function onSpritesReady({ assetId, spriteUrl: thumbnailUrl, vttUrl }: Payload<"dam-sprites-ready">): void {
-  uploadQueue.updatePreparation(assetId, { thumbnailUrl, vttUrl });
+  uploadQueue.updateItemByAssetId(assetId, { thumbnailUrl, vttUrl });
   if (thumbnailUrl || vttUrl) uploadQueue.setSpriteUrls(assetId, { thumbnailUrl, vttUrl });
   const isBare = ({ damFile, thumbnailUrl }: SelectedSource) => damFile?.assetId === assetId && !thumbnailUrl;
   refineSource(isBare, { thumbnailUrl, vttUrl });
@@ -117,7 +120,7 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
   // The page's own upload decides when it is complete.
   if (item?.source === DamType.LOCAL && item.file && item.status !== "completed") return;
 
-  uploadQueue.updatePreparation(assetId, {
+  uploadQueue.updateItemByAssetId(assetId, {
     status: "completed",
     progress: 100,
     preparedAt: Date.now(),
@@ -127,21 +130,25 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
     uploadQueue.removeFromQueue(item.id);
   trackPrepared(assetId);
 
-  if (damType === DamType.LOCAL && item) {
-    selectLocalFile(assetId, item).catch((error) =>
+  if (damType === DamType.LOCAL) {
+    adoptLocalFile(assetId, item).catch((error) =>
       console.error("[UploadQueueProcessor] Failed to resolve local file for auto-select:", error),
     );
   }
 }
 
-/** Selects a local file of this page's queue that the service has finished. */
-async function selectLocalFile(assetId: string, { thumbnailUrl, vttUrl }: UploadQueueItem): Promise<void> {
+/** Lists a local file that the service has finished, and selects it if this page had it in its queue. */
+async function adoptLocalFile(assetId: string, item: UploadQueueItem | undefined): Promise<void> {
   const file = (await damApi.getLocalFiles()).find(
     ({ isPrepared, s3Key, name }) =>
       isPrepared && [s3Key, name].some((key) => isSameStorageKey(key, assetId)),
   );
   if (!file) return;
   const { s3Key, name } = file;
+  uploadQueue.listStoredFile(file, item);
+  if (!item) return;
+
+  const { thumbnailUrl, vttUrl } = item;
   const damFile = { assetId: s3Key, name, damType: DamType.LOCAL };
   offerSource({ type: SourceType.DAM, damFile, thumbnailUrl, vttUrl });
 }
