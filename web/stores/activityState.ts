@@ -88,6 +88,10 @@ export const workAtom = atom<readonly PresentationWork[]>([]);
 export const streamingLoadingDirectionAtom = atom(
   (get) => get(workAtom).findLast(({ isOverdue }) => !isOverdue)?.phase ?? null,
 );
+export const streamingLoadingAtom = atom((get) => {
+  const direction = get(streamingLoadingDirectionAtom);
+  return { isLoading: direction !== null, direction };
+});
 export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingDirectionAtom) !== null);
 
 /** The console's Start is pressed, and the page still checks whether it may present. */

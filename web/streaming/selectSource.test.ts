@@ -4,7 +4,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
-import { isMirisStreamingAtom, isStreamingLoadingAtom } from "../stores/activityState";
+import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
 import { shareAudioAtom } from "../stores/consoleState";
 import { desktopBusyReasonAtom } from "../stores/loss";
 import type { PipelineState } from "../stores/presentation";
@@ -78,7 +78,7 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, steps: st
   expect(log).toEqual(steps);
   expect(selection()).toMatchObject(to);
   expect(getStoredBufferedSource()?.assetId).toBe(to.damFile?.assetId);
-  expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it.each<[fault: string, from: SelectionRequest, to: SelectionRequest, told: string[]]>([
@@ -109,7 +109,7 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: st
     await Promise.all([started, selected]);
     expect(log.filter((line) => /^(ready|publish)/.test(line))).toEqual(shown);
     expect(getStoredBufferedSource()?.assetId).toBe(selection()?.damFile?.assetId);
-    expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+    expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
   },
 );
 
@@ -194,7 +194,7 @@ it("a start that waits for its seat shows another source only with the protectio
   applySecurityDefaults(ALL_OFF, true);
   expect(log.filter((line) => line.startsWith("publish"))).toEqual(["publish 2"]);
   expect(locks.map((lock) => lock.forensicWatermarkEnabled)).toEqual([false, true]);
-  expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it("goes back to what the engine shows when a window has gone, also after two quick picks", async () => {
@@ -205,7 +205,7 @@ it("goes back to what the engine shows when a window has gone, also after two qu
     "only the latest is tried",
   ).toEqual([undefined, "id_not_in_list"]);
   expect(selection()).toMatchObject(WINDOW);
-  expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it.each<[next: string, picks: SelectionRequest[]]>([
@@ -229,7 +229,7 @@ it.each<[next: string, picks: SelectionRequest[]]>([
   expect(selection()).toMatchObject(picks.at(-1) ?? {});
   expect(engineSource()).toMatchObject(picks.at(-1) ?? {});
   expect([openings(), log.filter((line) => line.startsWith("error"))]).toEqual([before, []]);
-  expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it("keeps a window's sound back from its first moment, also right after a file", async () => {
@@ -250,7 +250,7 @@ it("presents nothing new while the former source can't be stopped", async () => 
     "release 2",
     "error: Stream switch failed / Could not start the new stream.",
   ]);
-  expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it.each<[refused: string, request: SelectionRequest, releases: number]>([
@@ -390,7 +390,7 @@ it("what is chosen after the press of Stop waits for Start", async () => {
   await Promise.all([stopped, selected]);
   expect(log).toEqual(["stop engine"]);
   expect(selection()).toMatchObject(BUFFERED);
-  expect(sharedStore.get(isStreamingLoadingAtom)).toBe(false);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it("starts a 3D scene with the shared perspective as it was last switched", async () => {

@@ -4,7 +4,7 @@ import { ApiError, NO_CONNECTION_TEXT } from "../api/errors";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
-import { isStreamingLoadingAtom, publisherRoomIdAtom } from "../stores/activityState";
+import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/loss";
 import { type PipelineState, presentationAtom } from "../stores/presentation";
 import { atom, sharedStore } from "../stores/sharedStore";
@@ -32,7 +32,7 @@ const UNPROTECTED = {
 const startFailed = (reason: string) =>
   `error: Couldn’t start presenting / Press Start presenting to try again. If it keeps happening, contact support.\n${reason}`;
 const room = () => sharedStore.get(publisherRoomIdAtom);
-const isWaiting = () => sharedStore.get(isStreamingLoadingAtom);
+const isWaiting = () => sharedStore.get(streamingLoadingAtom).isLoading;
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -2,12 +2,15 @@
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { ConnectionStatus } from "../stores/vocabulary";
 import { PresentButton } from "./PresentButton";
 import { type PresentButtonInput, presentButtonLabel } from "./presentButtonState";
 
 const IDLE: PresentButtonInput = {
+  janusState: ConnectionStatus.Disconnected,
   isStreaming: false,
-  phase: null,
+  isLoading: false,
+  loadingDirection: null,
   isOffline: false,
 };
 
@@ -15,12 +18,15 @@ describe("the label", () => {
   it.each<[Partial<PresentButtonInput>, string]>([
     [{}, "Start presenting"],
     [{ isStreaming: true }, "Stop presenting"],
-    [{ phase: "starting" }, "Starting..."],
-    [{ phase: "stopping", isStreaming: true }, "Stopping..."],
-    [{ phase: "switching", isStreaming: true }, "Switching..."],
-    [{ phase: "stopping", isOffline: true }, "Connecting..."],
+    [{ janusState: ConnectionStatus.Publishing }, "Stop presenting"],
+    [{ janusState: ConnectionStatus.Connected }, "Starting..."],
+    [{ isLoading: true }, "Starting..."],
+    [{ isLoading: true, isStreaming: true }, "Stopping..."],
+    [{ isLoading: true, janusState: ConnectionStatus.Connecting }, "Stopping..."],
+    [{ isLoading: true, isStreaming: true, loadingDirection: "switching" }, "Switching..."],
+    [{ isOffline: true, isLoading: true, loadingDirection: "stopping" }, "Connecting..."],
   ])("%o reads %s", (change, label) => {
-    expect(presentButtonLabel({ ...IDLE, ...change })).toBe(label);
+    expect(presentButtonLabel({ ...IDLE, ...change }, false)).toBe(label);
   });
 });
 
@@ -51,7 +57,7 @@ it("stops the wrong source also while the next one is on its way", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");
   const root = createRoot(host);
-  const switching = { ...IDLE, isStreaming: true, phase: "switching" } as const;
+  const switching = { ...IDLE, isStreaming: true, isLoading: true, loadingDirection: "switching" } as const;
   act(() => root.render(<PresentButton {...switching} isSwitching />));
   const button = host.querySelector("button");
   expect([button?.textContent, button?.disabled]).toEqual(["Stop presenting", false]);
@@ -78,7 +84,7 @@ describe("the label of a very short stop", () => {
   });
 
   it("stays readable for 600 ms", () => {
-    show({ phase: "stopping" });
+    show({ isLoading: true, loadingDirection: "stopping" });
     vi.advanceTimersByTime(200);
     show({});
     expect(button().textContent).toBe("Stopping...");
@@ -89,13 +95,13 @@ describe("the label of a very short stop", () => {
   });
 
   it("gives way to a new start", () => {
-    show({ phase: "stopping" });
-    show({ phase: "starting" });
+    show({ isLoading: true, loadingDirection: "stopping" });
+    show({ isLoading: true, loadingDirection: "starting" });
     expect(button().textContent).toBe("Starting...");
   });
 
   it("changes at once when the stop took longer than 600 ms", () => {
-    show({ phase: "stopping" });
+    show({ isLoading: true, loadingDirection: "stopping" });
     vi.advanceTimersByTime(600);
     show({});
     expect(button().textContent).toBe("Start presenting");

@@ -1,20 +1,23 @@
 import { useLayoutEffect, useRef } from "react";
+import { ConnectionStatus } from "../stores/vocabulary";
 import { Button, type ButtonProps } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
-import { type PresentButtonInput, presentButtonLabel } from "./presentButtonState";
+import { type LoadingDirection, presentButtonLabel, presentButtonPhase } from "./presentButtonState";
 import { exceptSecondClick, onFirstClick } from "./repeatedClicks";
 import { Spinner } from "./Spinner";
 import { useMinimumVisible } from "./useMinimumVisible";
 
-interface PresentButtonProps
-  extends Omit<ButtonProps, "size" | "variant" | "loading" | "children">,
-    Partial<PresentButtonInput> {
+interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loading" | "children"> {
+  janusState: ConnectionStatus;
   isStreaming: boolean;
+  isLoading?: boolean;
+  loadingDirection?: LoadingDirection | null;
   /** The next source is on its way. If the wrong one is on air, nobody must wait for that to stop it. */
   isSwitching?: boolean;
   hasSource?: boolean;
   fullWidth?: boolean;
   size?: "default" | "small";
+  isOffline?: boolean;
 }
 
 /**
@@ -57,8 +60,10 @@ function useFocusAcross(isWaiting: boolean) {
 }
 
 export function PresentButton({
+  janusState = ConnectionStatus.Uninitialized,
   isStreaming,
-  phase = null,
+  isLoading = false,
+  loadingDirection,
   isSwitching = false,
   disabled = false,
   hasSource = true,
@@ -69,12 +74,14 @@ export function PresentButton({
   onClick,
   ...rest
 }: PresentButtonProps) {
-  const waitsFor = isSwitching ? null : phase;
-  const isStopping = waitsFor === "stopping" && !isOffline;
-  const held = useMinimumVisible(isStopping) && !isOffline && waitsFor === null;
-  const busy = waitsFor !== null || isOffline || held;
+  const isWaiting = isLoading && !isSwitching;
+  const input = { janusState, isStreaming, isLoading: isWaiting, loadingDirection, isOffline };
+  const { live, connecting, stopping, starting } = presentButtonPhase(input);
+  const held = useMinimumVisible(stopping) && !starting;
+  const busy = isWaiting || connecting || isOffline || held;
+  const ending = held || (isWaiting && loadingDirection === "stopping");
   const button = useFocusAcross(busy || disabled);
-  const idle = isStreaming ? "destructive" : hasSource ? "neutral" : "inactive";
+  const idle = live ? "destructive" : hasSource ? "neutral" : "inactive";
 
   return (
     <Button
@@ -86,20 +93,20 @@ export function PresentButton({
         // The label changes at once: a fading fill would leave "Start presenting" in red for a moment.
         "transition-none",
         fullWidth && "w-full",
-        (held || isStopping) &&
+        ending &&
           "bg-live/80 text-on-live disabled:bg-live/80 disabled:text-on-live data-loading:text-on-live",
         className,
       )}
       {...rest}
       // The second click of a double-click on "Start" would stop the presentation. Whoever goes on clicking wants to stop
       // it, and must not start it again: browsers count the clicks on the disabled button, too.
-      onClick={onClick && (isStreaming ? exceptSecondClick : onFirstClick)(onClick)}
+      onClick={onClick && (live ? exceptSecondClick : onFirstClick)(onClick)}
       // Held down, it would click again and again.
       onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
       ref={button}
     >
       {isSwitching && !busy && <Spinner size={16} aria-hidden />}
-      {presentButtonLabel({ isStreaming, phase: held ? "stopping" : waitsFor, isOffline })}
+      {presentButtonLabel(input, held)}
     </Button>
   );
 }

@@ -1,5 +1,6 @@
 import { Pause, Repeat, SkipForward } from "lucide-react";
 import { useState } from "react";
+import { ConnectionStatus } from "../../../web/stores/vocabulary";
 import { Button } from "../../../web/ui/Button";
 import { IconButton } from "../../../web/ui/IconButton";
 import { PresentButton } from "../../../web/ui/PresentButton";
@@ -67,10 +68,26 @@ export function ButtonSpecimens({ report }: { report: Report }) {
       <Specimen title="Present button">
         <Presenting />
         <div className="mt-3 grid grid-cols-2 gap-2">
-          <PresentButton isStreaming size="small" />
-          <PresentButton isStreaming={false} size="small" isOffline />
-          <PresentButton isStreaming={false} size="small" hasSource={false} />
-          <PresentButton isStreaming size="small" phase="stopping" />
+          <PresentButton janusState={ConnectionStatus.Publishing} isStreaming size="small" />
+          <PresentButton
+            janusState={ConnectionStatus.Disconnected}
+            isStreaming={false}
+            size="small"
+            isOffline
+          />
+          <PresentButton
+            janusState={ConnectionStatus.Disconnected}
+            isStreaming={false}
+            size="small"
+            hasSource={false}
+          />
+          <PresentButton
+            janusState={ConnectionStatus.Publishing}
+            isStreaming
+            size="small"
+            isLoading
+            loadingDirection="stopping"
+          />
         </div>
       </Specimen>
     </>
@@ -101,8 +118,10 @@ function Presenting() {
   return (
     <PresentButton
       data-testid="present"
+      janusState={streaming ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
       isStreaming={streaming}
-      phase={direction}
+      isLoading={direction !== null}
+      loadingDirection={direction}
       onClick={() => {
         setDirection(streaming ? "stopping" : "starting");
         setTimeout(() => {

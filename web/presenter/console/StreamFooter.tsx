@@ -7,13 +7,13 @@ import { combinePipePhases } from "../../sources/controls/combinePipePhases";
 import { PresentingFrom } from "../../sources/controls/PresentingFrom";
 import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
-import { isStartPendingAtom, streamingLoadingDirectionAtom } from "../../stores/activityState";
+import { isStartPendingAtom, streamingLoadingAtom } from "../../stores/activityState";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom, isSwitchingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { DamType } from "../../stores/vocabulary";
+import { ConnectionStatus, DamType } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
 import { selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { streaming } from "../../streaming/streaming";
@@ -48,7 +48,7 @@ function stop(): void {
 
 export function StreamFooter() {
   const isEngineAwaited = useAtomValue(isEngineAwaitedAtom);
-  const direction = useAtomValue(streamingLoadingDirectionAtom);
+  const loading = useAtomValue(streamingLoadingAtom);
   const isLive = useAtomValue(isPresentingAtom);
   const hasSource = useAtomValue(isSelectionPresentableAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
@@ -65,7 +65,7 @@ export function StreamFooter() {
   const isPicking = useAtomValue(isPickingCaptureAtom);
   const busyPhase = combinePipePhases([
     ...useAtomValue(pipePhasesAtom),
-    { pipe: "store", phase: isStarting && direction === "stopping" ? null : direction },
+    { pipe: "store", phase: isStarting && loading.direction === "stopping" ? null : loading.direction },
     { pipe: "pending", phase: isStarting ? "starting" : null },
   ]);
 
@@ -76,8 +76,10 @@ export function StreamFooter() {
       {hasSource && !isLive && isOnline && <ProtectionWait />}
       <PresentButton
         // Also while the engine connects again: it must be possible to stop what goes live by itself.
+        janusState={isLive ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
         isStreaming={isLive}
-        phase={busyPhase}
+        isLoading={loading.isLoading || busyPhase !== null || isCutOff}
+        loadingDirection={isCutOff ? null : busyPhase}
         isSwitching={useAtomValue(isSwitchingAtom)}
         hasSource={hasSource}
         isOffline={isCutOff}

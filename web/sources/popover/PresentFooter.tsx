@@ -1,7 +1,8 @@
 import { areRulesCurrentAtom } from "../../policy/missedRules";
-import { streamingLoadingDirectionAtom } from "../../stores/activityState";
+import { streamingLoadingAtom } from "../../stores/activityState";
 import { isPresentationShownAtom, isSwitchingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { PresentButton } from "../../ui/PresentButton";
 import { combinePipePhases } from "../controls/combinePipePhases";
@@ -11,7 +12,7 @@ import { pipePhasesAtom } from "../controls/pipePhases";
 import { readyPipelineAtom, togglePresenting } from "../presenting/presenting";
 
 const busyPhaseAtom = atom((get) =>
-  combinePipePhases([...get(pipePhasesAtom), { pipe: "store", phase: get(streamingLoadingDirectionAtom) }]),
+  combinePipePhases([...get(pipePhasesAtom), { pipe: "store", phase: get(streamingLoadingAtom).direction }]),
 );
 
 interface PresentFooterProps {
@@ -30,8 +31,10 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
       {!isPresenting && <PresentingFrom />}
       {hasSource && !isPresenting && <ProtectionWait />}
       <PresentButton
+        janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
         isStreaming={isPresenting}
-        phase={phase}
+        isLoading={phase !== null}
+        loadingDirection={phase}
         isSwitching={useAtomValue(isSwitchingAtom)}
         hasSource={hasSource || phase !== null}
         disabled={!(isPresenting || (hasSource && isProtectionKnown))}
