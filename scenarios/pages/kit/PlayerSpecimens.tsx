@@ -1,10 +1,8 @@
 import { useState } from "react";
-import { AudioShareToggle } from "../../../web/sources/controls/AudioShareToggle";
 import { VideoController } from "../../../web/sources/controls/VideoController";
 import { ReadyToPresentRow } from "../../../web/sources/rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../../web/sources/rows/readyItem";
 import { SourceType } from "../../../web/stores/vocabulary";
-import { PlayerVolumeControl } from "../../../web/ui/PlayerVolumeControl";
 import { Specimen } from "./Specimen";
 
 const ITEMS: ReadyItem[] = [
@@ -51,23 +49,18 @@ export function PlayerSpecimens({ report }: { report: (text: string) => void }) 
           sourceType={SourceType.File}
           isPlaying={playing}
           isLooping={looping}
+          isMuted={muted}
           currentTime={time}
           duration={1265}
           onPlayPause={() => setPlaying(!playing)}
           onLoopToggle={() => setLooping(!looping)}
+          onMuteToggle={() => setMuted(!muted)}
           onSeek={(seconds) => {
             setTime(seconds);
             report(`sought ${Math.round(seconds)}`);
           }}
-          rightControls={
-            <PlayerVolumeControl volume={1} isMuted={muted} onMuteToggle={() => setMuted(!muted)} />
-          }
         />
-        <VideoController
-          className="mt-6"
-          sourceType={SourceType.Window}
-          rightControls={<AudioShareToggle />}
-        />
+        <VideoController className="mt-6" sourceType={SourceType.Window} />
       </Specimen>
       <Specimen title="Ready to present">
         <div className="-mx-1.5 -mt-1">

@@ -1,10 +1,15 @@
 import { Move, RotateCcw, ZoomIn, ZoomOut } from "lucide-react";
-import type { ReactNode } from "react";
+import type { ComponentProps } from "react";
+import { PlayerRightControls } from "../../sources/controls/PlayerRightControls";
 import { IconButton } from "../../ui/IconButton";
 
-interface SceneControlBarProps {
+type VolumeControls = Pick<
+  ComponentProps<typeof PlayerRightControls>,
+  "isMuted" | "volume" | "volumeDisabled" | "onMuteToggle" | "onVolumeChange" | "onVolumeChangeEnd"
+>;
+
+interface SceneControlBarProps extends VolumeControls {
   className?: string;
-  rightControls: ReactNode;
   onResetView?: () => void;
   onZoomIn?: () => void;
   onZoomOut?: () => void;
@@ -14,11 +19,11 @@ interface SceneControlBarProps {
 /** Takes the playbar's place under a 3D scene. A view button without an operation is off. */
 export function SceneControlBar({
   className,
-  rightControls,
   onResetView,
   onZoomIn,
   onZoomOut,
   onPan,
+  ...volume
 }: SceneControlBarProps) {
   const buttons = [
     { label: "Reset 3D view", Icon: RotateCcw, onClick: onResetView },
@@ -34,7 +39,9 @@ export function SceneControlBar({
             <Icon size={16} />
           </IconButton>
         ))}
-        <div className="ml-auto flex items-center gap-0.5">{rightControls}</div>
+        <div className="ml-auto flex items-center gap-0.5">
+          <PlayerRightControls {...volume} />
+        </div>
       </div>
     </div>
   );

@@ -1,6 +1,5 @@
 import { type ComponentProps, type ReactNode, useRef } from "react";
 import { captureHasAudioAtom } from "../../publishing/whip/screenshareState";
-import { AudioShareToggle } from "../../sources/controls/AudioShareToggle";
 import { CaptureSound } from "../../sources/controls/CaptureSound";
 import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
@@ -11,11 +10,9 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
-import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
 import { useEnginePreview } from "./engine/useEnginePreview";
 import { useEngineReadiness } from "./engineReadiness";
-import { PanelButtons } from "./PanelButtons";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
 import { previewOverlayState, previewSourceKey } from "./previewRules";
@@ -50,6 +47,13 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   // The computer plays a window's sound already. A second time it would be an echo, also for the call.
   const isCaptured = shown?.type === SourceType.Window || shown?.type === SourceType.Screen;
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn && !isCaptured });
+  const volumeControls = {
+    isMuted: volume.effectiveMuted,
+    volume: volume.effectiveMuted ? 0 : volume.volume,
+    onMuteToggle: volume.handleMuteToggle,
+    onVolumeChange: volume.handleVolumeChange,
+    onVolumeChangeEnd: volume.handleVolumeChangeEnd,
+  };
 
   const previews: Record<SelectedPipeline, PreviewSource | null> = {
     buffered: useBufferedPreview(videoRef),
@@ -59,21 +63,11 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   };
   const source = Object.values(previews).find(Boolean);
 
-  const isDisabled = isLive || source?.isDisabled;
   const hasCaptureSound = useAtomValue(captureHasAudioAtom);
-  let sound: ReactNode;
-  if (shown?.type === SourceType.Screenshare) sound = <CaptureSound hasSound={hasCaptureSound} />;
-  else if (isCaptured) sound = <AudioShareToggle />;
-  // While live, a crossed loudspeaker would seem to stand for what viewers hear.
-  else if (isTurned || !isLive)
-    sound = <PlayerVolumeControl {...volume} disabled={!isTurned && (isDisabled || !shown || !isOn)} />;
-  const isFile = shown?.type === SourceType.File || shown?.type === SourceType.DAM;
-  const rightControls = (
-    <>
-      {sound}
-      <PanelButtons isSmoothStreamingDisabled={!isFile && !isTurned} />
-    </>
-  );
+  let volumeSlot: ReactNode;
+  if (shown?.type === SourceType.Screenshare) volumeSlot = <CaptureSound hasSound={hasCaptureSound} />;
+  // A crossed loudspeaker would seem to stand for what viewers hear.
+  else if (isLive && !isCaptured) volumeSlot = null;
 
   return (
     <div>
@@ -101,7 +95,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
           ))}
       </PreviewFrame>
       {isTurned ? (
-        <SceneControlBar className="mt-1.5 mb-2" {...source?.sceneControls} rightControls={rightControls} />
+        <SceneControlBar className="mt-1.5 mb-2" {...source?.sceneControls} {...volumeControls} />
       ) : (
         <Playbar
           // Otherwise its thumb could go on waiting for a position that was sought in the last film.
@@ -109,8 +103,10 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
           className="mt-1.5 mb-2"
           transport={source?.transport}
           sourceType={shown?.type}
-          disabled={isDisabled}
-          rightControls={rightControls}
+          previewEnabled={isOn}
+          disabled={isLive || source?.isDisabled}
+          volumeSlot={volumeSlot}
+          {...volumeControls}
         />
       )}
     </div>

@@ -20,17 +20,17 @@ export function usePreviewVolume({ videoRef, previewEnabled }: PreviewVolumeOpti
   }, [videoRef, effectiveMuted, volume]);
 
   return {
-    volume: effectiveMuted ? 0 : volume,
-    isMuted: effectiveMuted,
-    onMuteToggle() {
+    volume,
+    effectiveMuted,
+    handleMuteToggle() {
       setMuted(!isMuted);
       if (volume === 0) setVolume(1);
     },
-    onVolumeChange(value: number) {
+    handleVolumeChange(value: number) {
       setVolume(value);
       setMuted(value === 0);
     },
-    onVolumeChangeEnd(value: number) {
+    handleVolumeChangeEnd(value: number) {
       mixpanelService.track(MixpanelEvent.DesktopSetVolume, { value });
     },
   };

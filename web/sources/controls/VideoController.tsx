@@ -6,6 +6,7 @@ import { SourceType } from "../../stores/vocabulary";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Slider } from "../../ui/Slider";
+import { PlayerRightControls } from "./PlayerRightControls";
 import { useScrub } from "./useScrub";
 
 interface VideoControllerProps {
@@ -14,15 +15,25 @@ interface VideoControllerProps {
   currentTime?: number;
   duration?: number;
   isLooping?: boolean;
+  isMuted?: boolean;
+  volume?: number;
   sourceType?: SourceType | null;
+  previewEnabled?: boolean;
+  isWatermarkEditing?: boolean;
   onPlayPause?: () => void;
   onSeek?: (seconds: number) => void;
   onPrevious?: () => void;
   onNext?: () => void;
   onLoopToggle?: () => void;
+  onMuteToggle?: () => void;
+  onVolumeChange?: (volume: number) => void;
+  onVolumeChangeEnd?: (volume: number) => void;
   disabled?: boolean;
   className?: string;
-  rightControls: ReactNode;
+  /** Instead of the volume control; null for none. */
+  volumeSlot?: ReactNode;
+  /** Instead of volume, security and smooth streaming. */
+  rightControls?: ReactNode;
 }
 
 /** The playbar under the presenter's preview. */
@@ -31,17 +42,25 @@ export function VideoController({
   currentTime = 0,
   duration = 0,
   isLooping = false,
+  isMuted = false,
+  volume = 1,
   sourceType,
+  previewEnabled = true,
   onPlayPause,
   onSeek,
   onPrevious,
   onNext,
   onLoopToggle,
+  onMuteToggle,
+  onVolumeChange,
+  onVolumeChangeEnd,
   disabled = false,
   className,
+  volumeSlot,
   rightControls,
 }: VideoControllerProps) {
   const isFile = sourceType === SourceType.File || sourceType === SourceType.DAM;
+  const isCapture = sourceType === SourceType.Window || sourceType === SourceType.Screen;
   const inactive = disabled || !isFile;
   const scrub = useScrub({ currentTime, duration, isPlaying, isLooping, onSeek });
   const position = disabled ? 0 : scrub.position;
@@ -100,7 +119,21 @@ export function VideoController({
         >
           {time}
         </span>
-        <div className="ml-auto flex items-center gap-0.5">{rightControls}</div>
+        <div className="ml-auto flex items-center gap-0.5">
+          {rightControls ?? (
+            <PlayerRightControls
+              isMuted={isMuted}
+              volume={volume}
+              volumeDisabled={disabled || !sourceType || !previewEnabled}
+              onMuteToggle={onMuteToggle}
+              onVolumeChange={onVolumeChange}
+              onVolumeChangeEnd={onVolumeChangeEnd}
+              audioShareMode={isCapture}
+              volumeSlot={volumeSlot}
+              smoothStreamingDisabled={!isFile}
+            />
+          )}
+        </div>
       </div>
     </div>
   );

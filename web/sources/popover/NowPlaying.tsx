@@ -3,7 +3,7 @@ import { isPresentationShownAtom } from "../../stores/presentation";
 import { QUALITY_LIMITATION_NOTES, qualityLimitationAtom } from "../../stores/qualityLimitation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import { SecurityButton } from "../controls/SecurityButton";
+import { PlayerRightControls } from "../controls/PlayerRightControls";
 import { NotesToggles } from "../notes/NotesToggles";
 import { liveCaptureAtom } from "../presenting/presenting";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
@@ -26,7 +26,7 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
           Now playing
         </h3>
         {/* In place of the hidden preview's button: the text watermark can still be set and corrected. */}
-        {isPresenting && <SecurityButton {...security} />}
+        {isPresenting && <PlayerRightControls {...security} volumeSlot={null} showSmoothStreaming={false} />}
       </header>
       <ReadyToPresentRow
         item={{ ...item, selectable: false }}

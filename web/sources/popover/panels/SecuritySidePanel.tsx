@@ -4,9 +4,9 @@ import { closeSidePanel, type SidePanelProps, showSidePanel, sidePanelAtom } fro
 
 /** For the shield that opens and closes it. */
 export function useSecurityToggle() {
-  const isOpen = useAtomValue(sidePanelAtom) === SecuritySidePanel;
-  const onClick = () => (isOpen ? closeSidePanel() : showSidePanel(SecuritySidePanel));
-  return { isOpen, onClick };
+  const securityActive = useAtomValue(sidePanelAtom) === SecuritySidePanel;
+  const onSecurity = () => (securityActive ? closeSidePanel() : showSidePanel(SecuritySidePanel));
+  return { securityActive, onSecurity };
 }
 
 export function SecuritySidePanel({ onClose }: SidePanelProps) {

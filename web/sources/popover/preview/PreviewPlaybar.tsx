@@ -3,7 +3,7 @@ import { watchPausedFrame } from "../../../playback/sync/pause/watchPausedFrame"
 import { atom, useAtom } from "../../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../../ui/PlayerVolumeControl";
 import { CaptureSound } from "../../controls/CaptureSound";
-import { SecurityButton } from "../../controls/SecurityButton";
+import { PlayerRightControls } from "../../controls/PlayerRightControls";
 import { VideoController } from "../../controls/VideoController";
 import { useSecurityToggle } from "../panels/SecuritySidePanel";
 import { durationOf, previewTransport } from "./previewTransport";
@@ -54,14 +54,17 @@ export function PreviewPlaybar({
         setLooping(video.loop);
       })}
       rightControls={
-        <>
-          {isCapture ? (
-            <CaptureSound hasSound={hasSound} />
-          ) : (
-            <PreviewVolume videoRef={videoRef} disabled={!hasSound} />
-          )}
-          <SecurityButton {...security} />
-        </>
+        <PlayerRightControls
+          volumeSlot={
+            isCapture ? (
+              <CaptureSound hasSound={hasSound} />
+            ) : (
+              <PreviewVolume videoRef={videoRef} disabled={!hasSound} />
+            )
+          }
+          {...security}
+          showSmoothStreaming={false}
+        />
       }
     />
   );
