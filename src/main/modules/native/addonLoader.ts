@@ -98,3 +98,22 @@ function followBlockedProcesses(engine: NativeEngine): void {
 export function getNativeAddon(): NativeEngine | null {
   return NativeState.getAddonV2();
 }
+
+/** Calls an engine method by name; null without the engine or the method, and when it throws. */
+export function callNativeMethod(methodName: keyof NativeEngine, ...args: unknown[]): unknown {
+  const engine = getNativeAddon();
+  const method = engine?.[methodName] as ((...args: unknown[]) => unknown) | undefined;
+  if (!method) {
+    log.warn(`Native method not available: ${methodName}`);
+    return null;
+  }
+  try {
+    const answer = method.apply(engine, args);
+    log.info(`Native method called: ${methodName}`);
+    return answer;
+  } catch (error) {
+    log.error(`Native method failed: ${methodName}`, error);
+    reportNativeError(`addon-method-${methodName}`, error, { args });
+    return null;
+  }
+}

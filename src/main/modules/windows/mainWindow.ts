@@ -10,8 +10,7 @@ import { getStartUrl } from "../core/startUrl";
 import { AppState, Windows } from "../core/state";
 import { withoutSecrets, withoutUrlSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
-import { getNativeAddon } from "../native/addonLoader";
-import { callEngine } from "../native/callEngine";
+import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
 import { keepFittedToScreen } from "./fitToScreen";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
@@ -205,7 +204,7 @@ function dropUnseenPreview(window: BrowserWindow): void {
   log.info("Main window hidden, disconnected preview client");
 }
 
-const dropPreview = () => callEngine(getNativeAddon(), "disconnectLocalClient", { id: "desktop-preview" });
+const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
 
 onNotice("offline.retry", () => {
   const window = usableMainWindow();
