@@ -1,4 +1,4 @@
-import { app, BrowserWindow } from "electron";
+import { app, BrowserWindow, type WebContents } from "electron";
 import { LaunchFlag } from "../../../shared/launchFlags";
 import { isTrustedUrl } from "../../../shared/trustedUrl";
 import type { AppConfig } from "../core/appConfig";
@@ -27,6 +27,18 @@ const CRASH_AGAIN_MS = 10_000;
 
 /** A server that is being renewed is back within seconds. */
 const SERVER_RETRY_DELAYS_MS = [3_000, 10_000];
+
+let offlineRetryInstalled = false;
+
+/**
+ * One socket for all interfaces: the routes of the system choose the interface, as for the native
+ * publisher. The narrower public-only policy would leave the page without a host candidate.
+ */
+export const MAIN_WINDOW_WEBRTC_IP_POLICY = "default_public_and_private_interfaces";
+
+function applyMainWindowWebRtcIpPolicy(page: WebContents): void {
+  page.setWebRTCIPHandlingPolicy(MAIN_WINDOW_WEBRTC_IP_POLICY);
+}
 
 /** Opens the main window, or brings the existing one forward. */
 export function createMainWindow(config: AppConfig): BrowserWindow {
@@ -65,14 +77,13 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
       backgroundThrottling: false,
     },
   });
-  // One socket for all interfaces: the routes of the system choose the interface, as for the native publisher. The
-  // narrower public-only policy would leave the page without a host candidate.
-  window.webContents.setWebRTCIPHandlingPolicy("default_public_and_private_interfaces");
+  applyMainWindowWebRtcIpPolicy(window.webContents);
   installDisplayMediaPicker(window);
   Windows.setMainWindow(window);
   followPage(window, config, startUrl);
   followWindow(window);
   keepFittedToScreen(window);
+  installOfflineRetry();
 
   log.info("Loading URL:", startUrl);
   // A failed load is handled by the page events.
@@ -206,14 +217,19 @@ function dropUnseenPreview(window: BrowserWindow): void {
 
 const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
 
-onNotice("offline.retry", () => {
-  const window = usableMainWindow();
-  if (!window) return;
-  const startUrl = getStartUrl();
-  log.info("Offline retry requested, reloading:", startUrl);
-  // The page's own event shows the offline page again.
-  window.loadURL(startUrl).catch((error: { errno?: number }) => {
-    // An aborted load went on to another URL at once.
-    if (error.errno !== ERR_ABORTED) log.error("Offline retry loadURL failed:", error);
+/** Serves every later window too. */
+function installOfflineRetry(): void {
+  if (offlineRetryInstalled) return;
+  offlineRetryInstalled = true;
+  onNotice("offline.retry", () => {
+    const window = usableMainWindow();
+    if (!window) return;
+    const startUrl = getStartUrl();
+    log.info("Offline retry requested, reloading:", startUrl);
+    // The page's own event shows the offline page again.
+    window.loadURL(startUrl).catch((error: { errno?: number }) => {
+      // An aborted load went on to another URL at once.
+      if (error.errno !== ERR_ABORTED) log.error("Offline retry loadURL failed:", error);
+    });
   });
-});
+}
