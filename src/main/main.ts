@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { app, autoUpdater, BrowserWindow, net, powerMonitor, session } from "electron";
 import { bridgeEvents } from "../shared/bridgeRoutes";
-import { buildConfig } from "./modules/core/appConfig";
+import { initializeConfig } from "./modules/core/config";
 import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/constants";
 import { focusMainWindow } from "./modules/core/focusMainWindow";
 import { HeldLinks } from "./modules/core/heldLinks";
@@ -11,7 +11,6 @@ import { createLogger } from "./modules/core/logging";
 import { confirmLoss, noteShutdown } from "./modules/core/lossQuestion";
 import { PageCleanup } from "./modules/core/pageCleanup";
 import { ROOT_DIR } from "./modules/core/paths";
-import { readConfigFile } from "./modules/core/readConfigFile";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
 import { initializeSentry } from "./modules/core/sentry";
 import { initializeSingleInstance } from "./modules/core/singleInstance";
@@ -35,11 +34,7 @@ app.commandLine.appendSwitch("allow-loopback-in-peer-connection");
 const UPDATER_ENDS_APP_WITHIN_MS = 5_000;
 
 const log = createLogger("Main");
-const startConfig = buildConfig(readConfigFile(ROOT_DIR, process.resourcesPath), process.env, {
-  isPackaged: app.isPackaged,
-  version: app.getVersion(),
-  userData: app.getPath("userData"),
-});
+const startConfig = initializeConfig(ROOT_DIR);
 AppState.setConfig(startConfig);
 refreshApiBaseUrl(startConfig.startUrl);
 initializeLogging(startConfig);
@@ -48,7 +43,7 @@ initializeSentry(startConfig, ROOT_DIR, async (url, init) => {
   return net.fetch(url, init);
 });
 
-const openMainWindow = (): BrowserWindow => createMainWindow(startConfig);
+const openMainWindow = (): BrowserWindow => createMainWindow(AppState.getConfig() ?? startConfig);
 if (startConfig.appName) app.setName(startConfig.appName);
 if (process.platform === "win32") {
   app.setAppUserModelId("com.tessavon.quorvane");

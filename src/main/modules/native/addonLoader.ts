@@ -94,6 +94,9 @@ function followBlockedProcesses(engine: NativeEngine): void {
   }
 }
 
+/** The older name, under which the older streaming operations load the engine. */
+export const loadNativeAddon = loadNativeAddonV2;
+
 /** The loaded engine, or null; never loads it. */
 export function getNativeAddon(): NativeEngine | null {
   return NativeState.getAddonV2();

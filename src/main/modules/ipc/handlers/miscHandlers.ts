@@ -3,7 +3,7 @@ import { bridgeEvents } from "../../../../shared/bridgeRoutes";
 import type { UpdateInfo } from "../../../../shared/desktopUpdates";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
-import { loadNativeAddonV2 } from "../../native/addonLoader";
+import { loadNativeAddon, loadNativeAddonV2 } from "../../native/addonLoader";
 import { LocalPreview } from "../../streaming/localPreview";
 import { OlderStreaming } from "../../streaming/olderStreaming";
 import { versionTracker } from "../../updates/versionManager";
@@ -32,7 +32,7 @@ async function handleCheckForUpdates(): Promise<UpdateInfo | null> {
 
 export function registerMiscHandlers() {
   const preview = new LocalPreview(loadNativeAddonV2);
-  const streaming = new OlderStreaming(loadNativeAddonV2);
+  const streaming = new OlderStreaming(loadNativeAddon);
   const requests = handleRequests({
     "local.handleOffer": (_event, sdp, clientId) => preview.handleOffer(sdp, clientId),
     "local.handleIceCandidate": (_event, candidate, mid, lineIndex, id) =>
