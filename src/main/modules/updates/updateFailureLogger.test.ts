@@ -17,6 +17,21 @@ test("replaces a corrupt file, and keeps the newest 50 entries across restarts",
   expect([messages.length, messages[0], messages.at(-1)]).toEqual([50, "51", "2"]);
 });
 
+test("the summary counts each kind, and clearing also empties the file", () => {
+  const failures = open(temporaryFolder());
+  expect(failures.getLogFileContent()).toBeNull();
+  failures.logCheckError(new Error("first"));
+  failures.logPermissionError(new Error("denied"), "/tmp");
+  failures.logCheckError(new Error("last"));
+  expect(failures.getErrorSummary()).toMatchObject({
+    totalErrors: 3,
+    errorTypes: { UPDATE_CHECK_ERROR: 2, UPDATE_PERMISSION_ERROR: 1 },
+    lastError: { error: { message: "last" } },
+  });
+  failures.clearErrors();
+  expect([failures.getErrorSummary().lastError, failures.getLogFileContent()]).toEqual([null, "[]"]);
+});
+
 test("an entry that can't be saved stays reportable", () => {
   const failures = open(join(temporaryFolder(), "missing"));
   failures.logNetworkError(Object.assign(new Error(""), { statusCode: 503 }));

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
 import { cpus, freemem, release, totalmem } from "node:os";
 import { join } from "node:path";
 import type { UpdateDownloadProgress, UpdateInfo } from "../../../shared/desktopUpdates";
@@ -29,6 +30,14 @@ export interface UpdateFailureEntry {
   error: FailureData & { httpStatusCode?: number };
   systemInfo: Record<string, unknown>;
   updateInfo: { currentVersion: string; targetVersion: string | null; updateUrl: string | null };
+}
+
+interface UpdateFailureSummary {
+  totalErrors: number;
+  errorTypes: Partial<Record<FailureType, number>>;
+  /** The newest. */
+  lastError: UpdateFailureEntry | null;
+  systemInfo: Record<string, unknown>;
 }
 
 function describe(error: unknown, fallback: string): FailureData {
@@ -116,6 +125,39 @@ export class UpdateFailureLogger {
 
   getRecentErrors(count = 10): UpdateFailureEntry[] {
     return this.errors.slice(0, count);
+  }
+
+  /** @public */
+  clearErrors(): void {
+    this.errors = [];
+    this.saveErrors();
+  }
+
+  /** @public */
+  getErrorSummary(): UpdateFailureSummary {
+    const errorTypes: UpdateFailureSummary["errorTypes"] = {};
+    for (const { type } of this.errors) errorTypes[type] = (errorTypes[type] ?? 0) + 1;
+    return {
+      totalErrors: this.errors.length,
+      errorTypes,
+      lastError: this.errors[0] ?? null,
+      systemInfo: this.systemInfo(),
+    };
+  }
+
+  /** @public */
+  getLogFilePath(): string {
+    return this.file;
+  }
+
+  /** @public */
+  getLogFileContent(): string | null {
+    try {
+      return readFileSync(this.file, "utf8");
+    } catch (error) {
+      log.error("Failed to read log file:", error);
+      return null;
+    }
   }
 
   /** Never throws: an entry that can't be saved stays reportable for this run. */

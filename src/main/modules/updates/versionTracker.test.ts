@@ -35,6 +35,27 @@ test.each([
   expect(info?.rolledBackFrom).toBe(left);
 });
 
+test("the history can be read and replaced, and stays so after a restart", async () => {
+  const folder = temporaryFolder();
+  await start(folder, "1");
+  const tracker = await start(folder, "2");
+  expect([tracker.hasUpdateOccurred(), tracker.getCurrentVersion()?.version]).toEqual([true, "2"]);
+  const history = tracker.getHistory();
+  for (const entry of tracker.getAllPreviousVersions()) entry.downloadUrl = `https://feed/${entry.version}`;
+  tracker.updateHistory(history);
+  const restarted = await start(folder, "2");
+  expect(["1", "2", "3"].map((version) => restarted.getVersionDownloadUrl(version))).toEqual([
+    "https://feed/1",
+    null,
+    null,
+  ]);
+  restarted.clearHistory();
+  expect([restarted.hasUpdateOccurred(), (await start(folder, "2")).getAllPreviousVersions()]).toEqual([
+    false,
+    [],
+  ]);
+});
+
 test("a version keeps the backup made before its update, or gets the one that is found", async () => {
   const folder = temporaryFolder();
   await start(folder, "1");

@@ -17,12 +17,15 @@ interface VersionHistory {
   previous: VersionEntry[];
   /** The newest version that was rolled back from, until a newer one is installed. */
   rolledBackFrom: string | null;
+  /** When each version was last installed. */
+  installedAt: Record<string, string>;
 }
 
 const emptyHistory = (): VersionHistory => ({
   current: null,
   previous: [],
   rolledBackFrom: null,
+  installedAt: {},
 });
 
 const newerOf = (one: string | null, other: string | null) =>
@@ -59,6 +62,43 @@ export class VersionTracker {
 
   getPreviousVersion(): VersionEntry | null {
     return rollbackTarget({ current: this.app.version, allPrevious: this.history.previous });
+  }
+
+  /** Newest first. @public */
+  getAllPreviousVersions(): VersionEntry[] {
+    return this.history.previous;
+  }
+
+  /** @public */
+  getCurrentVersion(): VersionEntry | null {
+    return this.history.current;
+  }
+
+  /** @public */
+  getVersionDownloadUrl(version: string): string | null {
+    const entries = [this.history.current, ...this.history.previous];
+    return entries.find((entry) => entry?.version === version)?.downloadUrl ?? null;
+  }
+
+  /** The record itself: after a change in place, pass it to `updateHistory`. @public */
+  getHistory(): VersionHistory {
+    return this.history;
+  }
+
+  /** @public */
+  updateHistory(history: VersionHistory): void {
+    this.history = history;
+    this.saveHistory();
+  }
+
+  /** @public */
+  clearHistory(): void {
+    this.updateHistory(emptyHistory());
+  }
+
+  /** Whether this machine has had another version. @public */
+  hasUpdateOccurred(): boolean {
+    return this.history.previous.length > 0;
   }
 
   async getVersionInfo(): Promise<VersionInfo> {
@@ -103,6 +143,7 @@ export class VersionTracker {
     this.history.rolledBackFrom = left && compareSemver(left, version) > 0 ? left : null;
     const installedAt = new Date().toISOString();
     this.history.current = { version, downloadUrl: null, backupPath: null, installedAt };
+    this.history.installedAt[version] = installedAt;
     this.saveHistory();
   }
 
