@@ -1,4 +1,4 @@
-import { atom, sharedStore } from "./sharedStore";
+import { atom, sharedStore, useAtomValue } from "./sharedStore";
 import { provideSignOutCleaner } from "./signOutCleaners";
 
 /** A file of this computer that the participant may present from the browser. */
@@ -63,3 +63,10 @@ export const browserFileList = {
 } as const;
 
 provideSignOutCleaner("localFiles", browserFileList.clear);
+
+export const useLocalFileListValue = () => useAtomValue(localFileListAtom);
+
+/** @public */
+export function useBrowserFileList() {
+  return { ...useLocalFileListValue(), ...browserFileList };
+}

@@ -235,7 +235,12 @@ export const currentChannelAtom = atom((get) => {
 /** Why the current upload rests. */
 export const uploadOutageAtom = atom<Outage | null>(null);
 export const activeUploadsAtom = itemsWith("uploading", "processing");
+export const queuedUploadsAtom = itemsWith("queued");
 export const completedUploadsAtom = itemsWith("completed");
+export const hasActiveUploadAtom = atom((get) => get(currentUploadAtom) !== null);
+export const pendingUploadCountAtom = atom(
+  (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,
+);
 
 /** Merges the entry into the row of the same file, which keeps its id, or appends it. A page's own upload is stored under its id. */
 export const upsertUploadHistoryAtom = atom(null, (get, set, entry: FileUploadEntry) => {

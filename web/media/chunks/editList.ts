@@ -142,3 +142,6 @@ function partInfo(movie: ParsedMovie): EditListInfo {
     shownVideoSec: presentedSeconds(videoTrack, hiddenVideoSec),
   };
 }
+
+/** @public */
+export const editListHidesFrames = (movie: ParsedMovie) => editListInfo(movie).hiddenVideoFrames > 0;

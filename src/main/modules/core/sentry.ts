@@ -98,6 +98,11 @@ export function initializeSentry(
   }
 }
 
+/** @public */
+export function isSentryInitialized(): boolean {
+  return crashReporter() !== undefined;
+}
+
 function messageOf(error: unknown): string {
   if (typeof error === "object" && error !== null) {
     const { message, error: inner } = error as { message?: unknown; error?: unknown };

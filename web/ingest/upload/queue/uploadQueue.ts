@@ -3,12 +3,17 @@ import { streamNameFromFile } from "../../../lib/fileNames";
 import { retryInBackground } from "../../../lib/retry";
 import { noteAudioTracks } from "../../../media/audioTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
-import { sharedStore } from "../../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
+  activeUploadsAtom,
+  completedUploadsAtom,
   currentUploadAtom,
   type FileUploadEntry,
+  hasActiveUploadAtom,
   isSendingAtom,
+  pendingUploadCountAtom,
+  queuedUploadsAtom,
   type SpriteUrls,
   spriteUrlsAtom,
   type UploadFacts,
@@ -238,6 +243,7 @@ export const uploadQueue = {
     patchItems(itemHasKey(key), entryHasKey(key), patch),
   removeFromQueue: (id: string) => removeItems(hasId(id)),
   removeFromQueueByS3Key: (key: string) => removeItems(itemHasKey(key)),
+  clearCompleted: () => removeItems(({ status }) => status === "completed"),
   clearQueue: () => removeItems(() => true),
 
   setSpriteUrls: (id: string, urls: SpriteUrls) =>
@@ -245,6 +251,26 @@ export const uploadQueue = {
 
   upsertFileUploadFile: (entry: FileUploadEntry) => sharedStore.set(upsertUploadHistoryAtom, entry),
   updateFileUploadFile: (id: string, patch: EntryPatch) => patchEntries(hasId(id), patch),
+  updateFileUploadFileByAssetId: (key: string, patch: EntryPatch) => patchEntries(entryHasKey(key), patch),
   removeFileUploadFile: (id: string) => removeEntries(hasId(id)),
   removeFileUploadFileByS3Key: (key: string) => removeEntries(entryHasKey(key)),
 } as const;
+
+/**
+ * Re-renders with every progress step. A component that only acts on the queue uses `uploadQueue`.
+ *
+ * @public
+ */
+export function useUploadQueue() {
+  return {
+    queue: useAtomValue(uploadQueueAtom),
+    activeQueue: useAtomValue(activeUploadsAtom),
+    currentUpload: useAtomValue(currentUploadAtom),
+    queuedItems: useAtomValue(queuedUploadsAtom),
+    completedItems: useAtomValue(completedUploadsAtom),
+    isProcessing: useAtomValue(hasActiveUploadAtom),
+    activeCount: useAtomValue(pendingUploadCountAtom),
+    fileUploadFiles: useAtomValue(uploadHistoryAtom),
+    ...uploadQueue,
+  };
+}
