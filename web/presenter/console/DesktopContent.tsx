@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
-import { addLocalFiles } from "../../sources/files/addLocalFiles";
+import { addLocalFiles } from "../../sources/files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";

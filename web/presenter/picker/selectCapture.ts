@@ -1,6 +1,8 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { baseFileName } from "../../lib/fileNames";
 import { getOperatingSystem } from "../../platform/platform";
+import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
@@ -55,3 +57,19 @@ export async function selectPremiere(): Promise<boolean> {
   }
   return answer.success;
 }
+
+/**
+ * Lets the presenter choose a file that the engine plays, in place of a window or screen.
+ *
+ * @public
+ */
+export const useFileSource = () =>
+  useLocalFileSelect({
+    source: "desktop_source_select",
+    multiple: false,
+    onFilesSelected(_files, filePath) {
+      if (!filePath) return;
+      void streaming.selectSource({ type: "file", filePath });
+      mixpanelService.track(MixpanelEvent.DesktopApplyFileSource, { fileName: baseFileName(filePath) });
+    },
+  });

@@ -4,7 +4,7 @@ import { isChannelModeAtom } from "../../policy/bufferState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isAtChannelLimitAtom } from "../../sources/channels/channelFiles";
 import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
-import { openFilePicker } from "../../sources/files/addLocalFiles";
+import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { INTEGRATIONS_OPTION, screenshareOption, videoFileOption } from "../../sources/rows/sourceOptions";
 import { integrationPanelAtom } from "../../stores/consoleState";
@@ -33,6 +33,9 @@ export function AddSourceRows({
   const isPresentingFile = useAtomValue(isPresentingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
   const isChannelMode = useAtomValue(isChannelModeAtom);
+  const { openFilePicker } = useLocalFileSelect({
+    source: isChannelMode ? "present_panel_mp" : "present_panel_inline",
+  });
   const isAtLimit = useAtomValue(isAtChannelLimitAtom);
   const addEvent = isPresentingFile
     ? MixpanelEvent.DesktopLocalUploadAddFiles
@@ -46,9 +49,7 @@ export function AddSourceRows({
         isAtLimit={isAtLimit}
         onClick={() => {
           mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
-          void openFilePicker(() => ({
-            source: isChannelMode ? "present_panel_mp" : "present_panel_inline",
-          }));
+          void openFilePicker();
         }}
       />
       <SourceOptionRow

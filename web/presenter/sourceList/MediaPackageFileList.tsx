@@ -1,10 +1,11 @@
-import { openFilePicker } from "../../sources/files/addLocalFiles";
+import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { KeptRows, type KeptRowsProps } from "../../sources/rows/KeptRows";
 import { ReadyToPresentRow } from "../../sources/rows/ReadyToPresentRow";
 import type { ChannelFileRow } from "./channelFileRows";
 
 /** The files that are buffered without caching, each in a channel. */
 export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
+  const { openFilePicker } = useLocalFileSelect({ source: "present_panel_mp" });
   return (
     <KeptRows {...props}>
       {({ item, isCurrent, select, remove, retry }) => (
@@ -15,7 +16,7 @@ export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
           onRemove={remove}
           removeTitle="Release channel and remove"
           onRetry={retry}
-          onAddExport={() => void openFilePicker(() => ({ source: "present_panel_mp" }))}
+          onAddExport={() => void openFilePicker()}
         />
       )}
     </KeptRows>

@@ -6,7 +6,7 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
-import { addLocalFiles } from "../../sources/files/addLocalFiles";
+import { addLocalFiles } from "../../sources/files/useLocalFileSelect";
 import { localFileRecordsAtom } from "../../sources/files/storedLocalFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";

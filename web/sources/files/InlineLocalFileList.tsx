@@ -4,7 +4,9 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { KeptRows, type KeptRowsProps } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
-import type { LocalFileRow } from "./localFileRows";
+import { type LocalFileRow, localFileRowsAtom } from "./localFileRows";
+import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
+import { useLocalFileSelect } from "./useLocalFileSelect";
 
 /** The files of this computer in the console: real-time ones, running uploads, and those that the service holds. */
 export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
@@ -26,6 +28,20 @@ export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
       )}
     </KeptRows>
   );
+}
+
+/**
+ * The same files for a list that has a picker of its own.
+ *
+ * @public
+ */
+export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
+  const { openFilePicker } = useLocalFileSelect({ source: pickerSource });
+  return {
+    rows: useAtomValue(localFileRowsAtom),
+    isLoadingFiles: useAtomValue(isLoadingLocalFilesAtom),
+    handleAddFiles: openFilePicker,
+  };
 }
 
 function PublisherQualityDot() {

@@ -1,4 +1,7 @@
 // @vitest-environment jsdom
+import { createElement } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
@@ -11,7 +14,7 @@ import { deselectSource, offerSource } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
-import { addLocalFiles, openFilePicker } from "./addLocalFiles";
+import { addLocalFiles, useLocalFileSelect } from "./useLocalFileSelect";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
@@ -28,7 +31,13 @@ function pick(...names: string[]): Promise<void> {
     Object.defineProperty(this, "files", { value: filesOf(names) });
     this.dispatchEvent(new Event("change"));
   });
-  return openFilePicker(() => ({}));
+  let openFilePicker = async () => {};
+  const Page = () => {
+    ({ openFilePicker } = useLocalFileSelect());
+    return null;
+  };
+  flushSync(() => createRoot(document.createElement("div")).render(createElement(Page)));
+  return openFilePicker();
 }
 /** What somebody does next has another time. */
 const aMoment = () => new Promise((resolve) => setTimeout(resolve, 2));

@@ -19,13 +19,13 @@ import { cutText, orderRows } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 import { uploadRow } from "../rows/uploadRow";
-import { addNewerExport, retryUpload } from "./addLocalFiles";
 import { confirmRemoval } from "./confirmRemoval";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { hasNewerExportAtom, newerExportOfAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { storedFileItem } from "./storedFileItem";
 import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
+import { addNewerExport, retryUpload } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
 export interface LocalFileRow {

@@ -11,10 +11,10 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 import { cutText, orderRows } from "../rows/cuts";
 import { uploadRow } from "../rows/uploadRow";
-import { addLocalFiles } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { localFileRecordsAtom } from "./storedLocalFiles";
+import { addLocalFiles } from "./useLocalFileSelect";
 
 beforeEach(() => {
   for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);

@@ -30,7 +30,6 @@ import {
 } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import { addLocalFiles } from "./addLocalFiles";
 import { damSourceOf, selectDamFile } from "./damFileSelection";
 import { localFileRowsAtom } from "./localFileRows";
 import { listLocalFiles } from "./pickedFile";
@@ -45,6 +44,7 @@ import {
   selectedLocalAssetIdAtom,
   sweepExpiredFiles,
 } from "./storedLocalFiles";
+import { addLocalFiles } from "./useLocalFileSelect";
 
 function Page() {
   useUploadCancelOnUnload(true);

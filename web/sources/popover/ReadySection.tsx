@@ -24,7 +24,7 @@ import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
 import type { AddEntry } from "./add/addEntry";
-import { pickVideoFiles } from "./add/pickVideoFiles";
+import { useVideoFilePicker } from "./add/useVideoFilePicker";
 import { closeSidePanel } from "./panels/sidePanel";
 
 const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare, AddAppIntegrations];
@@ -39,6 +39,7 @@ interface ReadySectionProps extends ReturnType<typeof usePointedAt> {
 export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps) {
   const id = useId();
   const { mode } = useFileBufferMode();
+  const pickFiles = useVideoFilePicker();
   const capture = useAtomValue(readyCaptureAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
   // What is stored can't carry this watermark, and isn't listed then.
@@ -82,7 +83,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           onSelect={select}
           onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : items.remove(item))}
           onRetry={items.retry}
-          onAddExport={() => void pickVideoFiles()}
+          onAddExport={() => void pickFiles()}
           onBufferInstead={mayBuffer ? () => void bufferBrowserFile(item.id) : null}
         />
         {isActive && <NotesToggles className="px-1.5" />}

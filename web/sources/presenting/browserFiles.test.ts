@@ -13,7 +13,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { setPublisherRoomId } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
-import { addLocalFiles } from "../files/addLocalFiles";
+import { addLocalFiles } from "../files/useLocalFileSelect";
 import { addBrowserFiles, bufferBrowserFile, listBrowserFiles, selectBrowserFile } from "./browserFiles";
 
 beforeEach(() => {
@@ -83,7 +83,7 @@ it("keeps the film that waits for Start when the shots are picked again, in its 
     addLocalFiles(
       versions.map(([name, lastModified]) => new File([], name, { lastModified })),
       {
-        onFilesSelected: addBrowserFiles,
+        onFilesSelected: (files, _path, next) => addBrowserFiles(files, next),
         listFiles: listBrowserFiles,
       },
     );

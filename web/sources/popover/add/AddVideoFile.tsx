@@ -5,9 +5,10 @@ import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { videoFileOption } from "../../rows/sourceOptions";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
-import { pickVideoFiles } from "./pickVideoFiles";
+import { useVideoFilePicker } from "./useVideoFilePicker";
 
 export function AddVideoFile({ hasContent }: AddEntryProps) {
+  const openFilePicker = useVideoFilePicker();
   return (
     <SourceOptionRow
       state={fileOptionState(useSourceAvailability())}
@@ -15,7 +16,7 @@ export function AddVideoFile({ hasContent }: AddEntryProps) {
       refusal={useChannelLimitRefusal()}
       onClick={() => {
         closeSidePanel();
-        void pickVideoFiles();
+        void openFilePicker();
       }}
     />
   );

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -25,46 +26,53 @@ import {
   placePickedFiles,
 } from "./pickedFile";
 
-export interface FilePickOptions {
+export interface LocalFileSelectOptions {
   /** Names the picker in analytics. */
   source?: string;
-  /** Takes the accepted files: nothing is queued then. */
-  onFilesSelected?(files: File[]): void;
+  multiple?: boolean;
+  /** Takes the accepted files: nothing is queued then. `firstPath` is absent in a browser. */
+  onFilesSelected?(files: File[], firstPath?: string): void;
   /** The caller's list, if that is another one than the list of local files. */
   listFiles?(): readonly ListedEntry[];
   /** What waits for the next start keeps waiting for it. */
   isForLater?: boolean;
 }
 
-let isPickerOpen = false;
-
 /** The one file picker behind every action that adds a video. */
-export async function openFilePicker(options: () => FilePickOptions): Promise<void> {
-  if (isPickerOpen) return;
-  const { source = "unknown", onFilesSelected } = options();
-  isPickerOpen = true;
-  mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
-  // It is a large download, which the person's choice gives time for.
-  const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
-  if (isBuffered) preloadFFmpeg().catch(() => {});
-  const files = await chooseFiles(() => {
-    isPickerOpen = false;
-  });
-  if (files.length === 0) {
-    mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
-    return;
+export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
+  const latest = useRef(options);
+  latest.current = options;
+  const isOpen = useRef(false);
+
+  async function openFilePicker(): Promise<void> {
+    if (isOpen.current) return;
+    const { source = "unknown", multiple = true, onFilesSelected } = latest.current;
+    isOpen.current = true;
+    mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
+    // It is a large download, which the person's choice gives time for.
+    const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
+    if (isBuffered) preloadFFmpeg().catch(() => {});
+    const files = await chooseFiles(multiple, () => {
+      isOpen.current = false;
+    });
+    if (files.length === 0) {
+      mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
+      return;
+    }
+    mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
+    await addLocalFiles(files, { ...latest.current, isForLater: true });
   }
-  mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
-  await addLocalFiles(files, { ...options(), isForLater: true });
+
+  return { openFilePicker };
 }
 
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
-function chooseFiles(onClosed: () => void): Promise<File[]> {
+function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
     accept: ACCEPTED_VIDEO_TYPES,
     hidden: true,
-    multiple: true,
+    multiple,
   });
   return new Promise((resolve) => {
     const finish = () => {
@@ -83,15 +91,18 @@ function chooseFiles(onClosed: () => void): Promise<File[]> {
 /** Lists picked or dropped files. One that is listed already goes on; any other is added beside what is there. */
 export async function addLocalFiles(
   chosen: readonly File[],
-  { onFilesSelected, listFiles: list = listFiles, isForLater }: FilePickOptions = {},
+  options: LocalFileSelectOptions = {},
 ): Promise<void> {
   for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
   const files = chosen.filter(({ name }) => isVideoFileName(name));
-  if (files.length === 0) return;
+  const [first] = files;
+  if (!first) return;
+  const { onFilesSelected, listFiles: list = listFiles, isForLater } = options;
+  if (onFilesSelected && !options.listFiles) return onFilesSelected(files, localPathOf(first));
   const picked = files.map((file) => ({ file, path: localPathOf(file) }));
   const add = async (added: PickedFile[], next?: PickedFile) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
-    if (onFilesSelected) return onFilesSelected(handles);
+    if (onFilesSelected) return onFilesSelected(handles, added[0]?.path);
     if (!isForChannel()) return queueFiles(added);
     if (!sharedStore.get(isChannelModeAtom))
       toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
@@ -105,7 +116,7 @@ export async function addLocalFiles(
 export async function retryUpload({ file, fileName, isChanged }: UploadQueueItem): Promise<void> {
   // A reload has lost the file, or it was changed since: Firefox still reads it then.
   const isCurrent = file instanceof File && !isChanged;
-  if (isCurrent && (await isReadable(file))) await addLocalFiles([file]);
+  if (isCurrent && (await isReadable(file))) await addLocalFiles([file], { source: "retry" });
   else askToReAddFile(fileName);
 }
 

@@ -16,10 +16,10 @@ import { setPublisherRoomId, setStreamingStatus } from "../../streaming/store/pr
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { cutText } from "../rows/cuts";
-import { addLocalFiles, retryUpload } from "./addLocalFiles";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
+import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
