@@ -30,6 +30,8 @@ export const AppState = {
     appState.isQuitting = quitting;
     log.info("Quitting state:", quitting);
   },
+  /** Only for the log. */
+  setIsLive: (live: boolean): void => log.info("Live state:", live),
   getAuthToken: (): string | null => appState.authToken,
   setAuthToken(token: string | null): void {
     appState.authToken = token;
@@ -44,6 +46,18 @@ export const AppState = {
   setMainWindowCollapsed(collapsed: boolean): void {
     appState.mainWindowCollapsed = collapsed;
   },
+};
+
+/** Only for the log: the engine and the publish session know their own state. */
+export const StreamingState = {
+  setIsStreaming: (streaming: boolean): void => log.info("Streaming state:", streaming),
+  setRoomId(roomId: string | null): void {
+    if (roomId) log.info("Room ID set:", roomId);
+    else log.info("Room ID cleared");
+  },
+  setJanusSession: (session: unknown): void => log.debug("Janus session", setOrCleared(session)),
+  setLocalStream: (stream: unknown): void => log.debug("Local stream", setOrCleared(stream)),
+  setRemoteStream: (stream: unknown): void => log.debug("Remote stream", setOrCleared(stream)),
 };
 
 const nativeState = {

@@ -11,6 +11,7 @@ import { KeepAlive } from "./keepAlive";
 
 const log = createLogger("JanusClient");
 
+const VIDEO_ROOM = "janus.plugin.videoroom";
 export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
 /** Grows with each attempt: the last one begins after about 75 s. */
@@ -159,6 +160,27 @@ export class JanusClient extends GatewayConnection {
     return this.message(handleId, { request: "leave" });
   }
 
+  /** Nothing calls it: a room that the service has dropped must not come back. @public */
+  async createRoom(handleId: number, roomId: string, options: Record<string, unknown> = {}) {
+    const reply = await this.message(handleId, {
+      request: "create",
+      room: Number(roomId),
+      permanent: false,
+      is_private: false,
+      publishers: 10,
+      bitrate: 0,
+      fir_freq: 0,
+      audiocodec: "opus",
+      videocodec: `${VIDEO_CODEC},av1`,
+      description: `Room ${roomId}`,
+      require_pvtid: false,
+      ...options,
+    });
+    const data = reply?.plugindata?.data;
+    if (data?.error) log.error(`Failed to create room: ${data.error} (code: ${data.error_code})`);
+    return reply;
+  }
+
   protected handleOpen(): void {
     this.reconnectAttempts = 0;
   }
@@ -196,6 +218,7 @@ export class JanusClient extends GatewayConnection {
         break;
       case "detached":
         if (message.sender) this.handles.delete(message.sender);
+        this.emit("detached", message);
         break;
       case "timeout":
         this.handleSessionTimeout(message);
@@ -215,12 +238,28 @@ export class JanusClient extends GatewayConnection {
       log.debug(`Event for unknown handle: ${handleId}`);
       return;
     }
-    if (plugindata?.data) this.emit("pluginEvent", { handleId, data: plugindata.data });
+    const data = plugindata?.data;
+    if (data) {
+      this.emit("pluginEvent", { handleId, plugin: plugindata?.plugin, data, jsep });
+      if (plugindata?.plugin === VIDEO_ROOM) {
+        if (data.videoroom === "joined") {
+          this.emit("joined", { handleId, roomId: data.room, publisherId: data.id });
+        } else if (data.videoroom === "event" && data.configured === "ok") {
+          this.emit("configured", { handleId });
+        } else if (data.videoroom === "event" && data.unpublished === "ok") {
+          this.emit("unpublished", { handleId });
+        } else if (data.videoroom === "destroyed") {
+          this.emit("roomDestroyed", { handleId, roomId: data.room });
+        }
+      }
+    }
     if (jsep) this.emit("jsep", { handleId, jsep });
   }
 
   private handleTrickle({ sender, candidate }: GatewayMessage): void {
-    if (sender !== undefined && candidate) this.emit("remoteCandidate", { handleId: sender, candidate });
+    if (sender === undefined) return;
+    if (candidate) this.emit("remoteCandidate", { handleId: sender, candidate });
+    else if (candidate === null) this.emit("remoteCandidatesComplete", { handleId: sender });
   }
 
   /** Another session of this client can expire too: one whose "create" was answered after it was given up. */

@@ -14,6 +14,10 @@ export interface GatewayCandidate {
 /** What the gateway's video rooms report; every field belongs to some of their responses only. */
 export interface VideoRoomData {
   videoroom?: string;
+  room?: number;
+  id?: number;
+  configured?: string;
+  unpublished?: unknown;
   error?: string;
   error_code?: number;
 }
@@ -37,7 +41,9 @@ export interface GatewayMessage {
 
 export interface PluginEvent {
   handleId: number;
+  plugin: string | undefined;
   data: VideoRoomData;
+  jsep: SessionDescription | undefined;
 }
 
 export interface JanusClientEvents {
@@ -54,4 +60,12 @@ export interface JanusClientEvents {
   pluginEvent: [event: PluginEvent];
   jsep: [answer: { handleId: number; jsep: SessionDescription }];
   remoteCandidate: [trickled: { handleId: number; candidate: GatewayCandidate }];
+
+  // Nothing listens to the rest: the owner reads "pluginEvent". @public
+  detached: [message: GatewayMessage];
+  joined: [joined: { handleId: number; roomId: number | undefined; publisherId: number | undefined }];
+  configured: [handle: { handleId: number }];
+  unpublished: [handle: { handleId: number }];
+  roomDestroyed: [destroyed: { handleId: number; roomId: number | undefined }];
+  remoteCandidatesComplete: [handle: { handleId: number }];
 }

@@ -8,7 +8,7 @@ import type { StreamingStatus } from "../../../shared/streamingStatus";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { reportNativeError } from "../core/sentry";
-import { NativeState } from "../core/state";
+import { NativeState, StreamingState } from "../core/state";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeAddonInitConfig, NativeEngine } from "../native/nativeEngine";
 import { normalizeBlockedProcesses } from "../native/normalizeBlockedProcesses";
@@ -156,6 +156,7 @@ export class CaptureControl {
     }
     const answer = callEngine(engine, method);
     log.info(`${method} answered:`, answer.success);
+    if (!answer.error) StreamingState.setIsStreaming(method === "startStreaming" && answer.success);
     return answer;
   }
 }

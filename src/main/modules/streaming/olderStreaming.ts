@@ -1,6 +1,7 @@
 import type { DesktopApi } from "../../../shared/desktopApi";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
+import { AppState, StreamingState } from "../core/state";
 import type { NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("MiscHandlers");
@@ -8,6 +9,11 @@ const log = createLogger("MiscHandlers");
 type Answer<Operation extends "startStreaming" | "stopStreaming"> = Awaited<
   ReturnType<DesktopApi[Operation]>
 >;
+
+function setFlags(isStreaming: boolean): void {
+  StreamingState.setIsStreaming(isStreaming);
+  AppState.setIsLive(isStreaming);
+}
 
 /** The streaming operations at the top level of the bridge, kept for pages of earlier versions. */
 export class OlderStreaming {
@@ -24,6 +30,7 @@ export class OlderStreaming {
       const started = (engine.startStreaming as (config: unknown) => unknown)(config);
       log.info("startStreaming answered:", started);
       if (started === false) throw new Error("The engine refused to start");
+      setFlags(true);
       return { success: true, message: "Streaming started successfully", isStreaming: true };
     } catch (error) {
       log.error("Error starting streaming:", error);
@@ -39,6 +46,7 @@ export class OlderStreaming {
         throw new Error("Native addon not available or missing stopStreaming method");
       }
       engine.stopStreaming();
+      setFlags(false);
       log.info("Streaming stopped successfully");
       return { success: true, message: "Streaming stopped" };
     } catch (error) {

@@ -6,7 +6,7 @@ import { focusMainWindow } from "../../core/focusMainWindow";
 import { createLogger } from "../../core/logging";
 import { advancedModeFile } from "../../core/paths";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
-import { AppState } from "../../core/state";
+import { AppState, StreamingState } from "../../core/state";
 import { getNativeAddon } from "../../native/addonLoader";
 import { resetEngine } from "../../services/resetEngine";
 import { SignInHandOff } from "../../services/signInHandOff";
@@ -41,6 +41,11 @@ function handleLogout(): void {
   handOff.forgetKeptCode();
   const engine = getNativeAddon();
   if (engine) resetEngine(engine, log);
+  StreamingState.setIsStreaming(false);
+  StreamingState.setRoomId(null);
+  StreamingState.setJanusSession(null);
+  StreamingState.setLocalStream(null);
+  StreamingState.setRemoteStream(null);
   AppState.setAuthToken(null);
 }
 
