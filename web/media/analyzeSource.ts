@@ -33,6 +33,7 @@ import {
 } from "./container/sourceAnalysisError";
 import { readRange, type SourceFile } from "./container/sourceFile";
 import { FFmpegPool, pickPoolSize } from "./ffmpeg/FFmpegPool";
+import { FFMPEG_CONFIG } from "./ffmpeg/FfmpegInstance";
 import {
   asMp4File,
   fragmentedTooLarge,
@@ -117,7 +118,7 @@ export function createConversionPool({ source, convertMode }: SourceAnalysis): F
     logCodecCheck(`${fourcc} — mode:remux`);
     return undefined;
   }
-  const pool = new FFmpegPool(pickPoolSize(width, height, "s3"));
+  const pool = new FFmpegPool(pickPoolSize(width, height, "s3"), FFMPEG_CONFIG);
   logCodecCheck(
     `${fourcc} — mode:transcode, pool=${pool.size} (cores=${globalThis.navigator?.hardwareConcurrency})`,
   );

@@ -8,7 +8,7 @@ import { measureFileKeyframeGap } from "../../../web/media/container/keyframeGap
 import { probeMatroskaFile } from "../../../web/media/container/probeMatroskaFile";
 import type { SourceFile } from "../../../web/media/container/sourceFile";
 import { withPoolInstance } from "../../../web/media/ffmpeg/FFmpegPool";
-import { FFMPEG_WASM_URL } from "../../../web/media/ffmpeg/FfmpegInstance";
+import { FFMPEG_CONFIG } from "../../../web/media/ffmpeg/FfmpegInstance";
 import { FfmpegManager } from "../../../web/media/ffmpeg/FfmpegManager";
 import { getFFmpeg, terminateFFmpeg, withFfmpegTimeout } from "../../../web/media/ffmpeg/sharedFfmpeg";
 import { grabThumbnails } from "../../../web/media/thumbnails/grabVideoFrame";
@@ -140,7 +140,7 @@ const cutter = {
   async encodeAudio() {
     const manager = new FfmpegManager();
     try {
-      await manager.load();
+      await manager.load(FFMPEG_CONFIG);
       let progress = 0;
       const adts = await manager.encodeFileAudioToAacAdts(picked(), (fraction) => {
         progress = fraction;
@@ -161,7 +161,7 @@ const cutter = {
 
   /** From now on, the page's instances need not compile FFmpeg's core again. */
   async keepCore() {
-    const core = await WebAssembly.compileStreaming(fetch(FFMPEG_WASM_URL));
+    const core = await WebAssembly.compileStreaming(fetch(FFMPEG_CONFIG.ffmpegCoreModuleURL));
     Object.assign(window, { core });
   },
 };

@@ -9,6 +9,7 @@ import {
   testFilmFile,
 } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
+import { FFMPEG_CONFIG } from "../ffmpeg/FfmpegInstance";
 import { FfmpegManager } from "../ffmpeg/FfmpegManager";
 import { adtsFrameOffsets, sliceAdtsRange } from "./adts";
 import { type ChunkTsOptions, convertChunkToTs } from "./convertChunkToTs";
@@ -19,7 +20,7 @@ vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 let manager: FfmpegManager;
 beforeEach(async () => {
   manager = new FfmpegManager();
-  await manager.load();
+  await manager.load(FFMPEG_CONFIG);
 });
 afterEach(() => {
   ffmpegFaults.exec = undefined;

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { ffmpegFaults, liveInstances } from "../../../local/media/nodeFfmpeg";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "./FFmpegPool";
+import { FFMPEG_CONFIG } from "./FfmpegInstance";
 
 let pool: FFmpegPool | undefined;
 function createPool(size: number) {
-  pool = new FFmpegPool(size);
+  pool = new FFmpegPool(size, FFMPEG_CONFIG);
   return pool;
 }
 

@@ -1,4 +1,4 @@
-import { echoErrorLines, FfmpegInstance } from "./FfmpegInstance";
+import { echoErrorLines, type FfmpegConfig, FfmpegInstance } from "./FfmpegInstance";
 
 /** An instance's heap only grows, so it is replaced after this many jobs. */
 const MAX_JOBS_PER_INSTANCE = 30;
@@ -61,7 +61,10 @@ export class FFmpegPool {
   private readonly loading = new Set<FfmpegInstance>();
   private destroyed = false;
 
-  constructor(readonly size: number) {}
+  constructor(
+    readonly size: number,
+    private readonly config: FfmpegConfig,
+  ) {}
 
   /** Loads all missing instances at once. Rejects with the first failure; the pool stays usable. */
   async prewarm(): Promise<void> {
@@ -126,7 +129,7 @@ export class FFmpegPool {
     const instance = createInstance();
     this.loading.add(instance);
     try {
-      await instance.load().finally(() => this.loading.delete(instance));
+      await instance.load(this.config).finally(() => this.loading.delete(instance));
     } catch (error) {
       if (this.destroyed) return;
       this.waiters.shift()?.reject(error);

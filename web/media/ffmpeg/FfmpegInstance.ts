@@ -7,13 +7,29 @@ import { withWorkTimeout } from "./withWorkTimeout";
 /** A worker that is blocked or missing never reports an error, so its start needs a limit. */
 const LOAD_TIMEOUT_MS = 60_000;
 
-/**
- * The loader lies in `web/public`; the build copies the rest from the installed packages (`vite.config.ts`). Without a
- * location the library would run code from a public CDN.
- */
-const CORE_URL = "/ffmpeg/loadCore.js";
-export const FFMPEG_WASM_URL = "/ffmpeg/ffmpeg-core.wasm";
-const WORKER_URL = "/ffmpeg/worker.js";
+export interface FfmpegConfig {
+  ffmpegCoreURL?: string;
+  ffmpegCoreModuleURL?: string;
+  ffmpegWorkerURL?: string;
+  ffmpegClassWorkerURL?: string;
+}
+
+/** The loader lies in `web/public`; the build copies the rest from the installed packages (`vite.config.ts`). */
+export const FFMPEG_CONFIG = {
+  ffmpegCoreURL: "/ffmpeg/loadCore.js",
+  ffmpegCoreModuleURL: "/ffmpeg/ffmpeg-core.wasm",
+  ffmpegClassWorkerURL: "/ffmpeg/worker.js",
+} as const satisfies FfmpegConfig;
+
+/** Always names the core: without a location the library would run code from a public CDN. */
+export function coreLoadOptions(config: FfmpegConfig) {
+  return {
+    coreURL: config.ffmpegCoreURL ?? FFMPEG_CONFIG.ffmpegCoreURL,
+    wasmURL: config.ffmpegCoreModuleURL ?? FFMPEG_CONFIG.ffmpegCoreModuleURL,
+    workerURL: config.ffmpegWorkerURL,
+    classWorkerURL: config.ffmpegClassWorkerURL,
+  };
+}
 
 /**
  * One FFmpeg worker with its own in-memory file system. It handles calls in order, one at a time.
@@ -28,16 +44,17 @@ export class FfmpegInstance {
   }
 
   /** A failed load leaves no worker behind. */
-  async load(): Promise<void> {
+  async load(config: FfmpegConfig): Promise<void> {
+    const options = coreLoadOptions(config);
     try {
-      const wasmURL = await untilAborted(loadCoreFile(FFMPEG_WASM_URL), this.end.signal);
+      const wasmURL = await untilAborted(loadCoreFile(options.wasmURL), this.end.signal);
       await withWorkTimeout(
-        asErrors(this.runtime.load({ coreURL: CORE_URL, wasmURL, classWorkerURL: WORKER_URL })),
+        asErrors(this.runtime.load({ ...options, wasmURL })),
         LOAD_TIMEOUT_MS,
         () => new Error(`FFmpeg load timed out after ${LOAD_TIMEOUT_MS}ms`),
       );
     } catch (error) {
-      if (!this.end.signal.aborted) forgetCoreFile(FFMPEG_WASM_URL);
+      if (!this.end.signal.aborted) forgetCoreFile(options.wasmURL);
       this.terminate();
       throw error;
     }

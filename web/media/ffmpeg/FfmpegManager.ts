@@ -1,6 +1,6 @@
 import type { AudioMix } from "../container/sampleTable";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
-import { FfmpegInstance } from "./FfmpegInstance";
+import { coreLoadOptions, type FfmpegConfig, FfmpegInstance } from "./FfmpegInstance";
 import {
   aacEncodeArgs,
   aacOrCopyArgs,
@@ -54,15 +54,19 @@ export class FfmpegManager {
   logs: string[] = [];
   instance = this.createInstance();
 
-  async load(): Promise<void> {
+  /** Resolves with the milliseconds the load took. */
+  async load(config: FfmpegConfig): Promise<number> {
+    console.info("[FfmpegManager] Loading with config:", coreLoadOptions(config));
     const startedAt = performance.now();
     try {
-      await this.instance.load();
+      await this.instance.load(config);
     } catch (error) {
       console.error("[FfmpegManager] Load failed:", error);
       throw error;
     }
-    console.info("[FfmpegManager] Loaded in", Math.round(performance.now() - startedAt), "ms");
+    const elapsedMs = Math.round(performance.now() - startedAt);
+    console.info("[FfmpegManager] Loaded in", elapsedMs, "ms");
+    return elapsedMs;
   }
 
   terminate(): void {
@@ -70,11 +74,11 @@ export class FfmpegManager {
   }
 
   /** Replaces the instance, which gives its memory back. Subscriptions to the old one end with it. */
-  async recycle(): Promise<void> {
+  async recycle(config: FfmpegConfig): Promise<void> {
     this.terminate();
     this.logs = [];
     this.instance = this.createInstance();
-    await this.load();
+    await this.load(config);
   }
 
   async remuxToTs(

@@ -47,7 +47,7 @@ test("a core that does not start with the script of a newer build is downloaded 
   const fetch = serveCore(0, 1);
   const revoke = vi.spyOn(URL, "revokeObjectURL");
   ffmpegFaults.load = () => Promise.reject(new Error("LinkError"));
-  const load = () => new FfmpegInstance().load();
+  const load = () => new FfmpegInstance().load({ ffmpegCoreModuleURL: "/former.wasm" });
   for (let attempt = 0; attempt < 3; attempt++) await expect(load()).rejects.toThrow("LinkError");
   delete ffmpegFaults.load;
   await load();

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { ffmpegFaults, liveInstances } from "../../../local/media/nodeFfmpeg";
-import { FfmpegInstance } from "./FfmpegInstance";
+import { FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 import { argv } from "./ffmpegArgs";
 import {
   FFmpegLoadCancelledError,
@@ -106,7 +106,7 @@ test("a job that is cancelled while FFmpeg loads doesn't load it again", async (
 
 test("a timeout ends only the instance that hangs", async () => {
   const [shared, own] = [await getFFmpeg(), new FfmpegInstance()];
-  await own.load();
+  await own.load(FFMPEG_CONFIG);
   const hang = (instance: FfmpegInstance) =>
     withFfmpegTimeout(new Promise(() => {}), "exec", { instance, timeoutMs: 1 });
   await expect(hang(own)).rejects.toThrow("ffmpeg exec timeout (1ms)");

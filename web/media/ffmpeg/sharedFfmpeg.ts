@@ -3,7 +3,7 @@
 import { untilAborted } from "../../../src/shared/untilAborted";
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
-import { echoErrorLines, FfmpegInstance } from "./FfmpegInstance";
+import { echoErrorLines, FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 import { withWorkTimeout } from "./withWorkTimeout";
 
 const STEP_TIMEOUT_MS = 30_000;
@@ -149,7 +149,7 @@ function getShared(): SharedInstance {
 async function loadShared(instance: FfmpegInstance): Promise<FfmpegInstance> {
   echoErrorLines(instance, "[FFmpeg]");
   try {
-    await instance.load();
+    await instance.load(FFMPEG_CONFIG);
   } catch (error) {
     if (current?.instance === instance) {
       console.error("[FFmpeg] Failed to load:", error);

@@ -1,4 +1,5 @@
 import type { ConvertMode } from "../../../media/chunks/chunkSource";
+import { FFMPEG_CONFIG, type FfmpegConfig } from "../../../media/ffmpeg/FfmpegInstance";
 import { DEFAULT_ENDPOINT_SECONDS, endpointSecondsFor, WHOLE_FILE_MAX_BYTES } from "./segmentSizing";
 
 const WAITING_LOG_MS = 20_000;
@@ -25,6 +26,7 @@ export interface PipelineOptions {
   /** The channel repackages behind one init segment, so copied and encoded video must not be mixed. */
   encryptedEgress?: boolean;
   nowMs?: () => number;
+  ffmpeg?: FfmpegConfig;
 }
 
 export type PipelineStage =
@@ -88,6 +90,7 @@ export class PipelineRun {
       padTail: options.padTail ?? true,
       encryptedEgress: options.encryptedEgress ?? false,
       nowMs: options.nowMs ?? Date.now,
+      ffmpeg: options.ffmpeg ?? FFMPEG_CONFIG,
     };
     this.endpointSeconds = this.options.originSegmentSeconds;
   }

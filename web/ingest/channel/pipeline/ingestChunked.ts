@@ -38,7 +38,7 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
 
   const ingest = async () => {
     pusher.reportProgress();
-    const loading = converter.manager.load();
+    const loading = converter.manager.load(run.options.ffmpeg);
     await run.timed("manager load", run.logWaiting("Loading FFmpeg", loading));
     if (mode === "remux") await grabPoster(run, input.file, duration);
     run.progress("Pushing master playlist", 0, segments.length);
@@ -83,7 +83,7 @@ class ChunkConverter {
   ) {
     const { width = 0, height = 0 } = requireVideoTrack(input.source.movie);
     const size = pickPoolSize(width, height);
-    this.pool = input.mode === "transcode" ? new FFmpegPool(size) : undefined;
+    this.pool = input.mode === "transcode" ? new FFmpegPool(size, run.options.ffmpeg) : undefined;
   }
 
   prewarm(): void {
@@ -119,7 +119,8 @@ class ChunkConverter {
   async take(index: number): Promise<ChunkTsResult> {
     // The first chunk does not wait for the pool to load.
     const pool = index > 0 ? this.pool : undefined;
-    if (!pool && index > 0 && index % CHUNKS_PER_MANAGER === 0) await this.manager.recycle();
+    if (!pool && index > 0 && index % CHUNKS_PER_MANAGER === 0)
+      await this.manager.recycle(this.run.options.ffmpeg);
     for (const segment of this.segments.slice(index, index + (pool ? pool.size + 2 : 1))) {
       if (this.ahead.has(segment.chunk.index)) continue;
       const converting = this.convert(segment, pool);

@@ -85,7 +85,7 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
   const { file, movie } = input;
   const manager = new FfmpegManager();
   const ingest = async () => {
-    await run.timed("manager load", run.logWaiting("Loading FFmpeg", manager.load()));
+    await run.timed("manager load", run.logWaiting("Loading FFmpeg", manager.load(run.options.ffmpeg)));
     const videoSec = editListInfo(movie).shownVideoSec;
     const duration = (await readElementDuration(file, METADATA_TIMEOUT_MS)) || videoSec;
     assertLongEnough(duration, run.endpointSeconds);
@@ -170,7 +170,7 @@ async function transcode(job: Job): Promise<Rendition> {
   run.throwIfAborted();
   // A transmux has already written the source, unless a repair hung and took the instance with it.
   const isWritten = job.mode === "remux" && manager.instance.loaded;
-  if (!manager.instance.loaded) await manager.recycle();
+  if (!manager.instance.loaded) await manager.recycle(run.options.ffmpeg);
   if (!isWritten) await manager.writeWhole(WHOLE_FILE_INPUT, file);
   await run.resizeEndpoint([hlsTime]);
   // The output ends with the video, also when the audio lasts longer.

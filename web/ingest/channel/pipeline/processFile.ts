@@ -133,7 +133,7 @@ async function openRegularMp4(run: PipelineRun, picked: File) {
   const file = await run.withWorkers(
     () => manager.terminate(),
     async () => {
-      await run.logWaiting("Loading FFmpeg", manager.load());
+      await run.logWaiting("Loading FFmpeg", manager.load(run.options.ffmpeg));
       return asMp4File(await manager.remuxFragmentedMp4(picked), picked.name);
     },
   );
