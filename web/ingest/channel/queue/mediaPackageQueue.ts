@@ -303,7 +303,7 @@ async function claimFor(item: PickedItem, thumbnailUrl?: string) {
 async function predictSegmentSeconds(file: File): Promise<number | undefined> {
   const duration = await probeMp4Duration(file);
   if (duration <= 0) return undefined;
-  const { predictEndpointSegmentSeconds } = await import("../pipeline/segmentSizing");
+  const { predictEndpointSegmentSeconds } = await import("../../mediaProcessingEntry");
   return predictEndpointSegmentSeconds(duration, file.size);
 }
 
