@@ -11,11 +11,11 @@ export async function cutForChannel(
     setSegmentDuration: async (seconds: number) => seconds,
     pushMasterPlaylist: async () => {},
     pushSegment: async (name: string, blob: Blob) => ({ ok: objects.set(name, blob).has(name) }),
-    async pushPlaylist(text: string) {
+    async pushPlaylist(_variant: string, text: string) {
       playlist = text;
     },
   };
-  await processFile(file, sink, {}, { originSegmentSeconds: 2, sizeThreshold });
+  await processFile(file, sink, {}, { thumbnailMode: "off", originSegmentSeconds: 2, sizeThreshold });
   const names = playlist.match(/^\w+\.ts$/gm) ?? [];
   return { playlist, segments: names.map((name) => objects.get(name) as Blob) };
 }

@@ -22,8 +22,9 @@ async function bufferPickedFile({ isDrm = false, sizeThreshold }: RouteOptions) 
   const { mode, firstSegmentEpochMs } = await processFile(
     file,
     sink,
-    { onDegraded, onPoster() {} },
+    { onDegraded },
     {
+      thumbnailMode: "poster",
       sizeThreshold,
       originSegmentSeconds: segmentDurationSeconds,
       padTail: !isDrm,

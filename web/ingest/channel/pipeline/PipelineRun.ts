@@ -1,5 +1,6 @@
 import type { ConvertMode } from "../../../media/chunks/chunkSource";
 import { FFMPEG_CONFIG, type FfmpegConfig } from "../../../media/ffmpeg/FfmpegInstance";
+import type { ThumbnailImage } from "../../../media/thumbnails/grabVideoFrame";
 import { DEFAULT_ENDPOINT_SECONDS, endpointSecondsFor, WHOLE_FILE_MAX_BYTES } from "./segmentSizing";
 
 const WAITING_LOG_MS = 20_000;
@@ -12,7 +13,7 @@ export interface PipelineSink {
   /** `ok` is false when the channel did not take the object. */
   pushSegment(filename: string, blob: Blob): Promise<{ ok: boolean }>;
   /** May hold a final playlist back until the channel has caught up. */
-  pushPlaylist(text: string): Promise<void>;
+  pushPlaylist(variant: string, text: string): Promise<void>;
 }
 
 export interface PipelineOptions {
@@ -25,7 +26,10 @@ export interface PipelineOptions {
   padTail?: boolean;
   /** The channel repackages behind one init segment, so copied and encoded video must not be mixed. */
   encryptedEgress?: boolean;
+  thumbnailMode?: "off" | "poster" | "full";
   nowMs?: () => number;
+  /** Parallel segment pushes on the chunked path. */
+  pushConcurrency?: number;
   ffmpeg?: FfmpegConfig;
 }
 
@@ -59,7 +63,9 @@ export interface PipelineCallbacks {
   onH265Copy?(): void;
   onDegraded?(degradation: Degradation): void;
   onProgress?(progress: PipelineProgress): void;
-  onPoster?(image: Blob): void;
+  onThumbnails?(images: ThumbnailImage[]): void;
+  /** Named durations in milliseconds. */
+  onTimings?(timings: Record<string, number>): void;
 }
 
 export interface PipelineResult {
@@ -89,7 +95,9 @@ export class PipelineRun {
       originSegmentSeconds: options.originSegmentSeconds ?? DEFAULT_ENDPOINT_SECONDS,
       padTail: options.padTail ?? true,
       encryptedEgress: options.encryptedEgress ?? false,
+      thumbnailMode: options.thumbnailMode ?? "full",
       nowMs: options.nowMs ?? Date.now,
+      pushConcurrency: options.pushConcurrency ?? 1,
       ffmpeg: options.ffmpeg ?? FFMPEG_CONFIG,
     };
     this.endpointSeconds = this.options.originSegmentSeconds;
@@ -114,7 +122,9 @@ export class PipelineRun {
   async timed<Result>(label: string, step: Promise<Result>): Promise<Result> {
     const stepStartedAt = performance.now();
     const result = await step;
-    this.log(`[bench] T+${elapsedMs(this.startedAt)}ms +${elapsedMs(stepStartedAt)}ms ${label}`);
+    const stepMs = elapsedMs(stepStartedAt);
+    this.log(`[bench] T+${elapsedMs(this.startedAt)}ms +${stepMs}ms ${label}`);
+    this.callbacks.onTimings?.({ [`bench_${label}`]: stepMs });
     return result;
   }
 

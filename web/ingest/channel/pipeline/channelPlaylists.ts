@@ -8,7 +8,7 @@ export interface ChannelSegment {
   isDiscontinuous?: boolean;
 }
 
-const programDateTime = (anchorMs: number, offsetSeconds: number) =>
+export const programDateTime = (anchorMs: number, offsetSeconds: number) =>
   `#EXT-X-PROGRAM-DATE-TIME:${new Date(anchorMs + Math.round(offsetSeconds * 1000)).toISOString()}`;
 
 /**

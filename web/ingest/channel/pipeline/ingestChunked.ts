@@ -10,15 +10,16 @@ import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, leadingRun } from "./channelPlaylists";
-import { grabPoster, posterOfSegment } from "./channelPoster";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
 import { type ChunkSegment, planChannelChunks } from "./planChannelChunks";
 import { assertSegmentSize, mebibytes, sum } from "./segmentSizing";
+import { ThumbnailTrack } from "./ThumbnailTrack";
 
 const MASTER_PLAYLIST = "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-STREAM-INF:BANDWIDTH=2000000\nstream.m3u8\n";
 /** An instance's heap only grows. */
 const CHUNKS_PER_MANAGER = 50;
 const SEGMENTS_PER_PLAYLIST_PUSH = 3;
+const MAX_PUSH_CONCURRENCY = 16;
 
 interface ChunkedInput {
   file: File;
@@ -35,12 +36,13 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
   const converter = new ChunkConverter(run, input, segments);
   const pusher = new SegmentPusher(run, segments, mode === "remux" ? "Remuxing" : "Ingesting");
   const duration = sum(segments.map(({ chunk }) => chunk.duration));
+  const thumbnails = new ThumbnailTrack(run, duration);
 
   const ingest = async () => {
     pusher.reportProgress();
     const loading = converter.manager.load(run.options.ffmpeg);
     await run.timed("manager load", run.logWaiting("Loading FFmpeg", loading));
-    if (mode === "remux") await grabPoster(run, input.file, duration);
+    if (mode === "remux") await thumbnails.extract(input.file);
     run.progress("Pushing master playlist", 0, segments.length);
     converter.prewarm();
     if (mode === "remux") await converter.preEncodeAudio(duration);
@@ -52,14 +54,16 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
       if (index > 0) await pusher.start(segment, converted);
       else {
         await pusher.pushFirst(segment, converted);
-        if (mode === "transcode") await posterOfSegment(run, converted.tsData, converter.manager);
+        if (mode === "transcode") await thumbnails.seed(converted.tsData, segment.seconds, converter.manager);
       }
+      await thumbnails.pushShare((index + 1) / segments.length, pusher.anchorMs);
     }
     await pusher.drain();
+    await thumbnails.pushShare(1, pusher.anchorMs, { isFinal: true });
     // The sink can hold the final playlist for minutes.
     converter.terminate();
     run.throwIfAborted();
-    await run.sink.pushPlaylist(buildVariantPlaylist(segments, pusher.anchorMs, { isFinal: true }));
+    await run.sink.pushPlaylist("stream", buildVariantPlaylist(segments, pusher.anchorMs, { isFinal: true }));
   };
   await run.withWorkers(() => converter.terminate(), ingest);
 
@@ -152,13 +156,14 @@ class ChunkConverter {
   }
 }
 
-/** Pushes one segment after the other, and lets the playlist grow over those that arrived without a gap. */
+/** Pushes segments, some at a time, and lets the playlist grow over those that arrived without a gap. */
 class SegmentPusher {
   anchorMs = 0;
   private readonly accepted = new Set<number>();
   private readonly failures = new Map<number, string>();
-  /** Never rejects. */
-  private running = Promise.resolve();
+  private readonly running = new Set<Promise<void>>();
+  /** One after the other, so that playlists go out in increasing length. */
+  private commits = Promise.resolve();
   private listedCount = 0;
 
   constructor(
@@ -184,16 +189,18 @@ class SegmentPusher {
     await run.timed("master push", run.sink.pushMasterPlaylist(MASTER_PLAYLIST));
   }
 
-  /** Resolves once the push has begun. Rejects when the one before has failed. */
+  /** Resolves once the push has begun. Rejects when an earlier one has failed. */
   async start(segment: ChunkSegment, converted: ChunkTsResult): Promise<void> {
-    await this.running;
+    const limit = Math.min(MAX_PUSH_CONCURRENCY, Math.max(1, this.run.options.pushConcurrency));
+    while (this.running.size >= limit) await Promise.race(this.running);
     const [failure] = this.failures.values();
     if (failure !== undefined) throw new Error(failure);
-    this.running = this.push(segment, converted);
+    const push = this.push(segment, converted).finally(() => this.running.delete(push));
+    this.running.add(push);
   }
 
   async drain(): Promise<void> {
-    await this.running;
+    await Promise.all(this.running);
     assertNoHole(this.accepted, this.segments.length, this.failures);
   }
 
@@ -205,7 +212,8 @@ class SegmentPusher {
       this.failures.set(index, errorMessage(error));
       return this.run.log(`Chunk ${index} push FAILED: ${errorMessage(error)}`);
     }
-    await this.commit();
+    this.commits = this.commits.then(() => this.commit());
+    await this.commits;
     this.reportProgress();
   }
 
@@ -233,7 +241,7 @@ class SegmentPusher {
   }
 
   private async pushPlaylist(count: number): Promise<void> {
-    await this.run.sink.pushPlaylist(buildVariantPlaylist(this.segments, this.anchorMs, { count }));
+    await this.run.sink.pushPlaylist("stream", buildVariantPlaylist(this.segments, this.anchorMs, { count }));
     this.listedCount = count;
   }
 }

@@ -21,7 +21,6 @@ import {
 import { undecodableVideo } from "../../../media/container/sourceAnalysisError";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, extinfDurations, leadingRun } from "./channelPlaylists";
-import { grabPoster } from "./channelPoster";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
 import { readElementDuration } from "./readElementDuration";
 import {
@@ -43,6 +42,7 @@ import {
   SEGMENT_BYTE_CAP,
   tailPadTarget,
 } from "./segmentSizing";
+import { ThumbnailTrack } from "./ThumbnailTrack";
 
 const METADATA_TIMEOUT_MS = 4000;
 const BATCH_SIZE = 5;
@@ -94,8 +94,9 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
     const padAudioToSec = lacksAudio ? videoSec : 0;
     const job = { ...input, run, manager, duration, videoSec, padAudioToSec };
     const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
-    await grabPoster(run, file, totalSeconds(rendition.segments));
-    return pushRendition(job, rendition);
+    const thumbnails = new ThumbnailTrack(run, totalSeconds(rendition.segments));
+    await thumbnails.extract(file);
+    return pushRendition(job, rendition, thumbnails);
   };
   return run.withWorkers(() => manager.terminate(), ingest);
 }
@@ -247,6 +248,7 @@ async function convert(
 async function pushRendition(
   { run, manager }: Job,
   { mode, master, segments, pending, longestRepairSec, hasCloser }: Rendition,
+  thumbnails: ThumbnailTrack,
 ): Promise<PipelineResult> {
   const { sink } = run;
   const startedAt = performance.now();
@@ -256,6 +258,7 @@ async function pushRendition(
   let anchorMs = 0;
   const pushVariant = (count = leadingRun(accepted), isFinal = false) =>
     sink.pushPlaylist(
+      "stream",
       buildVariantPlaylist(segments, anchorMs, { count, isFinal, longestSec: longestRepairSec }),
     );
 
@@ -282,7 +285,7 @@ async function pushRendition(
     if (count % BATCH_SIZE === 0 || count === total) {
       if (accepted.size === 0)
         throw new Error("MediaPackage cannot process this file — unsupported codec or format.");
-      await pushVariant();
+      await Promise.all([pushVariant(), thumbnails.pushShare(count / total, anchorMs)]);
     } else if (ok && index > lastBatchStart && (count - lastBatchStart) % 2 === 0) await pushVariant();
     // After the playlist: this count decides whether the file can be presented.
     run.progress("Ingesting", count, total);

@@ -51,7 +51,7 @@ function recordingSink(accepts: (name: string) => boolean = () => true) {
       if (ok) objects.set(name, blob);
       return { ok };
     },
-    async pushPlaylist(text) {
+    async pushPlaylist(_variant, text) {
       playlists.push(text);
       if (!namesIn(text).every((name) => objects.has(name))) early.push(text);
     },
@@ -63,7 +63,7 @@ async function ingest(film: TestFilmOptions, sink: PipelineSink, options: Pipeli
   const { seconds = 10, audioSeconds = seconds } = film;
   vi.mocked(readElementDuration).mockResolvedValue(Math.max(seconds, audioSeconds));
   const file = await testFilmFile("a.mov", { ...film, seconds });
-  return processFile(file, sink, {}, options);
+  return processFile(file, sink, {}, { thumbnailMode: "off", ...options });
 }
 
 test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: string, seconds: number]>([
@@ -165,7 +165,7 @@ test("a slide show with B-frames keeps every picture that its edit list shows", 
     return readFile(await copyFilm(film, join(folder, "a.mp4"), { input: "-itsoffset -1" }));
   });
   const { sink, objects } = recordingSink();
-  await processFile(new File([bytes], "a.mp4"), sink);
+  await processFile(new File([bytes], "a.mp4"), sink, {}, { thumbnailMode: "off" });
   const { frames } = await inspectFilm([...objects.values()]);
   expect([...new Set(frames.map(({ number }) => number))]).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]);
 });
@@ -178,7 +178,7 @@ test.each<[route: string, TestFilmOptions, PipelineOptions]>([
   const { sink, objects } = recordingSink();
   vi.mocked(readElementDuration).mockResolvedValue(11);
   const file = await unlabelledFourthChannel({ seconds: 11, ...film });
-  await processFile(file, sink, {}, options);
+  await processFile(file, sink, {}, { thumbnailMode: "off", ...options });
   expect((await inspectFilm([...objects.values()])).beeps).toHaveLength(11);
 });
 
@@ -275,6 +275,8 @@ test.each([
   bytes.fill(0, Math.round(mdat + (bytes.indexOf("moov") - mdat) / 4), bytes.indexOf("moov") - 4);
   vi.mocked(readElementDuration).mockResolvedValue(11);
   const { sink, playlists } = recordingSink();
-  await expect(processFile(new File([bytes], "a.mov"), sink)).rejects.toThrow("can't be decoded");
+  await expect(processFile(new File([bytes], "a.mov"), sink, {}, { thumbnailMode: "off" })).rejects.toThrow(
+    "can't be decoded",
+  );
   expect(playlists.join()).not.toContain(ENDLIST);
 });

@@ -109,14 +109,15 @@ test.each<[string, string, (sent: string[]) => number, string, string[], number?
 ])("%s", async (_name, channelId, served, expected, reasons, missingEndSec) => {
   const { sink, sent, degraded, item } = open(channelId, (sent) => ({ duration: served(sent) }));
   await sink.pushSegment("seg9.ts", new Blob());
-  await Promise.all([sink.pushPlaylist(FINAL), vi.runAllTimersAsync()]);
-  expect([sent.slice(1).join(" "), degraded]).toEqual([expected, reasons]);
+  await sink.pushSegment("thumb0.jpg", new Blob());
+  await Promise.all([sink.pushPlaylist("stream", FINAL), vi.runAllTimersAsync()]);
+  expect([sent.slice(2).join(" "), degraded]).toEqual([expected, reasons]);
   expect(item.missingEndSec).toBe(missingEndSec);
 });
 
 test("an abort ends the hold without closing the playlist", async () => {
   const { sink, sent, abort } = open("mp-drm-1", () => ({ duration: 2 }));
-  const held = sink.pushPlaylist(FINAL);
+  const held = sink.pushPlaylist("stream", FINAL);
   await vi.advanceTimersByTimeAsync(5000);
   abort.abort();
   await expect(held).rejects.toThrow();
@@ -125,10 +126,10 @@ test("an abort ends the hold without closing the playlist", async () => {
 
 test("a protected file has failed when nothing of it is ever served, but not when the service can't tell", async () => {
   const { sink, sent, degraded } = open("mp-drm-1", () => ({ segmentCount: 0, duration: 0 }));
-  const empty = expect(sink.pushPlaylist(FINAL)).rejects.toThrow("never became available");
+  const empty = expect(sink.pushPlaylist("stream", FINAL)).rejects.toThrow("never became available");
   await vi.runAllTimersAsync();
   await empty;
   vi.mocked(mediaPackageApi.probePlayback).mockRejectedValue(new TypeError("Failed to fetch"));
-  await Promise.all([sink.pushPlaylist(FINAL), vi.runAllTimersAsync()]);
+  await Promise.all([sink.pushPlaylist("stream", FINAL), vi.runAllTimersAsync()]);
   expect([sent, degraded]).toEqual([[], ["drm-egress-never-served", "drm-egress-never-served"]]);
 });

@@ -47,7 +47,7 @@ export class ChannelSink implements PipelineSink {
   private armingLifetime = new AbortController();
   private hasPushed = false;
   private lastPutAt = -Infinity;
-  /** The last segment, for a repair. */
+  /** The last media segment, for a repair. */
   private tail: { filename: string; blob: Blob } | undefined;
 
   constructor(private readonly deps: ChannelSinkDeps) {
@@ -89,11 +89,13 @@ export class ChannelSink implements PipelineSink {
       throw new Error(message, { cause: error });
     }
     this.lastPutAt = performance.now();
-    this.tail = { filename, blob };
+    if (filename.endsWith(".ts")) this.tail = { filename, blob };
     return { ok: true };
   }
 
-  async pushPlaylist(text: string): Promise<void> {
+  async pushPlaylist(variant: string, text: string): Promise<void> {
+    if (variant === "thumbnails") return;
+    if (variant !== "stream") return this.ingest(text, variant);
     await this.arming;
     if (!text.includes(ENDLIST)) return this.ingest(text);
 
@@ -123,8 +125,8 @@ export class ChannelSink implements PipelineSink {
     });
   }
 
-  private async ingest(text: string): Promise<void> {
-    await this.outlastOutage(() => mediaPackageApi.ingestPlaylist(this.deps.channelId, "stream", text));
+  private async ingest(text: string, variant = "stream"): Promise<void> {
+    await this.outlastOutage(() => mediaPackageApi.ingestPlaylist(this.deps.channelId, variant, text));
   }
 
   /** Repeats a request while the service can't be reached: one lost push would void everything pushed so far. */

@@ -39,12 +39,15 @@ const CONVERSION_KINDS = {
 
 type ClaimedItem = MediaPackageItem & { file: File; channelId: string };
 
-/** When each run was heard of last, by its item. */
+/** The last sign of life of any run. */
+const page = globalThis as { __mpProcessingActive?: number };
+/** Of each run, by its item. */
 const signsOfLife = new Map<string, number>();
 
 function touchMpProcessing(id: string): void {
   // A late sign from a run that has ended counts for nothing.
   if (!signsOfLife.has(id)) return;
+  page.__mpProcessingActive = Date.now();
   signsOfLife.set(id, Date.now());
   if (findMediaPackageItem(id)?.isSilent) updateMediaPackageItem(id, { isSilent: false });
 }
@@ -73,7 +76,9 @@ function beginWatch(id: string): void {
 
 function endWatch(id: string): void {
   signsOfLife.delete(id);
-  if (signsOfLife.size === 0) clearInterval(heartbeat);
+  if (signsOfLife.size > 0) return;
+  clearInterval(heartbeat);
+  page.__mpProcessingActive = undefined;
 }
 
 /** Refuses a film that no channel takes before it gets one, and not hours later. Returns whether it did. */
@@ -145,6 +150,7 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       sink,
       { ...itemCallbacks(item, duration), onDegraded },
       {
+        thumbnailMode: "poster",
         nowMs: serverNow,
         abortSignal: signal,
         originSegmentSeconds: item.originSegmentSeconds,
@@ -198,9 +204,10 @@ function itemCallbacks({ id, channelId }: ClaimedItem, metadataDuration: number)
     },
     onWarning: ({ message }) => updateMediaPackageItem(id, { warning: message }),
     onH265Copy: () => noteViewerLoss(id, { isH265: true }),
-    onPoster(image) {
-      const thumbnailUrl = findMediaPackageItem(id)?.thumbnailUrl || URL.createObjectURL(image);
-      updateMediaPackageItem(id, { thumbCount: 1, thumbnailUrl });
+    onThumbnails(images) {
+      if (!images[0]) return;
+      const thumbnailUrl = findMediaPackageItem(id)?.thumbnailUrl || URL.createObjectURL(images[0].blob);
+      updateMediaPackageItem(id, { thumbCount: images.length, thumbnailUrl });
     },
     onProgress(progress) {
       touchMpProcessing(id);
