@@ -13,7 +13,7 @@ import {
   type PlaybackControls,
 } from "../sync/playbackState";
 import { DamLiveRuntime, type DamRuntimeOptions, recordForClient } from "./damLiveRuntime";
-import { runPlaybackTelemetry } from "./playbackTelemetry";
+import { usePlaybackTelemetry } from "./usePlaybackTelemetry";
 
 /** `until` is the end of what is there of a film that is still being uploaded. */
 export type RoomPlayhead = () => { position: number; playing: boolean; until?: number | null };
@@ -67,10 +67,12 @@ export function useDamLiveRuntime(
   useEffect(() => runtime?.hydrate(), [runtime, sourceKey]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each player instance
   useEffect(() => runtime?.attachPlayer(), [runtime, generation]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the pipeline follows the type
-  useEffect(
-    () => (runtime && channel ? runPlaybackTelemetry(runtime.telemetrySource(channel)) : undefined),
-    [runtime, channel, damType],
+  usePlaybackTelemetry(
+    // biome-ignore lint/correctness/useExhaustiveDependencies: the pipeline follows the type
+    useMemo(
+      () => (runtime && channel ? runtime.telemetrySource(channel) : null),
+      [runtime, channel, damType],
+    ),
   );
 
   const playerRuntime = useMemo(
