@@ -3,6 +3,7 @@ import { checkSession } from "../../account/checkSession";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { combineEnds } from "../../lib/combineEnds";
 import { Platform } from "../../platform/platform";
+import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isAbort, isRefusedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
@@ -128,12 +129,17 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
     else if (hadCapture.current && !isStreaming) announceCaptureReleased(meetingId);
     hadCapture.current = previewStream !== null;
   }, [previewStream, isStreaming, meetingId]);
+  useEffect(() => postToWindows({ type: isStreaming ? "started" : "stopped" }), [isStreaming]);
   useEffect(() => {
-    const leave = () => {
-      if (isLive() || !hasCapture()) return;
-      announceCaptureReleased(meetingId);
-      // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
-      renewWebSocket();
+    const leave = ({ type }: Event) => {
+      if (isLive()) {
+        // Before that, the person may still choose to stay.
+        if (type === "pagehide") postToWindows({ type: "stopped" });
+      } else if (hasCapture()) {
+        announceCaptureReleased(meetingId);
+        // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
+        renewWebSocket();
+      }
     };
     const page = new AbortController();
     const { signal } = page;
