@@ -4,9 +4,7 @@ import {
   KEY_FRAME_OPTION_MISSING_TEXT,
   supportsKeyFrameEncodingOption,
 } from "../../publishing/whip/keyFrames";
-import { captureLabelAtom, isScreensharePublishingAtom } from "../../publishing/whip/screenshareState";
 import { useWebSocket } from "../../realtime/socket";
-import { useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { Button } from "../../ui/Button";
 import { DialogManager } from "../../ui/DialogManager";
@@ -93,9 +91,8 @@ function DuplicateNotice() {
 }
 
 function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: boolean }) {
-  const { isStreaming, previewStream, isProtectionUnknown, pick } = useDetachedShare(params, isSignedIn);
-  const isPublishing = useAtomValue(isScreensharePublishingAtom);
-  const label = useAtomValue(captureLabelAtom);
+  const { isStreaming, isPublishing, previewStream, captureLabel, isProtectionUnknown, pick } =
+    useDetachedShare(params, isSignedIn);
   // The meeting takes what was picked without a connection for an old capture, and keeps what is chosen there.
   const isWaiting = !useWebSocket().isConnected || isPublishing;
   return (
@@ -107,7 +104,7 @@ function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: 
         <>
           <PopupHeader />
           {previewStream ? (
-            <ReadyView stream={previewStream} label={label} isWaiting={isWaiting} onPick={pick} />
+            <ReadyView stream={previewStream} label={captureLabel} isWaiting={isWaiting} onPick={pick} />
           ) : (
             <IdleView isWaiting={isWaiting} onPick={pick} />
           )}

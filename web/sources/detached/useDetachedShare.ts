@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { checkSession } from "../../account/checkSession";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { combineEnds } from "../../lib/combineEnds";
@@ -6,13 +6,7 @@ import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isAbort, isRefusedPick } from "../../publishing/screenPicker";
-import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import {
-  captureHasAudioAtom,
-  captureLabelAtom,
-  isScreensharingAtom,
-  screensharePreviewStreamAtom,
-} from "../../publishing/whip/screenshareState";
+import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
 import {
   connectedSocket,
   getSocket,
@@ -21,7 +15,7 @@ import {
   renewWebSocket,
 } from "../../realtime/socket";
 import { isLossAcceptedAtom } from "../../stores/loss";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { sharedStore } from "../../stores/sharedStore";
 import {
   announceCaptureReady,
   announceCaptureReleased,
@@ -49,30 +43,19 @@ export function onSignedOut(listener: () => void): () => void {
   });
 }
 
-const { prepare, publish, stop } = screensharePublisher;
-const isLive = () => sharedStore.get(isScreensharingAtom);
-const hasCapture = () => sharedStore.get(screensharePreviewStreamAtom) !== null;
-
-function announce(meetingId: string | undefined, restore?: true): void {
-  if (!hasCapture()) return;
-  const capture = {
-    label: sharedStore.get(captureLabelAtom),
-    hasAudio: sharedStore.get(captureHasAudioAtom),
-  };
-  announceCaptureReady({ ...capture, ...(restore && { restore }) }, meetingId);
-}
-
 /** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
 export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   const { meetingId } = params;
-  const isStreaming = useAtomValue(isScreensharingAtom);
-  const previewStream = useAtomValue(screensharePreviewStreamAtom);
+  const share = useWhipScreenshare();
+  const { isStreaming, previewStream, captureLabel, hasAudio, prepare, publish, stop } = share;
   const security = useWorkspaceSecuritySync(isSignedIn);
+  const latest = useRef({ isStreaming, hasCapture: previewStream !== null });
+  latest.current = { isStreaming, hasCapture: previewStream !== null };
 
   const gate = useMemo(
     () =>
       createPublishGate({
-        hasCapture,
+        hasCapture: () => latest.current.hasCapture,
         publish,
         onFailure(error) {
           reportScreenshareError(error);
@@ -81,11 +64,17 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
         },
         refuse: () => announceCaptureReleased(meetingId, PROTECTION_UNAVAILABLE_REASON),
       }),
-    [meetingId],
+    [meetingId, publish, stop],
   );
   useEffect(() => gate.setSecurity(security), [gate, security]);
 
-  const closeWindow = useClosing(params);
+  const announce = useEffectEvent((restore?: true) => {
+    if (latest.current.hasCapture) {
+      announceCaptureReady({ label: captureLabel, hasAudio, ...(restore && { restore }) }, meetingId);
+    }
+  });
+
+  const closeWindow = useClosing(params, stop);
   const [isOutdated, setOutdated] = useState(false);
   useEffect(() => {
     // What is live goes on; the next share needs a window with the new protection.
@@ -97,6 +86,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       clearTimeout(closing);
       closing = undefined;
     };
+    const isLive = () => latest.current.isStreaming;
     return combineEnds(
       subscribeHandoff(meetingId, {
         "publish-requested": gate.request,
@@ -111,7 +101,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
         "meeting-alive": () => {
           cancelClosing();
           // After a reload, the meeting knows of no capture.
-          announce(meetingId, true);
+          announce(true);
         },
       }),
       answerPings(params, { isLive, isClosing: () => closing !== undefined, close: closeWindow }),
@@ -120,22 +110,22 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       onSignedOut(closeWindow),
       cancelClosing,
     );
-  }, [params, meetingId, gate, closeWindow]);
+  }, [params, meetingId, gate, stop, closeWindow]);
 
-  useEffect(() => onEachConnection(() => announce(meetingId, true)), [meetingId]);
+  useEffect(() => onEachConnection(() => announce(true)), []);
   const hadCapture = useRef(false);
   useEffect(() => {
-    if (previewStream) announce(meetingId);
+    if (previewStream) announce();
     else if (hadCapture.current && !isStreaming) announceCaptureReleased(meetingId);
     hadCapture.current = previewStream !== null;
   }, [previewStream, isStreaming, meetingId]);
   useEffect(() => postToWindows({ type: isStreaming ? "started" : "stopped" }), [isStreaming]);
   useEffect(() => {
     const leave = ({ type }: Event) => {
-      if (isLive()) {
+      if (latest.current.isStreaming) {
         // Before that, the person may still choose to stay.
         if (type === "pagehide") postToWindows({ type: "stopped" });
-      } else if (hasCapture()) {
+      } else if (latest.current.hasCapture) {
         announceCaptureReleased(meetingId);
         // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
         renewWebSocket();
@@ -150,8 +140,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   }, [meetingId]);
 
   return {
-    isStreaming,
-    previewStream,
+    ...share,
     isProtectionUnknown: security === "failed",
     pick() {
       gate.cancel();
@@ -161,7 +150,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
 }
 
 /** Returns the function that ends the share and closes the window, once. */
-function useClosing({ platform }: PopupParams): () => void {
+function useClosing({ platform }: PopupParams, stop: () => Promise<unknown>): () => void {
   const [closeWindow] = useState(() => {
     let isClosed = false;
     return async () => {
