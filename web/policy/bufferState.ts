@@ -56,8 +56,9 @@ onNextUser(() => {
 export const orgBufferChoiceAtom = atom(false);
 export const pageFileBufferModeAtom = atom<FileBufferMode | null>(null);
 
-/** The service buffers for any workspace, once its record is there. */
-export const isBufferingOfferedAtom = atom(false);
+export const bufferEntitlementsAtom = atom<{ s3Dam: boolean; mediaPackage: boolean } | null>(null);
+export const screenshareDrmCapableAtom = atom(false);
+export const forensicScreenshareCapableAtom = atom(false);
 
 /** True once the saved buffer modes of the user and the workspace are applied, or could not be loaded. */
 export const areBufferModesKnownAtom = atom(false);
@@ -72,7 +73,10 @@ export const screenshareBufferModeOverrideAtom = atom<ScreenshareBufferMode | nu
 /** The forensic watermark needs real-time delivery, DRM a buffered one. */
 export function forcedFileBufferMode(get: Getter, { drm, forensic }: SecurityChoice): FileBufferMode | null {
   if (forensic) return "manual";
-  return drm && get(isBufferingOfferedAtom) ? "s3" : null;
+  if (!drm) return null;
+  const offered = get(bufferEntitlementsAtom);
+  if (offered?.s3Dam) return "s3";
+  return offered?.mediaPackage ? "mediapackage" : null;
 }
 
 export const forcedFileBufferModeAtom = atom((get) =>
@@ -80,8 +84,8 @@ export const forcedFileBufferModeAtom = atom((get) =>
 );
 
 export const forcedScreenshareBufferModeAtom = atom((get): ScreenshareBufferMode | null => {
-  if (get(forensicActiveAtom)) return get(isBufferingOfferedAtom) ? "buffer" : "never";
-  return get(drmActiveAtom) && get(isBufferingOfferedAtom) ? "buffer" : null;
+  if (get(forensicActiveAtom)) return get(forensicScreenshareCapableAtom) ? "buffer" : "never";
+  return get(drmActiveAtom) && get(screenshareDrmCapableAtom) ? "buffer" : null;
 });
 
 export const fileModeSourcesAtom = atom((get) => ({

@@ -5,7 +5,7 @@ import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { dialogRegistryAtom } from "../ui/dialogs";
-import { isBufferingOfferedAtom, storeFileBufferMode, workspaceFileBufferDefaultAtom } from "./bufferState";
+import { bufferEntitlementsAtom, storeFileBufferMode, workspaceFileBufferDefaultAtom } from "./bufferState";
 import { changeDelivery, lossByDelivery, onDeliveryChange } from "./changeDelivery";
 import { applyFeatureDefaults } from "./securityState";
 import { DRM_ON, FORENSIC_ON, protectionToggles } from "./useProtection";
@@ -19,7 +19,7 @@ const question = () => sharedStore.get(dialogRegistryAtom).confirm;
 beforeEach(() => {
   vi.spyOn(usersApi, "updateBufferPreferences").mockResolvedValue({});
   sharedStore.set(currentWorkspaceSlugAtom, crypto.randomUUID());
-  sharedStore.set(isBufferingOfferedAtom, true);
+  sharedStore.set(bufferEntitlementsAtom, { s3Dam: true, mediaPackage: true });
   sharedStore.set(workspaceFileBufferDefaultAtom, null);
   heard.mockClear();
   onTestFinished(onDeliveryChange(heard));

@@ -9,7 +9,7 @@ import { DamType } from "../stores/vocabulary";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { type FileBufferMode, nextFileBufferMode } from "./bufferModes";
 import { fileModeSourcesAtom, forcedFileBufferMode, nextFileBufferModeAtom } from "./bufferState";
-import { resolveSecurityChoice } from "./securityChoice";
+import { resolveEntitledSecurityChoice } from "./securityChoice";
 import { securityInputsAtom } from "./securityState";
 
 /** What the presenter chooses; null leaves a protection to the workspace. */
@@ -41,8 +41,8 @@ export function onDeliveryChange(listener: (change: DeliveryChange) => void): ()
 function changeBy({ mode, ...protection }: DeliveryChoice): DeliveryChange {
   const { get } = sharedStore;
   const inputs = get(securityInputsAtom);
-  const former = resolveSecurityChoice(inputs);
-  const next = resolveSecurityChoice({ ...inputs, ...protection });
+  const former = resolveEntitledSecurityChoice(inputs);
+  const next = resolveEntitledSecurityChoice({ ...inputs, ...protection });
   const sources = get(fileModeSourcesAtom);
   const to = nextFileBufferMode({
     ...sources,

@@ -27,14 +27,20 @@ test.each<
   ["DRM closes what is not buffered", { drm: true }, [...realTime, "miris"], "disabled"],
   ["enforced DRM hides it", { drm: true, drmEnforced: true }, [...realTime, "miris"], "hidden"],
   [
-    "the watermark closes what is not in real time, except a screenshare",
-    { forensic: true },
-    [...buffered, "miris"],
+    "DRM closes buffering that is not offered",
+    { drm: true, entitlements: { mediaPackage: false, drmBufferedScreenshare: false } },
+    [...realTime, "miris", "file-mediapackage", "cloud-storage-mediapackage", "buffered-screenshare"],
     "disabled",
   ],
   [
-    "an enforced watermark hides it",
-    { forensic: true, forensicEnforced: true },
+    "the watermark closes what is not in real time",
+    { forensic: true },
+    [...buffered, "miris", "buffered-screenshare"],
+    "disabled",
+  ],
+  [
+    "except a screenshare that can carry it",
+    { forensic: true, forensicEnforced: true, entitlements: { forensicScreenshare: true } },
     [...buffered, "miris"],
     "hidden",
   ],
@@ -60,7 +66,7 @@ test("takes the preferred way while it is available, else another one, else show
 
 test("starts a presentation with one protection at most, and only with one that it supports", () => {
   const flags = (option: DeliveryOption, drm: boolean, forensic: boolean) =>
-    securityFlagsForOption(option, { drm, forensic });
+    securityFlagsForOption(option, { drm, forensic, entitlements: { forensicScreenshare: true } });
   expect(flags("buffered-screenshare", true, true)).toEqual({
     drmEnabled: true,
     forensicWatermarkEnabled: false,

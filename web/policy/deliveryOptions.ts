@@ -1,5 +1,5 @@
 import { DamType, StreamMode } from "../stores/vocabulary";
-import type { SecurityChoice } from "./securityChoice";
+import type { ProtectionAvailability, SecurityChoice } from "./securityChoice";
 import {
   CHECKING_SECURITY_TEXT,
   DRM_ORG_REQUIRED_TEXT,
@@ -26,19 +26,31 @@ export type DeliveryOption = (typeof DELIVERY_OPTIONS)[number];
 export type OptionState =
   { status: "available" } | { status: "disabled"; reason: string } | { status: "hidden" };
 
+/** What the caller offers. Buffering counts unless it is false, a watermarked screenshare only when true. */
+export type DeliveryEntitlements = Partial<
+  Pick<
+    ProtectionAvailability,
+    "s3" | "mediaPackage" | "bufferedScreenshare" | "drmBufferedScreenshare" | "forensicScreenshare"
+  >
+>;
+
 export interface DeliveryContext extends SecurityChoice {
   drmEnforced: boolean;
   forensicEnforced: boolean;
+  entitlements?: DeliveryEntitlements;
 }
 
-export function isDrmCapableOption(option: DeliveryOption): boolean {
+export function isDrmCapableOption(option: DeliveryOption, entitlements: DeliveryEntitlements = {}): boolean {
+  const { s3, mediaPackage, bufferedScreenshare, drmBufferedScreenshare } = entitlements;
   switch (option) {
     case "file-s3":
     case "cloud-storage-s3":
+      return s3 !== false;
     case "file-mediapackage":
     case "cloud-storage-mediapackage":
+      return mediaPackage !== false;
     case "buffered-screenshare":
-      return true;
+      return bufferedScreenshare !== false && drmBufferedScreenshare !== false;
     case "file-webrtc":
     case "screen-webrtc":
     case "premiere":
@@ -51,17 +63,19 @@ export function isForensicCapableOption(option: DeliveryOption): boolean {
   return option === "file-webrtc" || option === "screen-webrtc" || option === "premiere";
 }
 
-const carriesForensic = (option: DeliveryOption): boolean =>
-  option === "buffered-screenshare" || isForensicCapableOption(option);
+function carriesForensic(option: DeliveryOption, entitlements: DeliveryEntitlements = {}): boolean {
+  if (option === "buffered-screenshare") return entitlements.forensicScreenshare === true;
+  return isForensicCapableOption(option);
+}
 
 function blocked(isEnforced: boolean, reason: string): OptionState {
   return isEnforced ? { status: "hidden" } : { status: "disabled", reason };
 }
 
 export function deliveryOptionState(option: DeliveryOption, context: DeliveryContext): OptionState {
-  const { drm, forensic, drmEnforced, forensicEnforced } = context;
-  if (drm && !isDrmCapableOption(option)) return blocked(drmEnforced, TURN_OFF_DRM_TEXT);
-  if (forensic && !carriesForensic(option)) {
+  const { drm, forensic, drmEnforced, forensicEnforced, entitlements } = context;
+  if (drm && !isDrmCapableOption(option, entitlements)) return blocked(drmEnforced, TURN_OFF_DRM_TEXT);
+  if (forensic && !carriesForensic(option, entitlements)) {
     return blocked(forensicEnforced, TURN_OFF_FORENSIC_TEXT);
   }
   return { status: "available" };
@@ -135,12 +149,12 @@ export interface SecurityFlags {
 /** The flags that a presentation through this option starts with. */
 export function securityFlagsForOption(
   option: DeliveryOption,
-  { drm, forensic }: SecurityChoice,
+  { drm, forensic, entitlements }: SecurityChoice & { entitlements?: DeliveryEntitlements },
 ): SecurityFlags {
-  const drmEnabled = drm && isDrmCapableOption(option);
+  const drmEnabled = drm && isDrmCapableOption(option, entitlements);
   return {
     drmEnabled,
-    forensicWatermarkEnabled: !drmEnabled && forensic && carriesForensic(option),
+    forensicWatermarkEnabled: !drmEnabled && forensic && carriesForensic(option, entitlements),
   };
 }
 

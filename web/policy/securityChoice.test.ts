@@ -1,14 +1,22 @@
 import { expect, test } from "vitest";
 import type { FeatureDefaults } from "../api/workspacesApi";
-import { resolveSecurityChoice, securityDefaultsFromFeatureDefaults } from "./securityChoice";
+import {
+  protectionAvailability,
+  resolveEntitledSecurityChoice,
+  securityDefaultsFromFeatureDefaults,
+} from "./securityChoice";
 
 type Chosen = { drm?: boolean; forensic?: boolean };
 type Case = [rule: string, defaults: FeatureDefaults, chosen: Chosen, result: "drm" | "forensic" | "none"];
 
-function protectionOf(defaults: FeatureDefaults, chosen: Chosen, isApplied = true): string {
-  const choice = resolveSecurityChoice({
-    ...securityDefaultsFromFeatureDefaults(defaults),
-    isApplied,
+function protectionOf(defaults: FeatureDefaults, chosen: Chosen, isAvailable = true): string {
+  const { drmCapable, ...applied } = securityDefaultsFromFeatureDefaults(
+    defaults,
+    protectionAvailability(isAvailable),
+  );
+  const choice = resolveEntitledSecurityChoice({
+    ...applied,
+    drmEntitled: drmCapable,
     drmChoice: chosen.drm ?? null,
     forensicChoice: chosen.forensic ?? null,
   });
@@ -39,6 +47,6 @@ test.each<Case>([
   ["nothing set, nothing chosen", {}, {}, "none"],
 ])("%s", (_rule, defaults, chosen, result) => expect(protectionOf(defaults, chosen)).toBe(result));
 
-test("no choice counts before the workspace's settings are applied", () => {
-  expect(protectionOf({}, { drm: true, forensic: true }, false)).toBe("none");
+test("switches a protection off that can't be used here, also when it was chosen", () => {
+  expect(protectionOf({ drmDefault: "always" }, { drm: true, forensic: true }, false)).toBe("none");
 });

@@ -2,21 +2,23 @@ import type { FeatureDefaults } from "../api/workspacesApi";
 import { type Atom, atom, sharedStore } from "../stores/sharedStore";
 import { type ChoiceStore, workspaceChoiceStorage } from "./choiceStore";
 import {
+  type AppliedSecurityDefaults,
   isHardwareDrmDefault,
   isHardwareDrmEnforcedDefault,
-  resolveSecurityChoice,
-  type SecurityDefaults,
+  protectionAvailability,
+  resolveEntitledSecurityChoice,
   securityDefaultsFromFeatureDefaults,
 } from "./securityChoice";
 
 const NO_RULES = {
   drmEnforced: false,
   drmDefaultOn: false,
+  drmEntitled: false,
   hardwareDrmDefaultOn: false,
   drmHardwareEnforced: false,
   forensicEnforced: false,
   forensicDefaultOn: false,
-  isApplied: false,
+  forensicEntitled: false,
   isSynced: false,
 };
 
@@ -32,12 +34,12 @@ const ruleAtom = (name: keyof typeof NO_RULES) =>
 // What the current workspace allows and asks for. All false until its settings are applied.
 export const drmEnforcedAtom = ruleAtom("drmEnforced");
 export const drmDefaultOnAtom = ruleAtom("drmDefaultOn");
+export const drmEntitledAtom = ruleAtom("drmEntitled");
 export const hardwareDrmDefaultOnAtom = ruleAtom("hardwareDrmDefaultOn");
 export const drmHardwareEnforcedAtom = ruleAtom("drmHardwareEnforced");
 export const forensicEnforcedAtom = ruleAtom("forensicEnforced");
 export const forensicDefaultOnAtom = ruleAtom("forensicDefaultOn");
-/** They have been applied once, or this window follows the choices of another. */
-export const areRulesAppliedAtom = ruleAtom("isApplied");
+export const forensicEntitledAtom = ruleAtom("forensicEntitled");
 
 /** The settings of the current workspace are applied, or cannot be had. */
 export const protectionSyncedAtom = ruleAtom("isSynced");
@@ -73,17 +75,20 @@ export const persistHardwareDrmChoice = persistIn(hardwareDrmChoiceStore, hardwa
 export const persistForensicChoice = persistIn(forensicChoiceStore, forensicDefaultOnAtom);
 
 export const securityInputsAtom = atom((get) => ({
-  isApplied: get(areRulesAppliedAtom),
   drmEnforced: get(drmEnforcedAtom),
   drmDefaultOn: get(drmDefaultOnAtom),
+  drmEntitled: get(drmEntitledAtom),
   drmChoice: get(drmChoiceAtom),
   forensicEnforced: get(forensicEnforcedAtom),
   forensicDefaultOn: get(forensicDefaultOnAtom),
+  forensicEntitled: get(forensicEntitledAtom),
   forensicChoice: get(forensicChoiceAtom),
 }));
 
 /** For the next presentation; one that runs keeps what it started with. */
-export const resolvedSecurityChoiceAtom = atom((get) => resolveSecurityChoice(get(securityInputsAtom)));
+export const resolvedSecurityChoiceAtom = atom((get) =>
+  resolveEntitledSecurityChoice(get(securityInputsAtom)),
+);
 
 export const drmActiveAtom = atom((get) => get(resolvedSecurityChoiceAtom).drm);
 
@@ -100,7 +105,7 @@ export const hardwareDrmActiveAtom = atom((get) => {
 });
 
 export function applySecurityDefaults(
-  defaults: SecurityDefaults,
+  defaults: AppliedSecurityDefaults,
   isSynced: boolean,
   hardwareDefault = false,
   hardwareEnforced = false,
@@ -108,11 +113,12 @@ export function applySecurityDefaults(
   sharedStore.set(rulesAtom, {
     drmEnforced: defaults.drmEnforced,
     drmDefaultOn: defaults.drmDefaultOn,
+    drmEntitled: defaults.drmCapable,
     hardwareDrmDefaultOn: hardwareDefault,
     drmHardwareEnforced: hardwareEnforced,
     forensicEnforced: defaults.forensicEnforced,
     forensicDefaultOn: defaults.forensicDefaultOn,
-    isApplied: true,
+    forensicEntitled: defaults.forensicEntitled,
     isSynced,
   });
   if (!isSynced) return;
@@ -122,10 +128,10 @@ export function applySecurityDefaults(
   }
 }
 
-/** Without the workspace's settings the presenter's own choices decide. */
+/** Every workspace offers every protection. Without its settings the presenter's own choices decide. */
 export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): void {
   applySecurityDefaults(
-    securityDefaultsFromFeatureDefaults(defaults),
+    securityDefaultsFromFeatureDefaults(defaults, protectionAvailability(true)),
     true,
     isHardwareDrmDefault(defaults),
     isHardwareDrmEnforcedDefault(defaults),

@@ -4,7 +4,9 @@ export const DRM_BUFFERING_NOTE =
   "Note: DRM requires buffering. It is supported for buffered video files and buffered screenshare; real-time streaming options are unavailable while DRM is on.";
 export const HARDWARE_DRM_NOTE =
   "Note: Available for Safari on macOS and Chrome/Edge on Windows with supported hardware. Viewers on other browsers or setups will be unable to view the stream. DRM requires buffering and can't be used at the same time as forensic watermarking.";
-export const FORENSIC_NOTE =
+export const FORENSIC_REALTIME_ONLY_NOTE =
+  "Note: Forensic watermarking is only supported for real-time streams. Buffered files, cloud storage and buffered screenshare are unavailable while it is on, and guests must sign in to watch.";
+export const FORENSIC_BUFFERED_SCREENSHARE_NOTE =
   "Note: Forensic watermarking is supported for real-time streams and buffered screenshare. Buffered files and cloud storage are unavailable while it is on, and guests must sign in to watch.";
 export const NEXT_PRESENTATION_NOTE =
   "Changes apply from your next presentation. A presentation that is already live is not affected.";
@@ -27,3 +29,7 @@ export const PREPARED_WITHOUT_DRM_TEXT =
 export const NO_PROTECTED_PREVIEW_TEXT = "Preview is not available for DRM-protected files";
 export const CHECKING_SECURITY_TEXT = "Checking security settings…";
 export const NOT_AVAILABLE_TEXT = "Not available";
+
+export function forensicNote(bufferedScreenshareSupported: boolean): string {
+  return bufferedScreenshareSupported ? FORENSIC_BUFFERED_SCREENSHARE_NOTE : FORENSIC_REALTIME_ONLY_NOTE;
+}

@@ -15,10 +15,12 @@ import {
 import {
   areBufferModesKnownAtom,
   BUFFER_PREFERENCES_QUERY_KEY,
-  isBufferingOfferedAtom,
+  bufferEntitlementsAtom,
+  forensicScreenshareCapableAtom,
   orgBufferChoiceAtom,
   pageFileBufferModeAtom,
   readStoredFileBufferMode,
+  screenshareDrmCapableAtom,
   userFileBufferModeAtom,
   userScreenshareBufferModeAtom,
   workspaceFileBufferDefaultAtom,
@@ -69,7 +71,9 @@ export function useBufferPreferencesSync(): void {
   }, [isOrg, slug]);
 
   useEffect(() => {
-    sharedStore.set(isBufferingOfferedAtom, isLoaded);
+    sharedStore.set(bufferEntitlementsAtom, isLoaded ? { s3Dam: true, mediaPackage: true } : null);
+    sharedStore.set(screenshareDrmCapableAtom, isLoaded);
+    sharedStore.set(forensicScreenshareCapableAtom, isLoaded);
     const known = isLoaded ? defaults : undefined;
     sharedStore.set(workspaceFileBufferDefaultAtom, fileBufferModeFromServer(known?.fileBufferDefault));
     sharedStore.set(

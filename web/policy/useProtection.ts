@@ -1,6 +1,8 @@
+import { useMemo } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { applyDelivery, changeDelivery, type DeliveryChoice } from "./changeDelivery";
+import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
 import {
   drmActiveAtom,
   drmChoiceAtom,
@@ -82,6 +84,16 @@ export function useProtectionToggles() {
     forensicDefaultOn: useAtomValue(forensicDefaultOnAtom),
     ...protectionToggles,
   };
+}
+
+/**
+ * Every protection is offered in every workspace. A record that can't be loaded must not switch off what the
+ * presenter has chosen: the video would go out unprotected, and the service itself refuses what isn't
+ * available.
+ */
+export function useProtectionEntitlements(enabled = true): ProtectionAvailability {
+  const { isLoading } = useCurrentWorkspace(enabled);
+  return useMemo(() => protectionAvailability(enabled && !isLoading), [enabled, isLoading]);
 }
 
 /** @public */

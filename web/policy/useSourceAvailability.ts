@@ -7,18 +7,19 @@ import {
   deliveryOptionStates,
 } from "./deliveryOptions";
 import { drmEnforcedAtom } from "./securityState";
-import { useProtectionToggles } from "./useProtection";
+import { useProtectionEntitlements, useProtectionToggles } from "./useProtection";
 
 /** Which ways of presenting the chosen protection leaves open, and why not the others. */
 export function useSourceAvailability(): DeliveryOptionStates {
   const { drm, forensic, forensicEnforced } = useProtectionToggles();
   const drmEnforced = useAtomValue(drmEnforcedAtom);
   const isKnown = useAtomValue(isDeliveryKnownAtom);
+  const entitlements = useProtectionEntitlements();
   return useMemo(
     () =>
       isKnown
-        ? deliveryOptionStates({ drm, forensic, drmEnforced, forensicEnforced })
+        ? deliveryOptionStates({ drm, forensic, drmEnforced, forensicEnforced, entitlements })
         : checkingDeliveryOptionStates(),
-    [drm, forensic, drmEnforced, forensicEnforced, isKnown],
+    [drm, forensic, drmEnforced, forensicEnforced, entitlements, isKnown],
   );
 }

@@ -36,6 +36,9 @@ export interface SettingsFormProps {
   bufferOptions?: readonly FileBufferMode[];
   defaultBufferMode?: FileBufferMode;
   appWindowBufferOptions?: readonly ScreenshareBufferMode[];
+  /** The buffered screenshare can carry the protection. */
+  drmBufferedScreenshare?: boolean;
+  forensicScreenshare?: boolean;
   hideBufferSettings?: boolean;
   showUpdates?: boolean;
   showGaRoute?: boolean;
@@ -93,6 +96,8 @@ export function SettingsForm({
   bufferOptions = ["s3", "mediapackage"],
   defaultBufferMode,
   appWindowBufferOptions = ["buffer", "never"],
+  drmBufferedScreenshare = false,
+  forensicScreenshare = false,
   hideBufferSettings = false,
   showUpdates = true,
   showGaRoute = false,
@@ -129,6 +134,12 @@ export function SettingsForm({
     forensic,
     drmEnforced: isDrmEnforced,
     forensicEnforced,
+    entitlements: {
+      mediaPackage: bufferOptions.includes("mediapackage"),
+      bufferedScreenshare: appWindowBufferOptions.includes("buffer"),
+      drmBufferedScreenshare,
+      forensicScreenshare,
+    },
   };
   const fileOptions = hideBufferSettings ? [] : fileBufferOptions(bufferOptions, context, defaultBufferMode);
   const screenshareOptions = hideBufferSettings

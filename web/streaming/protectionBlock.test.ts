@@ -9,8 +9,10 @@ import { selectionObstacleAtom } from "./protectionBlock";
 const UNPROTECTED = {
   drmEnforced: false,
   drmDefaultOn: false,
+  drmCapable: true,
   forensicEnforced: false,
   forensicDefaultOn: false,
+  forensicEntitled: true,
 };
 
 const stored = (damType: DamType, drmProtected?: boolean, assetId = "a"): SelectedSource => ({

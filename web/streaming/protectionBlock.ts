@@ -7,6 +7,7 @@ import {
   deliveryOptionState,
   drmStateForUpload,
 } from "../policy/deliveryOptions";
+import { protectionAvailability } from "../policy/securityChoice";
 import {
   drmActiveAtom,
   drmEnforcedAtom,
@@ -79,6 +80,7 @@ function findObstacle(
     forensic: get(forensicActiveAtom),
     drmEnforced: get(drmEnforcedAtom),
     forensicEnforced: get(forensicEnforcedAtom),
+    entitlements: protectionAvailability(true),
   });
   const protection = drm ? "drm" : "forensic";
   switch (state.status) {

@@ -31,8 +31,10 @@ const BUFFERED = buffered("b");
 const ALL_OFF = {
   drmEnforced: false,
   drmDefaultOn: false,
+  drmCapable: true,
   forensicEnforced: false,
   forensicDefaultOn: false,
+  forensicEntitled: true,
 };
 
 const scene = (mirisAssetUuid: string): SelectionRequest => ({ type: "miris", mirisAssetUuid });

@@ -24,8 +24,10 @@ const BUFFERED: SelectionRequest = {
 const UNPROTECTED = {
   drmEnforced: false,
   drmDefaultOn: false,
+  drmCapable: true,
   forensicEnforced: false,
   forensicDefaultOn: false,
+  forensicEntitled: true,
 };
 
 /** The reason stands below the next step. */

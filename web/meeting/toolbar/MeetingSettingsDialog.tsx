@@ -25,6 +25,8 @@ export function MeetingSettingsDialog({ open, onOpenChange, canPresent }: Meetin
       appWindowBufferOptions={
         isReady ? (hostCapabilities().canShareInRealTime ? ["buffer", "never"] : ["buffer"]) : []
       }
+      drmBufferedScreenshare={isReady}
+      forensicScreenshare={isReady}
       hideBufferSettings={isOrgWorkspace(workspace)}
       onDismiss={() => mixpanelService.track(MixpanelEvent.MeetingRoomCloseSettingsModal)}
       onBufferModeSave={(bufferMode) =>

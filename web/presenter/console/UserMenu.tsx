@@ -114,6 +114,8 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
         onOpenChange={setInSettings}
         bufferOptions={workspace ? ["s3", "mediapackage"] : []}
         appWindowBufferOptions={workspace ? ["buffer", "never"] : []}
+        drmBufferedScreenshare={workspace !== undefined}
+        forensicScreenshare={workspace !== undefined}
         hideBufferSettings={workspace?.type !== "personal"}
         onBufferModeSave={(bufferMode) =>
           mixpanelService.track(MixpanelEvent.DesktopChangeBufferMode, { bufferMode })

@@ -33,6 +33,7 @@ export class MediaServerSender implements Sender {
   private readonly flags: SecurityFlags = securityFlagsForOption("buffered-screenshare", {
     drm: sharedStore.get(drmActiveAtom),
     forensic: sharedStore.get(forensicActiveAtom),
+    entitlements: { forensicScreenshare: true },
   });
 
   constructor(

@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { apiClient } from "../../api/client";
 import type { WorkspaceListEntry } from "../../api/workspacesApi";
-import { areRulesAppliedAtom, drmEnforcedAtom } from "../../policy/securityState";
+import { drmEnforcedAtom, drmEntitledAtom } from "../../policy/securityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
@@ -63,6 +63,6 @@ it.each([
 it("names the watermark of a protected presentation, which has no preview", () => {
   sharedStore.set(watermarkTextAtom, "For Northlight");
   expect(shownText([me], null)).toBe("Presenting as Ada Hill");
-  for (const rule of [areRulesAppliedAtom, drmEnforcedAtom]) sharedStore.set(rule, true);
+  for (const rule of [drmEntitledAtom, drmEnforcedAtom]) sharedStore.set(rule, true);
   expect(shownText([me], null)).toBe("Presenting as Ada HillText watermark: “For Northlight”");
 });

@@ -4,9 +4,10 @@ import { signInWithLink } from "../../account/signInWithLink";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { IN_MEETING_PLATFORMS, Platform } from "../../platform/platform";
+import { forensicScreenshareCapableAtom } from "../../policy/bufferState";
 import {
-  areRulesAppliedAtom,
   drmChoiceAtom,
+  drmEntitledAtom,
   forensicChoiceAtom,
   hardwareDrmChoiceAtom,
 } from "../../policy/securityState";
@@ -39,6 +40,7 @@ export function adoptPopupParams(): PopupParams {
   // The meeting names the personal workspace only where it was chosen.
   if (workspaceSlug) sharedStore.set(storedWorkspaceSlugAtom, workspaceSlug);
   sharedStore.set(currentOrganizationIdAtom, organizationId ?? null);
+  sharedStore.set(forensicScreenshareCapableAtom, true);
   if (workspaceSlug) {
     // For this window only: saved, they would become the presenter's own choices.
     if (drm !== undefined) sharedStore.set(drmChoiceAtom, drm);
@@ -46,7 +48,7 @@ export function adoptPopupParams(): PopupParams {
     if (forensic !== undefined) sharedStore.set(forensicChoiceAtom, forensic);
   } else if (drm) {
     // No workspace's settings will come to say that DRM may be used.
-    sharedStore.set(areRulesAppliedAtom, true);
+    sharedStore.set(drmEntitledAtom, true);
     sharedStore.set(drmChoiceAtom, true);
   }
 

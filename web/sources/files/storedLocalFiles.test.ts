@@ -10,7 +10,7 @@ import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCancelOnUnload";
 import { areBufferModesKnownAtom } from "../../policy/bufferState";
-import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../policy/securityState";
+import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../policy/securityState";
 import { workAtom } from "../../stores/activityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -186,7 +186,7 @@ it("lists a film again that can't be removed", async () => {
 });
 
 it("lists a film without DRM, while that is on, unless the same cut is there with it", async () => {
-  const rules = [areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom];
+  const rules = [drmEntitledAtom, drmEnforcedAtom, protectionSyncedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   onTestFinished(() => {
     for (const rule of rules) sharedStore.set(rule, false);

@@ -8,7 +8,7 @@ import {
   fileBufferModeOverrideAtom,
   userFileBufferModeAtom,
 } from "../../policy/bufferState";
-import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../policy/securityState";
+import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -113,7 +113,7 @@ it("adds another cut beside a film", async () => {
 /** DRM is turned on after the first film was stored without it. */
 function loseProtection(): void {
   for (const { id } of queue()) uploadQueue.updateItem(id, { useDrm: false });
-  const rules = [areRulesAppliedAtom, drmEnforcedAtom];
+  const rules = [drmEntitledAtom, drmEnforcedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   onTestFinished(() => {
     for (const rule of rules) sharedStore.set(rule, false);

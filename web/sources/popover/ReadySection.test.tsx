@@ -3,7 +3,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { areRulesAppliedAtom, forensicEnforcedAtom } from "../../policy/securityState";
+import { forensicEnforcedAtom, forensicEntitledAtom } from "../../policy/securityState";
 import { queryClient } from "../../stores/queryClient";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -72,7 +72,7 @@ it("offers to buffer what goes badly in real time, but not where a buffered film
   );
   expect(host.textContent).toContain("Seeking won't work well in real time.Buffer it");
   await act(async () => {
-    for (const rule of [areRulesAppliedAtom, forensicEnforcedAtom]) sharedStore.set(rule, true);
+    for (const rule of [forensicEntitledAtom, forensicEnforcedAtom]) sharedStore.set(rule, true);
   });
   expect(host.textContent).toContain("Seeking won't work well in real time.");
   expect(host.textContent).not.toContain("Buffer it");

@@ -2,7 +2,7 @@ import {
   DRM_BUFFERING_NOTE,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   DRM_TURNS_ON_BUFFERING_TEXT,
-  FORENSIC_NOTE,
+  forensicNote,
 } from "../../policy/securityTexts";
 
 export type SecurityVariant = "desktop" | "meeting";
@@ -21,7 +21,7 @@ export const SECURITY_VARIANTS: Record<SecurityVariant, VariantLook> = {
     turnOnDrmBody: DRM_TURNS_ON_BUFFERING_TEXT,
   },
   meeting: {
-    forensicNote: FORENSIC_NOTE,
+    forensicNote: forensicNote(true),
     drmNote: DRM_BUFFERING_NOTE,
     turnOnDrmBody: DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   },

@@ -4,7 +4,7 @@ import type { FeatureDefaults } from "../../api/workspacesApi";
 import { isDrmDefaultOn, isForensicDefaultOn, isHardwareDrmDefault } from "../../policy/securityChoice";
 import {
   DRM_BUFFERING_NOTE,
-  FORENSIC_NOTE,
+  forensicNote,
   HARDWARE_DRM_NOTE,
   NEXT_PRESENTATION_NOTE,
 } from "../../policy/securityTexts";
@@ -161,7 +161,7 @@ function SecurityCard({ slug, defaults, canManage }: CardProps) {
           apply(securityChangePatch({ forensicWatermarkDefault }, defaults))
         }
       >
-        {isForensicOn && <LearnMoreNote>{FORENSIC_NOTE}</LearnMoreNote>}
+        {isForensicOn && <LearnMoreNote>{forensicNote(true)}</LearnMoreNote>}
       </DefaultSelectRow>
       <DefaultSelectRow
         label="DRM protection"

@@ -7,7 +7,7 @@ import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { FileChangedError, UnsupportedFormatError } from "../../../media/container/sourceAnalysisError";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
-import { areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom } from "../../../policy/securityState";
+import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -225,7 +225,7 @@ it("begins no film before it knows whether that is to be protected", async () =>
   sharedStore.set(protectionSyncedAtom, false);
   const id = await add("a.mp4");
   expect(starts).toEqual([]);
-  const rules = [areRulesAppliedAtom, drmEnforcedAtom, protectionSyncedAtom];
+  const rules = [drmEntitledAtom, drmEnforcedAtom, protectionSyncedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   await settle();
   expect([starts.length, find(id).useDrm]).toEqual([1, true]);

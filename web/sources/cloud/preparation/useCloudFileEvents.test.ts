@@ -37,8 +37,10 @@ const PLACE = { accountId: "1", folderId: "2" };
 const UNPROTECTED = {
   drmEnforced: false,
   drmDefaultOn: false,
+  drmCapable: true,
   forensicEnforced: false,
   forensicDefaultOn: false,
+  forensicEntitled: true,
 };
 const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
 
