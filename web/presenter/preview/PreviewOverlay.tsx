@@ -1,6 +1,6 @@
 import { CircleAlert, EyeOff } from "lucide-react";
 import type { ReactNode } from "react";
-import { BUFFERING_TEXT } from "../../sources/presenting/selectedUpload";
+import { BUFFERING_TEXT } from "../../media/info/readiness";
 import { Spinner } from "../../ui/Spinner";
 import type { PreviewOverlayState } from "./previewRules";
 

@@ -9,9 +9,6 @@ const selectedUploadAtom = atom((get) =>
   findUploadOf(get(uploadQueueAtom), get(selectedSourceAtom)?.damFile?.assetId),
 );
 
-/** Shown in place of a file whose first segments are not uploaded yet. */
-export const BUFFERING_TEXT = "Buffering in progress";
-
 /** The selected file waits for its first segments. */
 export const isSelectionBufferingAtom = atom((get) => {
   const status = get(selectedUploadAtom)?.status;

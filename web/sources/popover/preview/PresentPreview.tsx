@@ -1,11 +1,12 @@
 import { type RefObject, useEffect, useState } from "react";
+import { BUFFERING_TEXT } from "../../../media/info/readiness";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { Spinner } from "../../../ui/Spinner";
 import { PreviewWatermark } from "../../controls/PreviewWatermark";
-import { BUFFERING_TEXT, isSelectionBufferingAtom } from "../../presenting/selectedUpload";
+import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserPreview } from "./useBrowserPreview";
