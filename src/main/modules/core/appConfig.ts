@@ -9,6 +9,8 @@ export interface AppConfig extends AppFacts {
   appName?: string;
   sentryDsn?: string;
   deepLinkScheme?: string;
+  /** The configuration file as read. */
+  raw: Record<string, unknown>;
 }
 
 const MIRRORED = ["DESKTOP_START_URL", "DESKTOP_APP_NAME", "DESKTOP_SENTRY_DSN"] as const;
@@ -38,5 +40,6 @@ export function buildConfig(
     sentryDsn: env.DESKTOP_SENTRY_DSN || undefined,
     ...facts,
     deepLinkScheme: schemeOf(appName),
+    raw,
   };
 }

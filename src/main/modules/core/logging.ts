@@ -66,6 +66,10 @@ export class Logger {
     this.write("INFO", args);
   }
 
+  log(...args: unknown[]): void {
+    this.write("INFO", args);
+  }
+
   warn(...args: unknown[]): void {
     this.write("WARN", args);
   }

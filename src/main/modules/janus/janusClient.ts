@@ -208,9 +208,11 @@ export class JanusClient extends GatewayConnection {
         break;
       case "media":
         log.debug(`Media ${message.type}: ${message.receiving ? "receiving" : "stopped"}`);
+        this.emit("media", message);
         break;
       case "slowlink":
         log.warn(`Slow link: ${message.uplink ? "uplink" : "downlink"}`);
+        this.emit("slowlink", message);
         break;
       case "hangup":
         log.info("Hangup");

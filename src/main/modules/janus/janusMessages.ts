@@ -56,6 +56,8 @@ export interface JanusClientEvents {
   reconnectFailed: [];
   serverUnavailable: [closed: { code: number }];
   webrtcup: [message: GatewayMessage];
+  media: [message: GatewayMessage];
+  slowlink: [message: GatewayMessage];
   hangup: [message: GatewayMessage];
   pluginEvent: [event: PluginEvent];
   jsep: [answer: { handleId: number; jsep: SessionDescription }];

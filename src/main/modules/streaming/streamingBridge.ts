@@ -25,14 +25,21 @@ const MEDIA_LOOK_MS = 200;
 export const HANGUP_TEXT = "Janus hung up the publisher";
 
 interface StreamingBridgeEvents {
+  connected: [];
   disconnected: [];
   reconnected: [];
   reconnectFailed: [error: Error];
   error: [error: Error];
+  joined: [joined: { roomId: number | undefined; publisherId: number | undefined }];
+  configured: [];
+  unpublished: [];
+  roomGone: [refusal: { error: string; code: number }];
   offerSent: [];
   publishingStarted: [started: { roomId: string }];
   webrtcup: [];
   publisherReady: [ready: { roomId: string }];
+  media: [report: { type: string | undefined; receiving: boolean | undefined }];
+  slowlink: [report: { uplink: boolean | undefined }];
   hangup: [];
   publishingStopped: [];
 }
@@ -237,6 +244,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     const isOurs = ({ sender }: GatewayMessage): boolean =>
       sender !== undefined && sender === this.currentHandle;
 
+    janus.on("connected", () => this.emit("connected"));
     janus.on("disconnected", () => {
       const { publish } = this;
       if (publish.phase === "live") this.publish = { phase: "lost", target: publish.target };
@@ -276,6 +284,14 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       log.debug("Emitting publisherReady for room:", roomId);
       this.emit("publisherReady", { roomId });
     });
+    janus.on("media", (message) => {
+      if (isOurs(message)) this.emit("media", { type: message.type, receiving: message.receiving });
+    });
+    janus.on("slowlink", (message) => {
+      if (!isOurs(message)) return;
+      log.warn(`Slow link: ${message.uplink ? "uplink" : "downlink"}`);
+      this.emit("slowlink", { uplink: message.uplink });
+    });
     janus.on("hangup", (message) => {
       if (isOurs(message)) void this.hangUp();
     });
@@ -284,12 +300,18 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   private handlePluginEvent({ data }: PluginEvent): void {
     if (data.videoroom === "joined") {
       this.replies?.joined.resolve();
+      this.emit("joined", { roomId: data.room, publisherId: data.id });
+    } else if (data.configured === "ok") {
+      this.emit("configured");
+    } else if (data.unpublished === "ok") {
+      this.emit("unpublished");
     } else if (data.error) {
       const code = data.error_code ?? 0;
       const error = refusal(data.error, code);
       log.error(`Plugin error: ${error.message}`);
       if (code === 426) {
         log.error("Room does not exist or was destroyed");
+        this.emit("roomGone", { error: data.error, code });
         if (this.isPublishing) void this.hangUp();
       }
       this.replies?.fail(error);
