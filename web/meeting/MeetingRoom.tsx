@@ -51,7 +51,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
-  const isOnline = useInternetStatus({
+  const { isOnline } = useInternetStatus({
     onOffline: room.cleanupWebRTCClients,
     onReconnect: connectAgain,
   });

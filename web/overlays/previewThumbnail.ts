@@ -1,5 +1,5 @@
 import { drawVideoFrame } from "../lib/drawVideoFrame";
-import { meetingPermissionsAtom, roomThumbnailsAtom, stageRoomAtom } from "../stores/meetingRoomState";
+import { liveRoomIdsAtom, meetingPermissionsAtom, roomThumbnailsAtom } from "../stores/meetingRoomState";
 import { sharedStore } from "../stores/sharedStore";
 import { paintWatermark, type WatermarkMarks } from "./watermark/paintWatermark";
 
@@ -56,7 +56,7 @@ export async function captureVideoThumbnail(
 
 export function storeRoomThumbnail(roomId: string, thumbnail: string): void {
   // Captured just before the presentation ended.
-  if (!sharedStore.get(stageRoomAtom).list.some((room) => room.roomId === roomId)) return;
+  if (!sharedStore.get(liveRoomIdsAtom)?.includes(roomId)) return;
   sharedStore.set(roomThumbnailsAtom, (held) => ({ ...held, [roomId]: thumbnail }));
 }
 

@@ -21,7 +21,7 @@ async function startLogin(connection: string): Promise<void> {
 export default function LoginPage() {
   const { search } = useLocation();
   const inDesktopApp = useDesktopShellDetector();
-  const isOnline = useInternetStatus();
+  const { isOnline } = useInternetStatus();
   useSignInCodes();
   useTeamsPlugin();
   useEffect(() => rememberReturnPath(search), [search]);

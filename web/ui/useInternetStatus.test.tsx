@@ -7,11 +7,11 @@ import { useInternetStatus } from "./useInternetStatus";
 const calls: string[] = [];
 
 function Probe() {
-  const isOnline = useInternetStatus({
+  const { isOnline, wasOffline } = useInternetStatus({
     onOffline: () => calls.push("lost"),
     onReconnect: () => calls.push("back"),
   });
-  return String(isOnline);
+  return `${isOnline} ${wasOffline}`;
 }
 
 it("reports a loss only while the service can't be reached, and a return only after a loss", async () => {
@@ -32,14 +32,17 @@ it("reports a loss only while the service can't be reached, and a return only af
     return [calls.splice(0).join(), host.textContent];
   };
 
-  expect(await after({ type: "online" })).toEqual(["", "true"]);
-  expect(await after({ type: "offline", ms: 60_000 }), "a service on this computer").toEqual(["", "true"]);
+  expect(await after({ type: "online" })).toEqual(["", "true false"]);
+  expect(await after({ type: "offline", ms: 60_000 }), "a service on this computer").toEqual([
+    "",
+    "true false",
+  ]);
   isReachable = false;
-  expect(await after({ type: "offline" })).toEqual(["lost", "false"]);
-  expect(await after({ type: "online" })).toEqual(["back", "true"]);
-  expect(await after({ type: "offline" })).toEqual(["lost", "false"]);
+  expect(await after({ type: "offline" })).toEqual(["lost", "false true"]);
+  expect(await after({ type: "online" })).toEqual(["back", "true true"]);
+  expect(await after({ type: "offline" })).toEqual(["lost", "false true"]);
   isReachable = true;
-  expect(await after({ ms: 5000 }), "the service is back, the network is not").toEqual(["back", "true"]);
+  expect(await after({ ms: 5000 }), "the service is back, the network is not").toEqual(["back", "true true"]);
   act(() => root.unmount());
   vi.useRealTimers();
 });

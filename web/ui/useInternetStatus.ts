@@ -17,11 +17,14 @@ const isServiceReached = () =>
   );
 
 /**
- * Whether this page reaches the service. The browser only knows whether the computer is on a network, which a
+ * Whether this page has lost the service. The browser only knows whether the computer is on a network, which a
  * service on the same computer doesn't need. So what it reports as a loss is checked.
  */
-export function useInternetStatus(options: InternetStatusOptions = {}): boolean {
-  const [status, setStatus] = useState(true);
+export function useInternetStatus(options: InternetStatusOptions = {}): {
+  isOnline: boolean;
+  wasOffline: boolean;
+} {
+  const [status, setStatus] = useState({ isOnline: true, wasOffline: false });
   const latest = useRef(options);
   latest.current = options;
 
@@ -38,7 +41,7 @@ export function useInternetStatus(options: InternetStatusOptions = {}): boolean 
       isOnline = online;
       if (!online) latest.current.onOffline?.();
       else if (wasOffline) latest.current.onReconnect?.();
-      setStatus(online);
+      setStatus({ isOnline, wasOffline });
     };
     const endChecks = () => {
       lastCheck += 1;

@@ -3,7 +3,6 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { streamViewerCountsAtom, withLoadingTimes } from "../../playback/sync/streamViewerCounts";
-import { EMPTY_STAGE, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { useViewerWatchStates } from "./useViewerWatchStates";
 
@@ -12,7 +11,6 @@ const Probe = () => useViewerWatchStates(true).notConnected.map(([{ name }]) => 
 it("leaves a viewer who loads among the connected ones for ten seconds", async () => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  sharedStore.set(stageRoomAtom, { ...EMPTY_STAGE, list: [{ roomId: "room", presenterId: "eve" }] });
   const host = document.createElement("div");
   const root = createRoot(host);
   const report = (state: string) =>

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { streamViewerCountsAtom } from "../../playback/sync/streamViewerCounts";
-import { ownPresentingRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import { liveRoomIdsAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { viewersAtom, viewerTotalAtom } from "./participantsState";
 import { bestWatchEntries, graceEndOf, isPlayingWell, notPlaying } from "./viewerWatchStates";
@@ -9,16 +9,16 @@ import { bestWatchEntries, graceEndOf, isPlayingWell, notPlaying } from "./viewe
 export function useViewerWatchStates(isAdmin: boolean) {
   const counts = useAtomValue(streamViewerCountsAtom);
   const ownRoomId = useAtomValue(ownPresentingRoomIdAtom);
-  const { list } = useAtomValue(stageRoomAtom);
+  const liveRoomIds = useAtomValue(liveRoomIdsAtom);
   const viewers = useAtomValue(viewersAtom);
   const viewerTotal = useAtomValue(viewerTotalAtom);
 
   const watchingByUser = useMemo(() => {
     const rooms = Object.entries(counts).filter(
-      ([roomId]) => (isAdmin || roomId === ownRoomId) && list.some((room) => room.roomId === roomId),
+      ([roomId]) => (isAdmin || roomId === ownRoomId) && (liveRoomIds?.includes(roomId) ?? true),
     );
     return bestWatchEntries(rooms.map(([, count]) => count));
-  }, [counts, isAdmin, ownRoomId, list]);
+  }, [counts, isAdmin, ownRoomId, liveRoomIds]);
   const [now, setNow] = useState(() => performance.now());
   useEffect(() => {
     const ends = [...watchingByUser.values()].map(graceEndOf).filter((end) => end !== undefined && end > now);

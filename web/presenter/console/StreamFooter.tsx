@@ -54,7 +54,7 @@ export function StreamFooter() {
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
   const isProtectionKnown = useAtomValue(areRulesCurrentAtom);
   const isStarting = useAtomValue(isStartPendingAtom);
-  const isOnline = useInternetStatus({
+  const { isOnline } = useInternetStatus({
     onOffline: () => void stopForOutage(),
     onReconnect: () => void recoverFromOutage(),
   });

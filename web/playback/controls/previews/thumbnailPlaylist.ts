@@ -70,6 +70,7 @@ export function useThumbnailPlaylist(url: string | undefined) {
   });
   return {
     ...data,
+    hasThumbnails: data.entries.length > 0,
     getEntryForTime: (seconds: number) => entryForTime(data.entries, seconds),
   };
 }

@@ -36,7 +36,7 @@ export function useSeekPreview(data: DAMStreamData, servedUntil?: number): (hove
       if (!entry && playlist.isComplete) return null;
       return <PreviewThumbnail {...hover} imgUrl={entry?.url} loading={!entry} />;
     }
-    const cell = sprites.find(({ startTime, endTime }) => startTime <= hover.time && hover.time < endTime);
+    const cell = sprites.getEntryForTime(hover.time);
     return (
       cell && spriteUrl && <PreviewThumbnail key={spriteUrl} {...hover} spriteUrl={spriteUrl} entry={cell} />
     );

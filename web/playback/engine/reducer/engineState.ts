@@ -150,6 +150,8 @@ export function playbackView({ intent, seek, elementBuffering }: PlaybackEngineS
     loop: intent.loop,
     seeking,
     ingestWait: seek.kind === "ingest-wait",
+    manifestWait: seek.kind === "manifest-wait",
+    elementBuffering,
     isBuffering: seeking || elementBuffering,
     controlsDisabled: elementBuffering || (seeking && seek.kind !== "in-flight"),
   };

@@ -5,7 +5,7 @@ const FRAME = { width: 160, height: 90, scale: 0.4, shiftLeft: 14 };
 
 /** The second frame of a file's sprite sheet: the first is often black. Without a sheet, the image itself. */
 export function VttSpriteFrame({ imageUrl, vttUrl }: { imageUrl: string; vttUrl?: string }) {
-  const entries = useThumbnailSprites(vttUrl);
+  const { entries } = useThumbnailSprites(vttUrl);
   const entry = entries[1] ?? entries[0];
   if (!entry) return <img src={imageUrl} alt="" className="size-9 rounded-sm object-cover" />;
   return (
