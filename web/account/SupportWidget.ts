@@ -24,7 +24,7 @@ const CHAT_OWNER_KEY = "support-chat-of";
 const NOBODY = "nobody";
 const ownId = () => sharedStore.get(userAtom)?.id ?? null;
 
-function trackSupportClosed(): void {
+export function trackSupportClosed(): void {
   const isDesktop = detectPlatform() === Platform.DESKTOP;
   mixpanelService.track(
     isDesktop ? MixpanelEvent.DesktopCloseChatSupport : MixpanelEvent.MeetingRoomCloseChatSupport,

@@ -4,7 +4,7 @@ import { mixpanelService } from "../analytics/service";
 import { openExternally } from "../platform/openExternally";
 import { detectPlatform, hostCapabilities, isMobileOrTablet, Platform } from "../platform/platform";
 import { settings } from "../platform/settings";
-import { SupportWidget } from "./SupportWidget";
+import { SupportWidget, trackSupportClosed } from "./SupportWidget";
 
 const widget = SupportWidget.getInstance();
 
@@ -24,6 +24,11 @@ function showSupport(): void {
   widget.show();
 }
 
+function hideSupport(): void {
+  trackSupportClosed();
+  widget.hide();
+}
+
 const setUserInfo = (name?: string, email?: string) => widget.setUserInfo(name, email);
 
 export function useSupportChat() {
@@ -33,6 +38,7 @@ export function useSupportChat() {
   return {
     /** Undefined in a build that names no way to reach support. */
     showSupport: isConfigured ? showSupport : undefined,
+    hideSupport,
     setUserInfo,
     isLoading: useSyncExternalStore(widget.onLoadingChange, () => widget.isLoading),
   };

@@ -117,7 +117,14 @@ export function useDataTransferUsage(slug: Slug, cycle = "current") {
     enabled: isPersonal,
   });
   const member = useMemberUsage(slug, cycle, !isPersonal);
-  return (isPersonal ? personal : member).data;
+  const { data: usage, isError, refetch } = isPersonal ? personal : member;
+  return {
+    usage,
+    isError,
+    refetch: () => {
+      if (slug) void refetch();
+    },
+  };
 }
 
 export function useInvitationPreview(token: string | null | undefined) {

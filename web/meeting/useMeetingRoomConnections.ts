@@ -34,6 +34,7 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
     watermarks,
     isLoading,
     activeClient,
+    activeRoomId,
     activeStream,
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,
     error: useAtomValue(liveErrorAtom),

@@ -4,7 +4,12 @@ import { mayPass, retryWithDelays } from "../lib/retry";
 import { currentUserIdAtom } from "../stores/identityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
-import { FileBufferMode, fileBufferModeToServer, type ScreenshareBufferMode } from "./bufferModes";
+import {
+  FILE_BUFFER_MODES,
+  FileBufferMode,
+  fileBufferModeToServer,
+  type ScreenshareBufferMode,
+} from "./bufferModes";
 import {
   BUFFER_PREFERENCES_QUERY_KEY,
   fileBufferModeAtom,
@@ -83,6 +88,7 @@ export function useFileBufferMode() {
     nextMode: useAtomValue(nextFileBufferModeAtom),
     setMode: setFileBufferMode,
     bufferFiles,
+    modes: FILE_BUFFER_MODES,
   };
 }
 

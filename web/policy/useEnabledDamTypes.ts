@@ -18,8 +18,8 @@ export function enabledDamTypes(defaults: FeatureDefaults | undefined): Readonly
 export const hasAnyCloudProvider = (enabled: ReadonlySet<DamType>): boolean =>
   STORAGE_PROVIDERS.some((provider) => enabled.has(provider));
 
-export function useEnabledDamTypes(): ReadonlySet<DamType> {
+export function useEnabledDamTypes(loadsDefaults = true): ReadonlySet<DamType> {
   const slug = useAtomValue(currentWorkspaceSlugAtom);
-  const { data } = useEffectiveFeatureDefaults(slug);
+  const { data } = useEffectiveFeatureDefaults(loadsDefaults ? slug : null);
   return useMemo(() => enabledDamTypes(data), [data]);
 }

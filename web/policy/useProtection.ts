@@ -72,6 +72,7 @@ export function useDrmMode() {
     isDrmDefaultOn: useAtomValue(drmDefaultOnAtom),
     isDrmHardware: useAtomValue(hardwareDrmActiveAtom),
     isProtectionSynced: useAtomValue(protectionSyncedAtom),
+    setDrmEnabled,
     setDrmHardware: persistHardwareDrmChoice,
   };
 }
@@ -82,6 +83,7 @@ export function useProtectionToggles() {
     drm: useAtomValue(drmActiveAtom),
     forensicEnforced: useAtomValue(forensicEnforcedAtom),
     forensicDefaultOn: useAtomValue(forensicDefaultOnAtom),
+    synced: useAtomValue(protectionSyncedAtom),
     ...protectionToggles,
   };
 }

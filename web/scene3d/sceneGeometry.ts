@@ -48,11 +48,17 @@ export function fitCameraToBounds(
 }
 
 /** Where a model goes when VR begins: in front of the viewer, at the height of their eyes. */
-export function computeVrPlacement(camera: PerspectiveCamera, root: Object3D, box: Box3) {
+export function computeVrPlacement(
+  camera: PerspectiveCamera,
+  root: Object3D,
+  box: Box3,
+  clearance = VR_CLEARANCE_M,
+  eyeHeight = VR_EYE_HEIGHT_M,
+) {
   const measured = !box.isEmpty();
   const center = measured ? box.getCenter(new Vector3()) : root.getWorldPosition(new Vector3());
   const radius = measured ? box.getSize(new Vector3()).length() / 2 : 0;
   const current = camera.position.distanceTo(center);
-  const distance = Math.max(current, measured ? radius + VR_CLEARANCE_M : VR_FALLBACK_DISTANCE_M);
-  return { offset: new Vector3(0, VR_EYE_HEIGHT_M, -distance).sub(center), center, distance, measured };
+  const distance = Math.max(current, measured ? radius + clearance : VR_FALLBACK_DISTANCE_M);
+  return { offset: new Vector3(0, eyeHeight, -distance).sub(center), center, distance, measured };
 }

@@ -82,6 +82,7 @@ export function useMirisOrientationSync(
 
   return {
     hostShared,
+    sharedEnabled: hostShared,
     followShared: sync.followShared,
     setFollowShared(follows: boolean) {
       sync.setFollowShared(follows);

@@ -20,7 +20,7 @@ function isFeatureList(value: unknown): value is AdvancedFeature[] {
 /** @public */
 export const isAdvancedPasscode = (text: string): boolean => featuresOfPasscode(text) !== null;
 
-function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {
+export function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {
   const passcodes = parseJson(settings.advancedModePasscodes);
   if (!passcode || typeof passcodes !== "object" || passcodes === null) return null;
   const entry = Object.entries(passcodes).find(([code]) => code === passcode);

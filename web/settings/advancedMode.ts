@@ -1,7 +1,12 @@
 import { useEffect } from "react";
 import { desktopBridge } from "../platform/desktopBridge";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
-import { ADVANCED_FEATURES_STORAGE_KEY, type AdvancedFeature, unlockedFeaturesOf } from "./advancedFeatures";
+import {
+  ADVANCED_FEATURES_STORAGE_KEY,
+  type AdvancedFeature,
+  featuresOfPasscode,
+  unlockedFeaturesOf,
+} from "./advancedFeatures";
 
 function store(features: AdvancedFeature[] | null): void {
   try {
@@ -25,20 +30,41 @@ function readStored(): AdvancedFeature[] | null {
 /** The unlocked features; null while advanced mode is off. */
 const advancedModeUnlockAtom = atom(readStored());
 
+async function changeUnlock(features: AdvancedFeature[] | null): Promise<void> {
+  sharedStore.set(advancedModeUnlockAtom, features);
+  store(features);
+  await desktopBridge()?.advancedMode?.set(features);
+}
+
+async function unlockWithPasscode(passcode: string): Promise<boolean> {
+  const features = featuresOfPasscode(passcode);
+  if (features) await changeUnlock(features);
+  return features !== null;
+}
+
+const disableAdvancedMode = (): Promise<void> => changeUnlock(null);
+
 /** No screen asks for a passcode: the unlock comes from the desktop app's file or the page's storage. */
-export const useIsFeatureUnlocked = (feature: AdvancedFeature): boolean =>
-  useAtomValue(advancedModeUnlockAtom)?.includes(feature) ?? false;
+export function useAdvancedMode() {
+  const unlocked = useAtomValue(advancedModeUnlockAtom);
+  const advancedFeatures = unlocked ?? [];
+  return {
+    unlockWithPasscode,
+    disableAdvancedMode,
+    isEnabled: unlocked !== null,
+    isFeatureEnabled: (feature: AdvancedFeature) => advancedFeatures.includes(feature),
+    advancedFeatures,
+    advancedFeaturesCount: advancedFeatures.length,
+  };
+}
 
 /** The desktop app keeps the unlock over sign-outs and cleared storage. */
 export function useRestoreAdvancedMode(): void {
   useEffect(() => {
     const restore = async () => {
       const features = unlockedFeaturesOf(await desktopBridge()?.advancedMode?.get());
-      if (!features) return;
-      sharedStore.set(advancedModeUnlockAtom, features);
-      store(features);
       // Given back too: the desktop process forgets an earlier version's passcode once it has returned it.
-      await desktopBridge()?.advancedMode?.set(features);
+      if (features) await changeUnlock(features);
     };
     restore().catch((error: unknown) => console.warn("[advancedMode] The unlock was not read:", error));
   }, []);

@@ -98,7 +98,7 @@ function LaunchingView({ onOpen }: { onOpen: () => void }) {
 /** Hands on from the system browser to the desktop app, with what the app needs. */
 export default function OpenDesktopPage() {
   const [query] = useSearchParams();
-  const handleOpenDesktopApp = useOpenDesktopApp(desktopHandoffPath(query));
+  const { handleOpenDesktopApp } = useOpenDesktopApp(desktopHandoffPath(query));
   const { opened, closed } = screenEvents(query);
 
   useEffect(() => {

@@ -1,19 +1,25 @@
-import { useCallback, useEffect } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { launchScheme } from "../platform/launchScheme";
 import { settings } from "../platform/settings";
 
-/** Opens the app now, and returns the function that does so again. */
-export function useOpenDesktopApp(path: string): () => void {
-  const open = useCallback(() => launchScheme(`${settings.desktopScheme}:/${path}`), [path]);
+export function useOpenDesktopApp(path: string, launchOnMount = true) {
+  const [isAppInstalled, setIsAppInstalled] = useState(true);
+
+  const open = useCallback(
+    async (signal?: AbortSignal) => {
+      const isTaken = await launchScheme(`${settings.desktopScheme}:/${path}`, signal);
+      if (!signal?.aborted) setIsAppInstalled(isTaken);
+    },
+    [path],
+  );
 
   useEffect(() => {
-    let isShown = true;
+    if (!launchOnMount) return;
+    const shown = new AbortController();
     // Not at once: a launch can't be taken back, and React may only be repeating the effect.
-    queueMicrotask(() => isShown && open());
-    return () => {
-      isShown = false;
-    };
-  }, [open]);
+    queueMicrotask(() => shown.signal.aborted || void open(shown.signal));
+    return () => shown.abort();
+  }, [launchOnMount, open]);
 
-  return open;
+  return { isAppInstalled, handleOpenDesktopApp: () => void open() };
 }

@@ -60,6 +60,7 @@ export function createPlaybackRequestStore({ get, set } = sharedStore) {
     setAsked: (roomId: string, isWaiting: boolean) => setMember(askedPlaybackRoomsAtom, roomId, isWaiting),
     forgetAsked: () => set(askedPlaybackRoomsAtom, (ids) => (ids.size > 0 ? new Set<string>() : ids)),
     setGranted: (roomId: string) => setMember(grantedPlaybackRoomsAtom, roomId, true),
+    hasGrant: (roomId: string) => get(grantedPlaybackRoomsAtom).has(roomId),
     hasAnyGrant: () => get(grantedPlaybackRoomsAtom).size > 0,
 
     /** Returns false for a decision that came before: its sender may have asked again since. */

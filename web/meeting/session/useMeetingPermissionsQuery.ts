@@ -39,7 +39,7 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
       failures < MAX_RETRIES && (mayPass(reason) || sharedStore.get(isPresentingAtom)),
     staleTime: 0,
   });
-  const { isLoading, error, refetch } = query;
+  const { isLoading, isError, error, refetch } = query;
   // A room that is shown without an answer stays while the page asks again.
   const isFirstLoad = useFirstLoad(query);
 
@@ -70,6 +70,7 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
 
   return {
     isLoading: isLoading && isFirstLoad,
+    isError,
     isAuthError: isSignedOut || failureOf(error) === "refused",
   };
 }

@@ -115,6 +115,7 @@ export function openStreamsConnection() {
 
   return {
     watchStream: watch.watchStream,
+    getVideoRoom,
     removeStream: streams.removeStream,
     reportNoPublisher: (roomId: string) => void getSocket()?.emit("report-no-publisher", { roomId }),
     close() {

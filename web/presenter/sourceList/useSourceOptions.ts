@@ -6,7 +6,7 @@ import { fileOptionState } from "../../policy/fileOption";
 import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
-import { useIsFeatureUnlocked } from "../../settings/advancedMode";
+import { useAdvancedMode } from "../../settings/advancedMode";
 import { useAtomValue } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 
@@ -49,7 +49,7 @@ export function useSourceOptions(): SourceOptions {
   const { mode: preferred } = useScreenshareBufferMode();
   const { data: defaults } = useEffectiveFeatureDefaults(slug);
   const obstacle = useCaptureObstacle();
-  const isPremiereUnlocked = useIsFeatureUnlocked("premiere");
+  const isPremiereUnlocked = useAdvancedMode().isFeatureEnabled("premiere");
 
   const choice = screenshareOptionState(states, {
     webrtcAvailable: true,

@@ -111,6 +111,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   return {
     snapshotAtom,
     getSnapshot: () => sharedStore.get(snapshotAtom),
+    subscribe: (listener: () => void) => sharedStore.sub(snapshotAtom, listener),
     /** Returns the unregister function. Nothing is prepared without a consumer. */
     registerConsumer(): () => void {
       consumers += 1;
@@ -125,6 +126,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       };
     },
     getFilePlayer: () => own.current()?.sender?.player ?? null,
+    getOwnedRoomId: () => own.current()?.roomId ?? null,
     getPtsStamping: () => own.current()?.sender?.ptsStamping ?? null,
     prepareScreen,
     prepareFile,

@@ -22,6 +22,7 @@ export const ownShareAtom = atom<{ first?: Own; latest?: Own }>({});
 export const isScreensharePublishingAtom = atom((get) => get(ownShareAtom).first?.phase === "starting");
 /** Viewers see it, also while it ends. */
 export const isScreensharingAtom = atom((get) => get(ownShareAtom).first?.isSeen === true);
+export const isScreenshareStoppingAtom = atom((get) => get(ownShareAtom).first?.phase === "stopping");
 
 /** The browser's picker is open, which can be in the middle of a share. */
 export const isPickingCaptureAtom = atom(false);

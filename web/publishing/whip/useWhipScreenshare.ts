@@ -4,6 +4,7 @@ import {
   captureHasAudioAtom,
   captureLabelAtom,
   isScreensharePublishingAtom,
+  isScreenshareStoppingAtom,
   isScreensharingAtom,
   screensharePreviewStreamAtom,
 } from "./screenshareState";
@@ -14,6 +15,7 @@ export function useWhipScreenshare() {
   return {
     isStreaming: useAtomValue(isScreensharingAtom),
     isPublishing: useAtomValue(isScreensharePublishingAtom),
+    isStopping: useAtomValue(isScreenshareStoppingAtom),
     previewStream: useAtomValue(screensharePreviewStreamAtom),
     captureLabel: useAtomValue(captureLabelAtom),
     hasAudio: useAtomValue(captureHasAudioAtom),

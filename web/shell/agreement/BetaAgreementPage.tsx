@@ -9,7 +9,7 @@ import { useBetaAgreement } from "./useBetaAgreement";
 
 export default function BetaAgreementPage() {
   const navigate = useNavigate();
-  const acceptAgreement = useBetaAgreement();
+  const { acceptAgreement } = useBetaAgreement();
 
   function accept() {
     mixpanelService.track(MixpanelEvent.DesktopBetaAgreementAccept);

@@ -41,12 +41,12 @@ export function useBetaAgreementMigration(): void {
   }, [userId]);
 }
 
-/** Returns the function that accepts the agreement. */
-export function useBetaAgreement(): () => void {
+export function useBetaAgreement() {
   useBetaAgreementMigration();
   const key = betaAgreementKey(useAtomValue(userAtom)?.id);
+  const isAccepted = useAtomValue(betaAgreementAcceptedAtom);
 
-  return () => {
+  function acceptAgreement(): void {
     const record: BetaAgreementRecord = {
       accepted: true,
       timestamp: new Date().toISOString(),
@@ -54,5 +54,12 @@ export function useBetaAgreement(): () => void {
     };
     window.localStorage.setItem(key, JSON.stringify(record));
     reread();
-  };
+  }
+
+  function resetAgreement(): void {
+    window.localStorage.removeItem(key);
+    reread();
+  }
+
+  return { acceptAgreement, resetAgreement, isAccepted };
 }

@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -40,21 +40,25 @@ export interface LocalFileSelectOptions {
 
 /** The one file picker behind every action that adds a video. */
 export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
+  const [isFilePickerOpen, setOpen] = useState(false);
   const latest = useRef(options);
   latest.current = options;
   const isOpen = useRef(false);
 
+  function markOpen(open: boolean): void {
+    isOpen.current = open;
+    setOpen(open);
+  }
+
   async function openFilePicker(): Promise<void> {
     if (isOpen.current) return;
     const { source = "unknown", multiple = true, onFilesSelected } = latest.current;
-    isOpen.current = true;
+    markOpen(true);
     mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
     // It is a large download, which the person's choice gives time for.
     const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
     if (isBuffered) preloadFFmpeg().catch(() => {});
-    const files = await chooseFiles(multiple, () => {
-      isOpen.current = false;
-    });
+    const files = await chooseFiles(multiple, () => markOpen(false));
     if (files.length === 0) {
       mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
       return;
@@ -63,7 +67,7 @@ export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
     await addLocalFiles(files, { ...latest.current, isForLater: true });
   }
 
-  return { openFilePicker };
+  return { openFilePicker, isFilePickerOpen };
 }
 
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */

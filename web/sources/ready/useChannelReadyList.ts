@@ -9,13 +9,18 @@ import {
   retryChannelFile,
   selectChannelFile,
 } from "../channels/channelFiles";
-import { useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
+import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
 import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 
 /** The protected channel that is being filled. */
+export interface InFlightDrm {
+  inFlightDrmChannelId: string | undefined;
+  inFlightDrmProbe: CloudProbeState;
+}
+
 const inFlightDrmItemAtom = atom((get) => {
   const filled = get(mediaPackageQueueAtom).filter(
     ({ status, channelId }) => status === "ingesting" && channelId && isDrmMediaPackageAsset(channelId),
@@ -24,15 +29,15 @@ const inFlightDrmItemAtom = atom((get) => {
 });
 
 /** Files that are buffered into MediaPackage channels. */
-export function useChannelReadyList(): ReadyList {
+export function useChannelReadyList(): ReadyList & InFlightDrm {
   useMediaPackageChannelRefresh(true);
   useSelectedChannelProbe();
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
-  const { channelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
-  const probe = useCloudPlaybackProbe(channelId, isPlayableWhileIngesting(progress));
+  const { channelId: inFlightDrmChannelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
+  const inFlightDrmProbe = useCloudPlaybackProbe(inFlightDrmChannelId, isPlayableWhileIngesting(progress));
   // What was pushed into a protected channel is served later than into another.
-  const unservedId = probe === "pending" ? channelId : undefined;
+  const unservedId = inFlightDrmProbe === "pending" ? inFlightDrmChannelId : undefined;
   return useMemo(() => {
     const rowContext = { ...context, unservedId };
     return {
@@ -41,6 +46,8 @@ export function useChannelReadyList(): ReadyList {
       select: selectChannelFile,
       remove: removeChannelFile,
       retry: (row) => void retryChannelFile(row),
+      inFlightDrmChannelId,
+      inFlightDrmProbe,
     };
-  }, [queue, context, unservedId]);
+  }, [queue, context, unservedId, inFlightDrmChannelId, inFlightDrmProbe]);
 }

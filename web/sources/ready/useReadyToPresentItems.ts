@@ -20,7 +20,8 @@ import { useUploadReadyList } from "./useUploadReadyList";
  * browser's own files are listed here, but presented and removed by the caller.
  */
 export function useReadyToPresentItems() {
-  const lists: ReadyList[] = [useUploadReadyList(), useChannelReadyList(), useCloudReadyList()];
+  const channels = useChannelReadyList();
+  const lists: ReadyList[] = [useUploadReadyList(), channels, useCloudReadyList()];
   const browserFiles = useAtomValue(localFileListAtom);
   const selected = useAtomValue(selectedSourceAtom);
   const activeAssetId = useAtomValue(activeDamAssetIdAtom);
@@ -43,7 +44,10 @@ export function useReadyToPresentItems() {
 
   return {
     ...rows,
+    inFlightDrmChannelId: channels.inFlightDrmChannelId,
+    inFlightDrmProbe: channels.inFlightDrmProbe,
     selectedId,
+    isLoading: lists.some(({ isLoading }) => isLoading),
     /** Whether a click selects the row. May open the dialog that says why not, and moves an upload to the front. */
     canPick: (item: ReadyItem): boolean =>
       item.selectable &&

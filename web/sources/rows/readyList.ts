@@ -4,6 +4,7 @@ import type { ReadyItem, ReadySource } from "./readyItem";
 export interface ReadyList {
   sources: readonly ReadySource[];
   items: readonly ReadyItem[];
+  isLoading?: boolean;
   select(item: ReadyItem): Promise<unknown>;
   /** Ends its presentation first. May ask before that. */
   remove(item: ReadyItem): unknown;

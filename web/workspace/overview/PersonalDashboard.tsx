@@ -72,12 +72,12 @@ export default function PersonalDashboard() {
 
 function launchApp(): void {
   mixpanelService.track(MixpanelEvent.DashboardLaunchApp);
-  launchScheme(`${settings.desktopScheme}://`);
+  void launchScheme(`${settings.desktopScheme}://`);
 }
 
 function UsageCard({ slug }: { slug: string }) {
   const [cycle, setCycle] = useState<Cycle>("current");
-  const usage = useDataTransferUsage(slug, cycle);
+  const { usage } = useDataTransferUsage(slug, cycle);
   const rows = {
     "Data Published": usage ? `${formatGigabytes(usage.gbSentAsPublisher ?? 0)} / ∞` : UNKNOWN_FIGURE,
     "Time Published": usage ? formatMinutes(usage.minutesPublished) : UNKNOWN_FIGURE,

@@ -80,6 +80,7 @@ export function useDamCredentialForm(damType: CredentialProvider, onConnected: (
     isComplete,
     isConnecting,
     setField: (name: string, value: string) => setValues((current) => ({ ...current, [name]: value })),
+    reset: () => setValues(initial),
     async submit() {
       if (!isComplete || isConnecting) return;
       const trimmed = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value.trim()]));

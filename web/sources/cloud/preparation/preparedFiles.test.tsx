@@ -28,7 +28,7 @@ it("lists files that a new node has refused, and takes a provider's second refus
   });
   await showOnFakeTimers(<Files />);
   await act(() => vi.advanceTimersByTimeAsync(10));
-  expect(list).toEqual([dawn]);
+  expect(list).toEqual({ files: [dawn], isLoading: false });
   await act(() => vi.advanceTimersByTimeAsync(30_000));
   expect(asked.filter((damType) => damType === "box")).toHaveLength(2);
 });

@@ -44,8 +44,10 @@ export function usePreparedFiles(damType: StorageProvider) {
   return useQuery(preparedFilesQuery(damType, { mode, organizationId }));
 }
 
-const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) =>
-  queries.flatMap(({ data }) => data ?? []);
+const combineLists = (queries: UseQueryResult<PreparedDamFile[]>[]) => ({
+  files: queries.flatMap(({ data }) => data ?? []),
+  isLoading: queries.some(({ isLoading }) => isLoading),
+});
 
 /** Rejects when the service can't be reached, also while the browser reports no network. */
 export const fetchPreparedFiles = (damType: StorageProvider, mode = sharedStore.get(preparationModeAtom)) =>

@@ -82,16 +82,17 @@ export function removeCloudFile({ id, name, assetId, source, mediaPackageChannel
 }
 
 export function useCloudReadyList(): ReadyList {
-  const files = useAllPreparedFiles();
+  const { files, isLoading } = useAllPreparedFiles();
   const queue = useAtomValue(uploadQueueAtom);
   return useMemo(
     () => ({
       sources: STORAGE_PROVIDERS,
       items: cloudReadyItems(files, queue),
+      isLoading,
       select: selectCloudFile,
       remove: removeCloudFile,
       retry: ({ id }) => void retryPreparation(id),
     }),
-    [files, queue],
+    [files, queue, isLoading],
   );
 }
