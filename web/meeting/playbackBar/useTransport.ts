@@ -80,7 +80,7 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
     isLooping: state?.isLooping ?? false,
     isBusy: state?.controlsDisabled,
     isIngesting: state?.ingestPending,
-    isStalled: state?.record?.state === "stalled",
+    isStalled: state?.recordState === "stalled",
     play: () => controls.play(),
     pause: () => controls.pause(),
     loop: (on) => controls.loop(on),
@@ -103,7 +103,7 @@ function useRealTimeTransport(
   if (!reported) return null;
   const { roomId } = reported;
   const state = published?.roomId === roomId ? published : null;
-  const isPlaying = state?.record?.state !== "ended" && state?.isPlaying === true;
+  const isPlaying = state?.recordState !== "ended" && state?.isPlaying === true;
   const duration = state?.duration || reported.duration;
   const release = () => {
     if (sharedStore.get(webrtcFilePlaybackStateAtom)?.isPlaying) videoPlayerRef.current?.exitPausedOverlay();
@@ -112,7 +112,7 @@ function useRealTimeTransport(
     fileKey: `${roomId} ${state?.record?.epoch}`,
     isPlaying,
     isLooping: (state ?? reported).isLooping,
-    isStalled: state?.record?.state === "stalled",
+    isStalled: state?.recordState === "stalled",
     play() {
       videoPlayerRef.current?.exitPausedOverlay();
       controls.play();

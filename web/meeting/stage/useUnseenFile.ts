@@ -17,10 +17,10 @@ export interface UnseenFile {
 /** Without a player, the room's record alone says where the film stands. */
 export function useUnseenFile(): UnseenFile | null {
   const { roomId = null, file } = useAtomValue(unseenFileAtom) ?? {};
-  const { record, readPosition: readRecord, channel } = usePlaybackRecord(roomId);
+  const { record, positionAt, channel } = usePlaybackRecord(roomId);
   if (!roomId || record?.kind !== "file") return null;
 
-  const readPosition = () => readRecord() ?? record.anchorPos;
+  const readPosition = () => positionAt() ?? record.anchorPos;
   const send = (control: PlaybackControl, position = readPosition(), loop = record.loop) =>
     channel.control(roomId, buildPlaybackCommand(control, position, loop));
   const controls: PlaybackControls = {

@@ -17,7 +17,7 @@ import {
   elementToAssetTime,
   getMediaOffset,
 } from "../sync/timeMapping";
-import { DriftCorrector } from "./drift/driftCorrector";
+import { createDriftCorrector, type DriftCorrector } from "./drift/driftCorrector";
 import { nearAvailableEnd, UPLOAD_LAG_SECONDS } from "./drift/driftRules";
 import { EngineLoop } from "./engineLoop";
 import { filePositionOf } from "./positions";
@@ -96,7 +96,7 @@ export class PlaybackEngine {
       element,
       Object.fromEntries(ELEMENT_EVENTS.map((type) => [type, () => this.onElementEvent(type)])),
     );
-    this.driftCorrector = new DriftCorrector(element, {
+    this.driftCorrector = createDriftCorrector(element, {
       canRate: () => !deps.isNativeHls(),
       rateCostlyEngine: isWebKitNotChrome,
       hold: deps.holdDriftCorrection,

@@ -43,6 +43,7 @@ export class PlaybackStatusPublisher {
       isSeeking: view.seeking,
       areFramesStalled: status.areFramesStalled,
       playerAssetId: status.playerAssetId,
+      recordState: record?.state,
       record: record ?? undefined,
     };
 

@@ -1,5 +1,9 @@
 import { useCallback, useEffect, useRef } from "react";
-import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
+import {
+  type ControlBody,
+  type ControlResult,
+  getPlaybackRecordChannel,
+} from "../sync/playbackRecordChannel";
 import { type PublisherPlayer, runPublisherPlaybackSync } from "./publisherPlaybackSync";
 
 interface PublisherPlaybackSyncOptions {
@@ -8,11 +12,8 @@ interface PublisherPlaybackSyncOptions {
   player: PublisherPlayer | null;
 }
 
-/**
- * Ties a publisher's player to its room for as long as there is a room and a player. Returns the function that tells the
- * room where the player is.
- */
-export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSyncOptions): () => void {
+/** Ties a publisher's player to its room for as long as there is a room and a player. */
+export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSyncOptions) {
   const running = useRef<{ ackNow(): void } | null>(null);
 
   useEffect(() => {
@@ -22,5 +23,11 @@ export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSy
     return () => watch.abort();
   }, [roomId, player]);
 
-  return useCallback(() => running.current?.ackNow(), []);
+  const control = useCallback(
+    async (command: ControlBody): Promise<ControlResult> =>
+      roomId ? getPlaybackRecordChannel().control(roomId, command) : { sent: false },
+    [roomId],
+  );
+  const ackNow = useCallback(() => running.current?.ackNow(), []);
+  return { control, ackNow };
 }

@@ -176,6 +176,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
       controlsDisabled,
       isLooping: loop,
       duration: state.media.duration || reportedState()?.duration || 0,
+      recordState: record?.state,
       record,
     };
     const fields = Object.keys(next) as (keyof typeof next)[];

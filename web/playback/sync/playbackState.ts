@@ -50,6 +50,7 @@ interface FilePlaybackState {
   controlsDisabled: boolean;
   isLooping: boolean;
   /** Only while the room's record belongs to this kind of player. */
+  recordState?: PlaybackRecord["state"];
   record?: PlaybackRecord;
 }
 

@@ -37,6 +37,7 @@ export interface Echo {
   now?: number;
   reason?: "visibility";
   pauseFrame?: PauseFrameFacts;
+  fullUpdate: true;
 }
 
 export interface LocalView {
@@ -98,6 +99,7 @@ export function reconcilePlaybackRecord(
     ...(synced && { now }),
     reason,
     ...(frame && record.state === "paused" && { pauseFrame: { ...frame } }),
+    fullUpdate: true,
   };
 }
 

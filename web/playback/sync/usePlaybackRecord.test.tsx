@@ -11,8 +11,8 @@ import { usePlaybackRecord } from "./usePlaybackRecord";
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 function Probe() {
-  const { record, readPosition } = usePlaybackRecord("r1");
-  return `${record?.state} ${readPosition()}`;
+  const { active, record, positionAt } = usePlaybackRecord("r1");
+  return `${active} ${record?.state} ${positionAt()}`;
 }
 
 test("a component follows the room's record, and its removal", () => {
@@ -24,7 +24,7 @@ test("a component follows the room's record, and its removal", () => {
   act(() => root.render(<Probe />));
   const push = (event: string, payload: object) => act(() => deliver(event, payload));
   push(PLAYBACK_RECORD_EVENT, testRecord());
-  expect(host.textContent).toBe("paused 10");
+  expect(host.textContent).toBe("true paused 10");
   push(PLAYBACK_RECORD_REMOVED_EVENT, { v: 1, roomId: "r1", epoch: 3 });
-  expect(host.textContent).toBe("undefined null");
+  expect(host.textContent).toBe("true undefined null");
 });

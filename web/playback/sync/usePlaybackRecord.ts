@@ -12,5 +12,6 @@ export function usePlaybackRecord(roomId: string | null) {
     [store],
   );
   const record = useSyncExternalStore(subscribe, () => store?.get() ?? null);
-  return { record, readPosition: () => store?.positionAt(serverNow()) ?? null, channel };
+  const positionAt = useCallback((serverMs = serverNow()) => store?.positionAt(serverMs) ?? null, [store]);
+  return { active: store !== null, record, positionAt, channel };
 }

@@ -56,7 +56,7 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
     () => filePlayer && asPublisherPlayer(filePlayer, controller.getPtsStamping()),
     [filePlayer],
   );
-  const ackNow = usePublisherPlaybackSync({ roomId, player });
+  const { ackNow } = usePublisherPlaybackSync({ roomId, player });
 
   useEffect(() => {
     if (!filePlayer) return;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SimulatedVideo } from "../../sync/testing/simulatedVideo";
-import { DriftCorrector, type DriftCorrectorDeps } from "./driftCorrector";
-import { learnedCostsOf, rateCostOf } from "./learnedCosts";
+import { createDriftCorrector, type DriftCorrectorDeps } from "./driftCorrector";
+import { rateCostOf } from "./learnedCosts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -14,7 +14,7 @@ const wait = (ms: number) => vi.advanceTimersByTime(ms);
 /** An element that has been playing for a second. */
 function setUp(deps: Partial<DriftCorrectorDeps> = {}) {
   const video = new SimulatedVideo();
-  const corrector = new DriftCorrector(video.element, {
+  const corrector = createDriftCorrector(video.element, {
     canRate: () => true,
     rateCostlyEngine: () => false,
     hold: () => false,
@@ -53,11 +53,11 @@ test("a pause ends a nudge, but a rate that somebody else has set stays", () => 
 });
 
 test("a seek teaches its cost, and a correction in its cooldown is made afterwards", () => {
-  const { video, correctBy } = setUp();
+  const { video, corrector, correctBy } = setUp();
   Object.assign(video, { seekMs: 350, firesWaiting: false });
   correctBy(3);
   wait(1000);
-  expect(learnedCostsOf(video.element, false).seekCost).toBeCloseTo((0.15 + 0.35) / 2, 1);
+  expect(corrector.seekCost()).toBeCloseTo((0.15 + 0.35) / 2, 1);
   const roomTime = video.currentTime + 3;
   expect(correctBy(3)).toBe("none");
   wait(2000);
@@ -88,13 +88,13 @@ test("after a slow load it waits for a filling buffer", () => {
 });
 
 test("an unbuffered seek aims past the learned load time, and the next drift is nudged", () => {
-  const { video, correctBy } = setUp();
+  const { video, corrector, correctBy } = setUp();
   video.ranges = [];
   video.currentTime = 20;
   wait(2000);
   video.ranges = [[20, 26]];
   wait(5000);
-  expect(learnedCostsOf(video.element, false).missCost).toBeCloseTo(2, 1);
+  expect(corrector.missCost()).toBeCloseTo(2, 1);
   const roomTime = video.currentTime + 2;
   expect(correctBy(2)).toBe("seek");
   expect(video.currentTime).toBeCloseTo(roomTime + 2.25, 1);

@@ -59,6 +59,9 @@ interface DriftSeek {
 
 type DriftSeekDecision = Extract<DriftDecision, { kind: "seek" }>;
 
+export const createDriftCorrector = (element: HTMLMediaElement, deps: DriftCorrectorDeps): DriftCorrector =>
+  new DriftCorrector(element, deps);
+
 /**
  * Applies the drift rules to one element: nudges its rate or seeks it ahead, and keeps quiet while the element recovers
  * from a seek or a load. Times are monotonic milliseconds.
@@ -108,6 +111,18 @@ export class DriftCorrector {
         this.loading = true;
       },
     });
+  }
+
+  seekCost(): number {
+    return this.costs.seekCost;
+  }
+
+  rateCost(): number {
+    return this.costs.rateCost;
+  }
+
+  missCost(): number {
+    return this.costs.missCost;
   }
 
   correct(request: DriftRequest): DriftDecision {

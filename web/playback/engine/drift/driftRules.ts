@@ -36,28 +36,30 @@ export interface DriftDecisionInput {
   canRate?: boolean;
   /** The page has just become visible. */
   visibility?: boolean;
+  nearEdge?: boolean;
   seekCost?: number;
   seekCostMeasured?: boolean;
   rateCost?: number;
   /** The rate of a running nudge. */
   nudgeRate?: number;
   uploading?: boolean;
+  coolingDown?: boolean;
 }
 
 export function decideDriftCorrection(input: DriftDecisionInput): DriftDecision {
-  const { expectedTime, playing, visibility, rateCost, nudgeRate = 1 } = input;
+  const { expectedTime, playing, visibility, nearEdge, rateCost, nudgeRate = 1 } = input;
   const behind = expectedTime - input.elementTime;
   const drift = Math.abs(behind);
   const none = { kind: "none", drift } as const;
-  if (input.uploading && behind > 0 && drift <= UPLOAD_LAG_SECONDS) return none;
+  if (input.coolingDown || (input.uploading && behind > 0 && drift <= UPLOAD_LAG_SECONDS)) return none;
 
   const lead = playing ? Math.max(0, input.seekCost ?? 0) : 0;
   const seek = { kind: "seek", to: expectedTime + lead, drift } as const;
-  const isSteady = playing && !visibility;
+  const isSteady = playing && !nearEdge && !visibility;
   if (!isSteady || !input.canRate) {
     if (isSteady && input.seekCostMeasured) return drift <= DEAD_BAND_SECONDS ? none : seek;
-    const threshold = visibility ? VISIBILITY_THRESHOLD_SECONDS : SEEK_THRESHOLD_SECONDS;
-    return drift <= Math.max(threshold, lead) ? none : seek;
+    const awayFromEdge = visibility ? VISIBILITY_THRESHOLD_SECONDS : SEEK_THRESHOLD_SECONDS;
+    return drift <= Math.max(nearEdge ? EDGE_THRESHOLD_SECONDS : awayFromEdge, lead) ? none : seek;
   }
 
   if (nudgeRate !== 1) {

@@ -55,6 +55,7 @@ const echo = (fields: Partial<Echo>, play = false): PlaybackEngineCommand => ({
   intent: { play, loop: false },
   videoTime: 30,
   updatedAt: 200,
+  fullUpdate: true,
   ...fields,
 });
 

@@ -31,7 +31,7 @@ export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): 
     () => (isActive ? createNativeFilePlayer(fileId) : null),
     [isActive, fileId, reopenings],
   );
-  const ackNow = usePublisherPlaybackSync({ roomId, player });
+  const { ackNow } = usePublisherPlaybackSync({ roomId, player });
 
   useEffect(() => sharedStore.sub(isPlayingAtom, ackNow), [ackNow]);
   useEffect(() => {
