@@ -1,9 +1,10 @@
-import Hls, { type LevelLoadedData } from "hls.js";
+import type Hls from "hls.js";
 import { combineEnds } from "../../lib/combineEnds";
 import { listen } from "../../lib/listen";
 import { DamType } from "../../stores/vocabulary";
 import { watchPausedFrame } from "../sync/pause/watchPausedFrame";
 import { onPlaybackPress } from "../sync/playbackPress";
+import { createHlsLibraryAdapter } from "../sync/playerAdapter";
 import { serverNow } from "../sync/serverClock";
 import { pauseMedia } from "../sync/systemPause";
 import { getMediaOffset } from "../sync/timeMapping";
@@ -63,20 +64,21 @@ export class AttachedPlayer {
 
   private followPlaylist(isNew: boolean): () => void {
     const { hls } = this;
-    if (!hls) return () => {};
-    const onLevelLoaded = (_: unknown, { details }: LevelLoadedData) => this.takeLevel(details);
-    const onFragBuffered = () => this.parts.engine.onFragBuffered();
-    hls.on(Hls.Events.LEVEL_LOADED, onLevelLoaded);
-    hls.on(Hls.Events.FRAG_BUFFERED, onFragBuffered);
+    const { element, engine } = this.parts;
+    const adapter = createHlsLibraryAdapter(element);
+    adapter.attachHls(hls);
+    adapter.subscribe(
+      (event) =>
+        event.type === "level" ? this.onLevel(event.live, event.levelDuration) : engine.onFragBuffered(),
+      ["level", "fragment"],
+    );
     // A complete playlist is loaded only once, and a new instance may have been quicker than this.
-    if (isNew && hls.latestLevelDetails) this.takeLevel(hls.latestLevelDetails);
-    return () => {
-      hls.off(Hls.Events.LEVEL_LOADED, onLevelLoaded);
-      hls.off(Hls.Events.FRAG_BUFFERED, onFragBuffered);
-    };
+    const loaded = isNew ? hls?.latestLevelDetails : null;
+    if (loaded) this.onLevel(loaded.live, loaded.totalduration);
+    return adapter.dispose;
   }
 
-  private takeLevel({ live, totalduration: elementDuration }: LevelLoadedData["details"]): void {
+  private onLevel(live: boolean, elementDuration: number): void {
     const { client, engine } = this.parts;
     const isChannel = client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
     if (isChannel && !live && elementDuration > 0) this.servedDuration ??= elementDuration;

@@ -9,6 +9,12 @@ import { lacksSource, lastBufferedEnd, ReadyState } from "../sync/bufferedRanges
 import type { DAMClient } from "../sync/damClient";
 import { clampBeforeEnd, frameCenterFromTime, frameDurationFromFps } from "../sync/frameMath";
 import type { PlaybackControls } from "../sync/playbackState";
+import {
+  createHlsLibraryAdapter,
+  createNativeHlsAdapter,
+  type PlayerAdapter,
+  type PlayerEvent,
+} from "../sync/playerAdapter";
 import { isPausedBySystem, pauseMedia, resumeMedia, watchSystemPauses } from "../sync/systemPause";
 import {
   assetToElementTime,
@@ -35,18 +41,6 @@ const SEEK_FALLBACK_MS = 800;
 const SEEK_THROTTLE_MS = 200;
 const WAIT_DEADLINE_MS = 15_000;
 const ENCRYPTED_END_SECONDS = { playlist: 0.5, file: 1 };
-const ELEMENT_EVENTS = [
-  "timeupdate",
-  "play",
-  "playing",
-  "pause",
-  "seeked",
-  "waiting",
-  "ended",
-  "durationchange",
-  "progress",
-  "canplay",
-] as const;
 
 export type FileController = Required<PlaybackControls>;
 
@@ -68,6 +62,7 @@ export interface PlaybackEngineDeps {
 /** Binds the playback reducer to one element: runs its effects, and turns element events into commands. */
 export class PlaybackEngine {
   private readonly loop: EngineLoop;
+  private readonly player: PlayerAdapter;
   private readonly driftCorrector: DriftCorrector;
   private readonly throttle = new SeekThrottle((position) => this.setElementTime(position));
   private readonly stops: (() => void)[];
@@ -92,10 +87,8 @@ export class PlaybackEngine {
     });
     // Before the player's own listeners, which may play on at once.
     const stopWatching = watchSystemPauses(element);
-    const stopFollowing = listen(
-      element,
-      Object.fromEntries(ELEMENT_EVENTS.map((type) => [type, () => this.onElementEvent(type)])),
-    );
+    this.player = deps.isNativeHls() ? createNativeHlsAdapter(element) : createHlsLibraryAdapter(element);
+    this.player.subscribe((event) => this.onPlayerEvent(event));
     this.driftCorrector = createDriftCorrector(element, {
       canRate: () => !deps.isNativeHls(),
       rateCostlyEngine: isWebKitNotChrome,
@@ -111,7 +104,7 @@ export class PlaybackEngine {
         element.currentTime = Math.max(0, element.currentTime + getMediaOffset(element) - previous);
       },
     });
-    this.stops = [stopWatching, stopFollowing, stopListening];
+    this.stops = [stopWatching, stopListening];
   }
 
   get state(): PlaybackEngineState {
@@ -182,6 +175,7 @@ export class PlaybackEngine {
     clearTimeout(this.roundTimer);
     clearTimeout(this.deadline?.timer);
     this.throttle.cancel();
+    this.player.dispose();
     this.driftCorrector.dispose();
     for (const stop of this.stops) stop();
   }
@@ -258,9 +252,7 @@ export class PlaybackEngine {
     if (this.isScreenshare()) return;
     // Otherwise it would play on past the target between landing and being paused.
     if (!this.state.intent.play) this.pauseElement();
-    const target = assetToElementTime(this.element, Math.max(0, position));
-    // The element throws on any other.
-    if (Number.isFinite(target)) this.element.currentTime = target;
+    void this.player.seek(assetToElementTime(this.element, Math.max(0, position)));
   }
 
   /** The event lets the snap cover copy the frame before the element can move off it. */
@@ -297,17 +289,16 @@ export class PlaybackEngine {
 
   private async forceDecode(): Promise<void> {
     const end = this.ignoreElementEvents();
-    await this.element.play().catch(() => {});
+    await this.player.play();
     if (!this.state.intent.play) pauseMedia(this.element);
     setTimeout(end);
   }
 
   // ---- element events
 
-  private onElementEvent(type: (typeof ELEMENT_EVENTS)[number]): void {
-    const { element } = this;
+  private onPlayerEvent({ type, snapshot }: PlayerEvent): void {
     if (type === "timeupdate") {
-      this.dispatch({ t: "frame", pts: filePositionOf(element) });
+      this.dispatch({ t: "frame", pts: elementToAssetTime(this.element, snapshot.currentTime) });
       this.checkEncryptedEnd();
     } else if (type === "durationchange" || type === "progress") {
       this.reportMedia();
@@ -319,23 +310,23 @@ export class PlaybackEngine {
     if (this.deps.isNativeHls()) return;
     if (type === "play" || type === "pause") {
       // Events are queued: one that the element has already left behind must not undo the newer intent.
-      const isCurrent = element.paused === (type === "pause");
+      const isCurrent = snapshot.paused === (type === "pause");
       if (isCurrent && this.eventHolds.size === 0) {
         // Nobody can pause a screenshare.
-        const isInterruptedShare = this.isScreenshare() && isPausedBySystem(element) && !document.hidden;
+        const isInterruptedShare = this.isScreenshare() && isPausedBySystem(this.element) && !document.hidden;
         // It goes on with its next round: "ended" follows at once.
-        const isRoundOver = element.ended && this.state.intent.loop;
+        const isRoundOver = snapshot.ended && this.state.intent.loop;
         if (isInterruptedShare) void this.play();
         else if (isRoundOver) return;
         else this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
       }
     } else if (type === "waiting") {
       // Without a source nothing would end the wait, and who can't see the film may still control the room.
-      if (!lacksSource(element)) this.dispatch({ t: "elementBuffering", on: true });
+      if (!lacksSource(this.element)) this.dispatch({ t: "elementBuffering", on: true });
     } else if (
       type === "playing" ||
       type === "canplay" ||
-      (type === "seeked" && element.readyState >= ReadyState.FUTURE_DATA)
+      (type === "seeked" && snapshot.readyState >= ReadyState.FUTURE_DATA)
     ) {
       this.dispatch({ t: "elementBuffering", on: false });
     }

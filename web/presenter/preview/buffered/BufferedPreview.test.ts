@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createDesktopHlsPreviewAdapter } from "../../../playback/sync/playerAdapter";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
@@ -21,7 +22,7 @@ function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
   const flags: Partial<PreviewFlags> = {};
   const preview = new BufferedPreview({
     video,
-    player: { replaceUrl: () => {} },
+    player: { adapter: createDesktopHlsPreviewAdapter(video, () => null), replaceUrl: () => {} },
     context: () => ({ totalDuration: 120, segmenter: null, ...context }),
     frameInterval: () => 1 / 25,
     onFlags: (change) => Object.assign(flags, change),

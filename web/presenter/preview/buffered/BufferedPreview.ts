@@ -34,7 +34,7 @@ export interface PreviewContext {
 
 export interface BufferedPreviewDeps {
   video: HTMLVideoElement;
-  player: Pick<HlsPreviewPlayer, "replaceUrl">;
+  player: Pick<HlsPreviewPlayer, "adapter" | "replaceUrl">;
   context(): PreviewContext;
   /** Seconds. */
   frameInterval(): number;
@@ -59,13 +59,20 @@ export class BufferedPreview {
   private readonly stops: (() => void)[];
 
   constructor(private readonly deps: BufferedPreviewDeps) {
-    const { video, onFlags } = deps;
+    const { video, player, onFlags } = deps;
     this.video = video;
     // The next time update corrects the state of a window that is in the background.
     const notePlaying = () => {
       if (!document.hidden && document.hasFocus() && !this.deferred) this.write({ isPlaying: !video.paused });
     };
     this.stops = [
+      player.adapter.subscribe(
+        (event) => {
+          if (event.type === "vod" && event.servedDuration > 0)
+            onFlags({ vodDuration: event.servedDuration });
+        },
+        ["vod"],
+      ),
       listen(video, {
         timeupdate: () => {
           this.writePosition();
@@ -120,7 +127,7 @@ export class BufferedPreview {
   /** During a seek, this says what is to follow it. */
   setPlaying(playing: boolean): void {
     if (this.deferred) this.deferred.playing = playing;
-    else if (playing) void this.video.play().catch(() => {});
+    else if (playing) void this.deps.player.adapter.play();
     else this.video.pause();
   }
 

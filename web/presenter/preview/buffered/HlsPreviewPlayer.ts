@@ -4,6 +4,7 @@ import { bufferedConfig } from "../../../playback/player/hlsConfig";
 import { renewTimeWindow } from "../../../playback/player/renewTimeWindow";
 import { trackMediaOffset } from "../../../playback/player/trackMediaOffset";
 import { waitAtGaps } from "../../../playback/player/waitAtGaps";
+import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
 import { setMediaOffset, storeDeclaredFrameRate } from "../../../playback/sync/timeMapping";
 import { PlaybackMode } from "../../../stores/vocabulary";
 
@@ -13,6 +14,7 @@ const NETWORK_RETRY_MS = 3000;
 
 /** Plays a buffered file on the preview's element. It owns at most one hls.js instance at a time. */
 export class HlsPreviewPlayer {
+  readonly adapter: HlsPlayerAdapter;
   private hls: Hls | null = null;
   private url: string | undefined;
   private manifestErrors = 0;
@@ -21,11 +23,11 @@ export class HlsPreviewPlayer {
   constructor(
     private readonly video: HTMLVideoElement,
     private readonly onGiveUp: () => void,
-    /** Takes the duration of the complete playlist. */
-    private readonly onVodDuration: (seconds: number) => void,
     /** The media may start a little after their playlist. */
     private readonly measureMediaOffset = false,
-  ) {}
+  ) {
+    this.adapter = createDesktopHlsPreviewAdapter(video, () => this.hls);
+  }
 
   load(url: string, mode: PlaybackMode): void {
     this.destroy();
@@ -49,6 +51,7 @@ export class HlsPreviewPlayer {
 
   dispose(): void {
     this.destroy();
+    this.adapter.dispose();
     this.video.loop = false;
     delete this.video.dataset.frameRate;
     setMediaOffset(this.video, null);
@@ -60,9 +63,7 @@ export class HlsPreviewPlayer {
   private create(): Hls {
     const hls = new Hls(bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS }));
     this.hls = hls;
-    hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) => {
-      if (!details.live && details.totalduration > 0) this.onVodDuration(details.totalduration);
-    });
+    this.adapter.attachHls(hls);
     waitAtGaps(hls, this.video);
     hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
       this.manifestErrors = 0;
@@ -104,6 +105,7 @@ export class HlsPreviewPlayer {
 
   private destroy(): void {
     clearTimeout(this.retry);
+    this.adapter.attachHls(null);
     this.hls?.destroy();
     this.hls = null;
   }

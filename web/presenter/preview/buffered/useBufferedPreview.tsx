@@ -144,19 +144,13 @@ function useHlsPreviewPlayer(
     async function open(video: HTMLVideoElement, stream: PreviewStream): Promise<void> {
       const { HlsPreviewPlayer } = await import("./HlsPreviewPlayer");
       if (signal.aborted) return;
-      const onFlags = (change: Partial<PreviewFlags>) => setFlags((former) => ({ ...former, ...change }));
-      const player = new HlsPreviewPlayer(
-        video,
-        () => setFailed(true),
-        (vodDuration) => onFlags({ vodDuration }),
-        stream.hasMediaOffset,
-      );
+      const player = new HlsPreviewPlayer(video, () => setFailed(true), stream.hasMediaOffset);
       const preview = new BufferedPreview({
         video,
         player,
         context: () => getContext(),
         frameInterval: getFrameIntervalSeconds,
-        onFlags,
+        onFlags: (change) => setFlags((former) => ({ ...former, ...change })),
       });
       signal.addEventListener("abort", () => {
         preview.dispose();

@@ -3,12 +3,26 @@ import { delay } from "../../../lib/delay";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { frameDurationFromFps, isWithinHalfFrame } from "../../../playback/sync/frameMath";
 import { exactFrameDurations } from "../../../playback/sync/playbackStateMessage";
+import type { PlayerAdapter, PlayerCapabilities, PlayerSnapshot } from "../../../playback/sync/playerAdapter";
+import { sharedStore } from "../../../stores/sharedStore";
+import { playbackStateAtom } from "../../../streaming/store/streamingState";
 
 const PAUSE_EXACT_ATTEMPTS = 4;
 /** The wait after each try grows by this much. */
 const PAUSE_EXACT_STEP_MS = 40;
 
 const NO_BRIDGE_TEXT = "The desktop bridge is not available";
+
+const CAPABILITIES: PlayerCapabilities = {
+  canSeek: true,
+  canRate: false,
+  reportsBufferedRange: false,
+  framePts: true,
+  lowLatency: false,
+  autoplayMayBlock: false,
+  asyncControl: true,
+  firesEnded: false,
+};
 
 type Streaming = DesktopApi["streaming"];
 export type FileEngine = Pick<
@@ -27,7 +41,22 @@ export function createDesktopNativeController(
   const pause = () => invoke((engine) => engine.pausePlayback());
   const seek = (seconds: number) => invoke((engine) => engine.seekTo(seconds));
 
+  /** Null while the engine plays no file. */
+  function snapshot(): Omit<PlayerSnapshot, "readyState"> | null {
+    const playback = sharedStore.get(playbackStateAtom);
+    if (!playback || Object.keys(playback).length === 0) return null;
+    const { currentTime = 0, duration = Number.NaN, isPlaying, isLooping = false } = playback;
+    return { currentTime, duration, paused: !isPlaying, ended: false, loop: isLooping, bufferedEnd: null };
+  }
+
   return {
+    kind: "desktop-native",
+    capabilities: CAPABILITIES,
+    snapshot,
+    restartFromStart: () => seek(0),
+    /** The engine sends no events of its own: its status arrives in the store. */
+    subscribe: ((_listener, _types) => () => {}) satisfies PlayerAdapter["subscribe"],
+    dispose() {},
     play: () => invoke((engine) => engine.resumePlayback()),
     pause,
     seek,
