@@ -1,6 +1,6 @@
-import { clamp, isFiniteNumber } from "../../lib/numbers";
+import { clamp } from "../../lib/numbers";
 import { EngineLoop } from "../engine/engineLoop";
-import type { ControlEffect, PlaybackEngineEffect, PlaybackEngineState } from "../engine/reducer/engineState";
+import type { PlaybackEngineEffect, PlaybackEngineState } from "../engine/reducer/engineState";
 import {
   clampBeforeEnd,
   DEFAULT_FRAME_DURATION,
@@ -11,6 +11,7 @@ import {
   isWithinHalfFrame,
 } from "../sync/frameMath";
 import type { PlaybackControls } from "../sync/playbackState";
+import type { WebrtcFilePort } from "./webrtcFilePort";
 
 const SAMPLE_INTERVAL_MS = 100;
 const SEEK_FALLBACK_MS = 3000;
@@ -24,10 +25,7 @@ const SAME_FRAME_SECONDS = 0.002;
 const REPAINT_MS = 1000;
 
 export interface WebrtcControllerInput {
-  /** Tells the room. */
-  sendControl(effect: ControlEffect): void;
-  /** The file time of the frame on screen. */
-  readPts(): number | null;
+  port: WebrtcFilePort;
   enterPausedOverlay(): void;
   exitPausedOverlay(options?: { seek: true }): void;
   /** Repaints the overlay from the live video. Returns whether it did. */
@@ -46,12 +44,13 @@ export interface WebrtcControllerInput {
  * engine tells the room, covers the video while it is paused, and learns its position from the frames shown.
  */
 export function runPlaybackController(input: WebrtcControllerInput, signal: AbortSignal) {
+  const { port } = input;
   const engine = new EngineLoop("webrtc", runEffect);
   const landing = watchLanding(input);
   let seekFallback: ReturnType<typeof setTimeout> | undefined;
 
   function runEffect(effect: PlaybackEngineEffect): void {
-    if (effect.e === "wsControl") input.sendControl(effect);
+    if (effect.e === "wsControl") port.sendControl(effect);
     else if (effect.e === "video.play") input.exitPausedOverlay();
     else if (effect.e === "video.seekElement" || effect.e === "hls.seek")
       input.exitPausedOverlay({ seek: true });
@@ -74,13 +73,14 @@ export function runPlaybackController(input: WebrtcControllerInput, signal: Abor
     const isSeeking = engine.state.seek.kind !== "none";
     if (wasSeeking && !isSeeking) samplesToSkip = SAMPLES_SKIPPED_AFTER_SEEK;
     wasSeeking = isSeeking;
-    const pts = input.readPts();
-    if (!isFiniteNumber(pts)) return;
-    landing.check(pts, engine.state);
+    const reading = port.readPTS();
+    if (!reading) return;
+    landing.check(reading.pts, engine.state);
     if (!isSeeking && samplesToSkip > 0) samplesToSkip -= 1;
-    else engine.dispatch({ t: "frame", pts });
+    else engine.dispatch(reading);
   }
 
+  port.onSeed((command) => engine.dispatch(command));
   const sampler = setInterval(sample, SAMPLE_INTERVAL_MS);
   signal.addEventListener("abort", () => {
     clearInterval(sampler);

@@ -4,7 +4,7 @@ import { heldPressStamp } from "../sync/playbackPress";
 import { recordPositionAt } from "../sync/playbackRecord";
 import type { ControlBody } from "../sync/playbackRecordChannel";
 import { playbackRegistry } from "../sync/playbackRegistry";
-import { displayedFrameOf } from "../sync/playbackState";
+import type { WebRtcPlayerAdapter } from "../sync/playerAdapter";
 import { buildPlaybackCommand, loopAwareDistance } from "../sync/reconcilePlaybackRecord";
 
 /** A frame's callback can come this long after the frame was on screen. */
@@ -13,8 +13,13 @@ const FRAME_LOG_WAIT_MS = 120;
 const MAX_LATENCY_SECONDS = 2;
 const SAME_FRAME_SECONDS = 0.02;
 
+type FrameReader = Pick<WebRtcPlayerAdapter, "currentFrame">;
+
 /** The frame that was on screen when the control was pressed, or else the one that is now. */
-export async function findPressedFrame(roomId: string): Promise<FrameTime | null> {
+export async function findPressedFrame(
+  roomId: string,
+  adapter: FrameReader | null,
+): Promise<FrameTime | null> {
   const log = playbackRegistry.displayedFrames[roomId];
   const stamp = heldPressStamp();
   const found = (source: string, frame: FrameTime | null) => {
@@ -30,7 +35,7 @@ export async function findPressedFrame(roomId: string): Promise<FrameTime | null
     const logged = log.at(stamp);
     if (logged) return found("log.at", logged);
   }
-  const current = displayedFrameOf(roomId);
+  const current = adapter?.currentFrame();
   if (current) return found("currentFrame", current);
   if (!log) return found("no log", null);
   return found(stamp === null ? "no recent press" : "no logged frame", null);

@@ -1,6 +1,7 @@
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { PlaybackCommand } from "../../stores/vocabulary";
 import type { PausedFrameOverlay } from "../controls/pause/pausedFrameOverlay";
 import { currentElementFramePts } from "../controls/pause/pressedFrames";
 import { runPlaybackTelemetry } from "../engine/playbackTelemetry";
@@ -21,11 +22,13 @@ import {
   webrtcFileControlsAtom,
   webrtcFilePlaybackStateAtom,
 } from "../sync/playbackState";
+import { createWebRtcPlayerAdapter, type WebRtcPlayerAdapter } from "../sync/playerAdapter";
 import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { displayPositionOf, runPlaybackController } from "./playbackController";
 import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
 import { webFileFramePathAtom } from "./webFileFramePath";
+import { WebrtcFilePort } from "./webrtcFilePort";
 
 export interface WebrtcFilePlaybackDeps {
   roomId: string;
@@ -56,10 +59,10 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     return record && isAtRest(record) ? record.anchorPos : null;
   };
 
+  const port = new WebrtcFilePort(roomId, getCurrentPlaybackPosition);
   const { engine, controls } = runPlaybackController(
     {
-      sendControl: send,
-      readPts: () => getCurrentPlaybackPosition(roomId),
+      port,
       enterPausedOverlay: () => overlay.enterPausedOverlay(pressedOverlayImage(roomId, recordPausedAt())),
       exitPausedOverlay: overlay.exitPausedOverlay,
       refreshPausedOverlay: () => overlay.refreshPausedOverlay({ uncover: frameLog()?.wantsFrameClock() }),
@@ -77,19 +80,10 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     const reported = reportedState();
     if (!reported) return;
     const { duration } = reported;
-    const loop = heldRecord()?.loop ?? reported.isLooping;
-    const position = echoedPlaybackState(roomId, reported, { duration, isLooping: loop });
-    engine.dispatch({
-      t: "hydrate",
-      snapshot: {
-        intent: { play: position.isPlaying, loop },
-        mode: { pipe: "webrtc" },
-        media: { duration, live: false },
-        videoTime: position.currentTime,
-        updatedAt: serverNow(),
-        hlsReady: true,
-      },
-    });
+    const isLooping = heldRecord()?.loop ?? reported.isLooping;
+    const position = echoedPlaybackState(roomId, reported, { duration, isLooping });
+    const lastAction = position.isPlaying ? PlaybackCommand.PLAY : PlaybackCommand.PAUSE;
+    port.ingestSeed({ roomId, ...position, duration, isLooping, lastAction });
   }
 
   /** Where this page last asked the room to pause. */
@@ -130,10 +124,22 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
 
   // ---- to the room
 
+  let adapter: WebRtcPlayerAdapter | null = null;
+  let adapterVideo: HTMLVideoElement | null = null;
+  function adaptVideo(video: HTMLVideoElement | null): WebRtcPlayerAdapter | null {
+    if (video === adapterVideo) return adapter;
+    adapter?.dispose();
+    adapterVideo = video;
+    const readTime = () => getCurrentPlaybackPosition(roomId);
+    adapter = video && createWebRtcPlayerAdapter(video, readTime, () => displayedFrameOf(roomId));
+    port.setPlayer(adapter);
+    return adapter;
+  }
+
   /** Takes the press at once; the record is read only when the commands before this one have settled. */
   function preparePause(videoTime: number): () => Promise<ControlBody> {
     const pressedAt = heldPressStamp() ?? performance.now();
-    const pressedFrame = findPressedFrame(roomId);
+    const pressedFrame = findPressedFrame(roomId, adaptVideo(getVideo()));
     return async () => {
       const frame = await pressedFrame;
       const record = heldRecord();
@@ -145,7 +151,6 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
 
   let chain = Promise.resolve();
   function send({ control, videoTime, intent }: ControlEffect): void {
-    if (signal.aborted) return;
     const build =
       control === "pause"
         ? preparePause(videoTime)
@@ -192,6 +197,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   const analyticsContext = () =>
     webrtcFileAnalyticsContext(roomId, sharedStore.get(publisherRoomIdAtom), heldRecord());
 
+  port.setRecordControl(send);
   sharedStore.set(webrtcFileControlsAtom, withPlaybackAnalytics(controls, analyticsContext));
   const stops = [
     engine.subscribe(publish),
@@ -204,6 +210,8 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
 
   signal.addEventListener("abort", () => {
     for (const stop of stops) stop();
+    port.dispose();
+    adaptVideo(null);
     sharedStore.set(webrtcFileControlsAtom, IDLE_CONTROLS);
     sharedStore.set(webrtcFilePlaybackStateAtom, null);
   });

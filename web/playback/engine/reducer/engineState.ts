@@ -85,7 +85,7 @@ export type PlaybackEngineCommand =
   | { t: "frame"; pts: number }
   | { t: "seekResolved"; at: number; fallback?: boolean }
   | ({ t: "media"; duration: number; sealed?: boolean } & Partial<EngineMedia>)
-  | { t: "hydrate"; snapshot: PlaybackEngineSnapshot };
+  | { t: "hydrate"; snapshot: PlaybackEngineSnapshot | null };
 
 /** Tells the room of a control. */
 export interface ControlEffect {

@@ -90,7 +90,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return command.updatedAt < anchor.stampedAt ? unchanged : applyEcho(state, command);
     case "hydrate": {
       const { snapshot } = command;
-      return snapshot.updatedAt < anchor.stampedAt ? unchanged : applyHydrate(state, snapshot);
+      return !snapshot || snapshot.updatedAt < anchor.stampedAt ? unchanged : applyHydrate(state, snapshot);
     }
     case "frame":
       return applyFrame(state, command.pts);
