@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { meetingRoleAtom, stageStateAtom } from "../stores/meetingRoomState";
+import { stageStateAtom } from "../stores/meetingRoomState";
 import { atom, useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
 import { mergeClassNames } from "../ui/mergeClassNames";
@@ -13,6 +13,7 @@ import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import type { MeetingVisit } from "./meetingVisit";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
 import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
+import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { useOfflineNotice } from "./session/useOfflineNotice";
@@ -63,7 +64,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const { activePanel, setActivePanel } = useActivePanel();
   const [isMenuOpen, setMenuOpen] = useState(false);
   const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
-  const isAdmin = useAtomValue(meetingRoleAtom) === "admin";
+  const isAdmin = useMeetingRole().role === "admin";
   const { requestState, requestControl, decide } = usePlaybackControlRequests(
     meetingId,
     activeStream?.roomId,

@@ -1,11 +1,12 @@
 import type { ComponentProps } from "react";
-import { meetingPermissionsAtom, meetingRoleAtom } from "../stores/meetingRoomState";
+import { meetingPermissionsAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
 import { onDemand, useOnDemand } from "../ui/onDemand";
 import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
 import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
+import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSelectActiveStream } from "./strip/useSelectActiveStream";
@@ -49,7 +50,7 @@ export function RoomControls({
       <PlaybackActivityFeed
         activeClient={activeClient}
         showOverlay={showOverlay}
-        isAdmin={useAtomValue(meetingRoleAtom) === "admin"}
+        isAdmin={useMeetingRole().role === "admin"}
       />
       {dismissAdminPromotion && <AdminPromotedDialog onDismiss={dismissAdminPromotion} />}
       <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />

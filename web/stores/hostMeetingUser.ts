@@ -4,6 +4,8 @@ import { atom } from "./sharedStore";
 export interface HostMeetingUser {
   id?: string;
   name?: string;
+  /** In the host meeting's own words, such as "Co-Host". */
+  role?: string;
 }
 
 /** Written by the pages that run inside a meeting client. */

@@ -45,7 +45,11 @@ export const needsCollaborateMode = () => sharedStore.get(hasCollaborateModeAtom
 
 export function setZoomUserContext(context: ZoomUserContext): void {
   sharedStore.set(userContextCell, context);
-  sharedStore.set(hostMeetingUserAtom, { id: context.participantUUID, name: context.screenName });
+  sharedStore.set(hostMeetingUserAtom, {
+    id: context.participantUUID,
+    name: context.screenName,
+    role: context.role,
+  });
 }
 
 provideSignOutCleaner("pluginState", () => sharedStore.set(isZoomCollaborateModeAtom, false));

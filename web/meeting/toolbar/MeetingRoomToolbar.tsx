@@ -5,7 +5,7 @@ import { mixpanelService } from "../../analytics/service";
 import { publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
 import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
-import { activeRoomIdAtom, meetingRoleAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { isSoundRefusedAtom, mutedAtom } from "../../stores/viewerSound";
 import { mergeClassNames } from "../../ui/mergeClassNames";
@@ -18,6 +18,7 @@ import { ParticipantsPanel } from "../participants/panel/ParticipantsPanel";
 import type { DecidePlaybackRequest } from "../participants/panel/PlaybackRequestsSection";
 import { awaitingTotalAtom, viewerTotalAtom } from "../participants/participantsState";
 import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
+import { useMeetingRole } from "../session/meetingRole";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { clearOfClientBar } from "../stage/clearOfClientBar";
 import { isOwnCaptureShownAtom, usePlaybackControlVisibility } from "../stage/playbackClientKind";
@@ -77,7 +78,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
 }: MeetingRoomToolbarProps) {
   const { activeClient, videoPlayerRef } = playback;
   const { canDraw, isDrawing } = drawing;
-  const isAdmin = useAtomValue(meetingRoleAtom) === "admin";
+  const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
   const hasAudio = useActiveStreamHasAudio(activeClient);
