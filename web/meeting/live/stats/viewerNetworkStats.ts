@@ -1,14 +1,20 @@
-import { counter, type StatsSource } from "../../../analytics/statsReport";
+import { counter, lastOf, type StatsSource, statsEntries } from "../../../analytics/statsReport";
 import type { ViewerStats } from "../../../stores/meetingRoomState";
-import { readReception } from "./webrtcStatsProps";
+import { codecTableFromStats } from "./codecTable";
+import { lossRatio, roundTripMs } from "./webrtcStatsProps";
 
-type Quality = ReturnType<typeof readReception>["quality"];
-
-export interface ViewerNetworkStats extends Quality {
+export interface ViewerNetworkStats {
+  /** Milliseconds. */
+  rtt: number;
+  /** 0 to 1, since the connection began. */
+  packetLoss: number;
   /** 0 to 1, since the sample before. */
   recentPacketLoss?: number;
   /** Bits per second. */
   bitrate: number;
+  fps: number;
+  /** Milliseconds. */
+  jitter: number;
   frameWidth?: number;
   frameHeight?: number;
   videoCodec?: string;
@@ -38,7 +44,12 @@ export function extractWebrtcStats(
   report: StatsSource,
   previous?: WebrtcStatsSnapshot,
 ): { stats: ViewerNetworkStats; snapshot: WebrtcStatsSnapshot } | null {
-  const { video, audio, videoCodec, audioCodec, quality } = readReception(report);
+  const entries = statsEntries(report);
+  const codecs = codecTableFromStats(report);
+  const video = lastOf(entries, "inbound-rtp", "video") ?? {};
+  const audio = lastOf(entries, "inbound-rtp", "audio") ?? {};
+  const videoCodec = codecs.get(String(video.codecId));
+  const audioCodec = codecs.get(String(audio.codecId));
   const snapshot: WebrtcStatsSnapshot = {
     bytesReceived: counter(video.bytesReceived),
     timestamp: counter(video.timestamp),
@@ -47,16 +58,20 @@ export function extractWebrtcStats(
     audioBytesReceived: counter(audio.bytesReceived),
     audioTimestamp: counter(audio.timestamp),
   };
-  if (quality.rtt === 0 && quality.fps === 0 && snapshot.bytesReceived === 0) return null;
+  const rtt = roundTripMs(entries);
+  const fps = counter(video.framesPerSecond);
+  if (!(rtt > 0 || fps > 0 || snapshot.bytesReceived > 0)) return null;
 
   const stats: ViewerNetworkStats = {
-    ...quality,
-    packetLoss: toRatio(quality.packetLoss),
+    rtt: Math.round(rtt),
+    packetLoss: toRatio(lossRatio(video)),
     bitrate: 0,
+    fps: Math.round(fps),
+    jitter: Math.round(counter(video.jitter) * 1000),
     frameWidth: counter(video.frameWidth) || undefined,
     frameHeight: counter(video.frameHeight) || undefined,
     videoCodec: videoCodec?.mimeType,
-    videoFmtp: videoCodec?.sdpFmtpLine,
+    videoFmtp: videoCodec?.fmtp,
     audioCodec: audioCodec?.mimeType,
     audioChannels: audioCodec?.channels,
     audioSampleRate: audioCodec?.clockRate,

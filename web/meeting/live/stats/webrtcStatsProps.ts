@@ -1,13 +1,13 @@
-import { audioCodecProps, videoCodecProps } from "../../../analytics/codecDescription";
+import { parseCodecProfile, truncateTo255 } from "../../../analytics/codecDescription";
 import type { EventProperties } from "../../../analytics/scrubEventProperties";
 import {
-  codecOf,
   counter,
   lastOf,
   type StatsEntry,
   type StatsSource,
   statsEntries,
 } from "../../../analytics/statsReport";
+import { codecTableFromStats } from "./codecTable";
 
 /** Counters since the connection began, reported both as they stand and as what the last period added. */
 export const DELTA_COUNTERS = {
@@ -34,33 +34,15 @@ function averageMs(totalSeconds: unknown, count: unknown): number | undefined {
   return Math.round((totalSeconds / count) * 10_000) / 10;
 }
 
-function lossRatio(entry: StatsEntry): number {
+export function lossRatio(entry: StatsEntry): number {
   const received = counter(entry.packetsReceived);
   const lost = counter(entry.packetsLost);
   return received > 0 ? lost / (received + lost) : 0;
 }
 
-/** The counters of a connection that receives, and what both the viewer's notices and the reports tell of them. */
-export function readReception(report: StatsSource) {
-  const entries = statsEntries(report);
-  const video = lastOf(entries, "inbound-rtp", "video") ?? {};
-  const audio = lastOf(entries, "inbound-rtp", "audio") ?? {};
+export function roundTripMs(entries: readonly StatsEntry[]): number {
   const pair = entries.findLast(({ type, state }) => type === "candidate-pair" && state === "succeeded");
-  return {
-    video,
-    audio,
-    videoCodec: codecOf(entries, video),
-    audioCodec: codecOf(entries, audio),
-    quality: {
-      fps: Math.round(counter(video.framesPerSecond)),
-      /** Milliseconds. */
-      rtt: Math.round(counter(pair?.currentRoundTripTime) * 1000),
-      /** 0 to 1, since the connection began. */
-      packetLoss: lossRatio(video),
-      /** Milliseconds. */
-      jitter: Math.round(counter(video.jitter) * 1000),
-    },
-  };
+  return counter(pair?.currentRoundTripTime) * 1000;
 }
 
 /** Grows as long as anything arrives or is decoded. */
@@ -92,8 +74,11 @@ export interface ReceptionReading {
 }
 
 export function describeReception(report: StatsSource): ReceptionReading {
-  const { video, audio, videoCodec, audioCodec, quality } = readReception(report);
-  const codec = videoCodecProps(videoCodec);
+  const entries = statsEntries(report);
+  const codecs = codecTableFromStats(report);
+  const video = lastOf(entries, "inbound-rtp", "video") ?? {};
+  const audio = lastOf(entries, "inbound-rtp", "audio") ?? {};
+  const videoCodec = codecs.get(String(video.codecId));
   describeJitterBuffer(video);
   const samples = counter(audio.totalSamplesReceived);
   const freezes = video.totalFreezesDuration;
@@ -106,20 +91,22 @@ export function describeReception(report: StatsSource): ReceptionReading {
     counters,
     bytesReceived: counter(video.bytesReceived),
     props: {
-      ...quality,
-      packetLoss: round4(quality.packetLoss),
+      fps: Math.round(counter(video.framesPerSecond)),
+      rtt: Math.round(roundTripMs(entries)),
+      packetLoss: round4(lossRatio(video)),
+      jitter: Math.round(counter(video.jitter) * 1000),
       totalBytesReceived: counter(video.bytesReceived),
-      videoCodec: codec.outputVideoCodec,
+      videoCodec: videoCodec?.name,
       decoderImplementation: video.decoderImplementation,
       powerEfficientDecoder: video.powerEfficientDecoder,
       frameWidth: video.frameWidth,
       frameHeight: video.frameHeight,
-      videoProfile: codec.outputVideoProfile,
-      videoFmtp: codec.outputVideoFmtp,
+      videoProfile: videoCodec && parseCodecProfile(videoCodec.mimeType, videoCodec.fmtp).profile,
+      videoFmtp: truncateTo255(videoCodec?.fmtp),
       jitterBufferDelayMs: averageMs(video.jitterBufferDelay, video.jitterBufferEmittedCount),
       jitterBufferTargetDelayMs: averageMs(video.jitterBufferTargetDelay, video.jitterBufferEmittedCount),
       avgDecodeTimeMs: averageMs(video.totalDecodeTime, video.framesDecoded),
-      audioCodec: audioCodecProps(audioCodec).outputAudioCodec,
+      audioCodec: codecs.get(String(audio.codecId))?.name,
       audioConcealmentRatio:
         samples > 0 && typeof audio.concealedSamples === "number"
           ? round4(audio.concealedSamples / samples)
