@@ -1,7 +1,6 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { isPresentationShownAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
-import { selectedSourceAtom } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
 import { KeptHeight } from "../../ui/keptPlaces";
@@ -52,13 +51,10 @@ function PresentContent() {
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: !isPresenting });
   const items = useReadyToPresentItems();
   const list = usePointedAt();
-  const selectedAssetId = useAtomValue(selectedSourceAtom)?.damFile?.assetId;
   useEffect(() => closeSidePanel, []);
   useEffect(() => {
     if (isPresenting) closeSidePanel();
   }, [isPresenting]);
-  // Not with the first file: it is chosen in that panel.
-  useEffect(() => (selectedAssetId ? closeSidePanel : undefined), [selectedAssetId]);
 
   return (
     // On a low screen, header and footer would leave no room for the films.
