@@ -1,4 +1,4 @@
-import { type EventName, MixpanelEvent } from "./events";
+import { MixpanelEvent } from "./events";
 import { isMediaEvent } from "./mediaEventGuard";
 
 export const EVENT_CAP_PER_MINUTE = 60;
@@ -6,12 +6,12 @@ const EVENT_CAP_WINDOW_MS = 60_000;
 
 /** Keeps a runaway caller from flooding analytics with one event; each burst of dropped events is reported once. */
 export class EventCap {
-  private readonly eventWindow = new Map<EventName, number[]>();
-  private readonly throttledCounts = new Map<EventName, number>();
+  private readonly eventWindow = new Map<MixpanelEvent, number[]>();
+  private readonly throttledCounts = new Map<MixpanelEvent, number>();
 
-  constructor(private readonly reportBurst: (name: EventName, dropped: number) => void) {}
+  constructor(private readonly reportBurst: (name: MixpanelEvent, dropped: number) => void) {}
 
-  accepts(name: EventName): boolean {
+  accepts(name: MixpanelEvent): boolean {
     if (isMediaEvent(name) || name === MixpanelEvent.TelemetryThrottled) return true;
     const now = Date.now();
     const recent = (this.eventWindow.get(name) ?? []).filter((at) => now - at < EVENT_CAP_WINDOW_MS);
@@ -30,7 +30,7 @@ export class EventCap {
     return false;
   }
 
-  private endBurst(name: EventName): void {
+  private endBurst(name: MixpanelEvent): void {
     const dropped = this.throttledCounts.get(name) ?? 0;
     this.throttledCounts.delete(name);
     if (dropped > 0) this.reportBurst(name, dropped);

@@ -1,18 +1,3 @@
-import type { CLOUD_PROVIDERS } from "../stores/cloudProviders";
-import type { StorageProvider } from "../stores/vocabulary";
-
-type CloudKey = (typeof CLOUD_PROVIDERS)[StorageProvider]["eventKey"];
-
-/** The cloud storage providers have the same events, each under its own `eventKey`. */
-type CloudEvent =
-  | `desktopConnect${CloudKey}${"Start" | "Success" | "Failure"}`
-  | `desktopDisconnect${CloudKey}`
-  | `desktop${CloudKey}Select${"Source" | "Account" | "Workspace" | "Project" | "Folder"}`
-  | `desktop${CloudKey}LoadMore${"Accounts" | "Workspaces" | "Projects" | "Assets"}`
-  | `desktop${CloudKey}PrepareFile${"Start" | "Complete" | "Failure"}`;
-
-export type EventName = MixpanelEvent | CloudEvent;
-
 /** The names are what analytics receives: members may be renamed, values may not. */
 export enum MixpanelEvent {
   DesktopOpenMainWindow = "desktopOpenMainWindow",
@@ -62,6 +47,71 @@ export enum MixpanelEvent {
   DesktopApplyFileSource = "desktopApplyFileSource",
   DesktopOpenDAMPanel = "desktopOpenDAMPanel",
   DesktopCloseDAMPanel = "desktopCloseDAMPanel",
+
+  DesktopConnectFrameIOStart = "desktopConnectFrameIOStart",
+  DesktopConnectFrameIOSuccess = "desktopConnectFrameIOSuccess",
+  DesktopConnectFrameIOFailure = "desktopConnectFrameIOFailure",
+  DesktopConnectIconikStart = "desktopConnectIconikStart",
+  DesktopConnectIconikSuccess = "desktopConnectIconikSuccess",
+  DesktopConnectIconikFailure = "desktopConnectIconikFailure",
+  DesktopFrameIOSelectSource = "desktopFrameIOSelectSource",
+  DesktopFrameIOSelectAccount = "desktopFrameIOSelectAccount",
+  DesktopFrameIOSelectWorkspace = "desktopFrameIOSelectWorkspace",
+  DesktopFrameIOSelectProject = "desktopFrameIOSelectProject",
+  DesktopFrameIOSelectFolder = "desktopFrameIOSelectFolder",
+  DesktopFrameIOLoadMoreAccounts = "desktopFrameIOLoadMoreAccounts",
+  DesktopFrameIOLoadMoreWorkspaces = "desktopFrameIOLoadMoreWorkspaces",
+  DesktopFrameIOLoadMoreProjects = "desktopFrameIOLoadMoreProjects",
+  DesktopFrameIOLoadMoreAssets = "desktopFrameIOLoadMoreAssets",
+  DesktopFrameIOPrepareFileStart = "desktopFrameIOPrepareFileStart",
+  DesktopFrameIOPrepareFileComplete = "desktopFrameIOPrepareFileComplete",
+  DesktopFrameIOPrepareFileFailure = "desktopFrameIOPrepareFileFailure",
+  DesktopDisconnectFrameIO = "desktopDisconnectFrameIO",
+  DesktopConnectBoxStart = "desktopConnectBoxStart",
+  DesktopConnectBoxSuccess = "desktopConnectBoxSuccess",
+  DesktopConnectBoxFailure = "desktopConnectBoxFailure",
+  DesktopBoxSelectSource = "desktopBoxSelectSource",
+  DesktopBoxSelectAccount = "desktopBoxSelectAccount",
+  DesktopBoxSelectWorkspace = "desktopBoxSelectWorkspace",
+  DesktopBoxSelectProject = "desktopBoxSelectProject",
+  DesktopBoxSelectFolder = "desktopBoxSelectFolder",
+  DesktopBoxLoadMoreAccounts = "desktopBoxLoadMoreAccounts",
+  DesktopBoxLoadMoreWorkspaces = "desktopBoxLoadMoreWorkspaces",
+  DesktopBoxLoadMoreProjects = "desktopBoxLoadMoreProjects",
+  DesktopBoxLoadMoreAssets = "desktopBoxLoadMoreAssets",
+  DesktopBoxPrepareFileStart = "desktopBoxPrepareFileStart",
+  DesktopBoxPrepareFileComplete = "desktopBoxPrepareFileComplete",
+  DesktopBoxPrepareFileFailure = "desktopBoxPrepareFileFailure",
+  DesktopDisconnectBox = "desktopDisconnectBox",
+  DesktopDisconnectIconik = "desktopDisconnectIconik",
+  DesktopIconikSelectSource = "desktopIconikSelectSource",
+  DesktopIconikSelectAccount = "desktopIconikSelectAccount",
+  DesktopIconikSelectWorkspace = "desktopIconikSelectWorkspace",
+  DesktopIconikSelectProject = "desktopIconikSelectProject",
+  DesktopIconikSelectFolder = "desktopIconikSelectFolder",
+  DesktopIconikLoadMoreAccounts = "desktopIconikLoadMoreAccounts",
+  DesktopIconikLoadMoreWorkspaces = "desktopIconikLoadMoreWorkspaces",
+  DesktopIconikLoadMoreProjects = "desktopIconikLoadMoreProjects",
+  DesktopIconikLoadMoreAssets = "desktopIconikLoadMoreAssets",
+  DesktopIconikPrepareFileStart = "desktopIconikPrepareFileStart",
+  DesktopIconikPrepareFileComplete = "desktopIconikPrepareFileComplete",
+  DesktopIconikPrepareFileFailure = "desktopIconikPrepareFileFailure",
+  DesktopConnectFlowPTStart = "desktopConnectFlowPTStart",
+  DesktopConnectFlowPTSuccess = "desktopConnectFlowPTSuccess",
+  DesktopConnectFlowPTFailure = "desktopConnectFlowPTFailure",
+  DesktopDisconnectFlowPT = "desktopDisconnectFlowPT",
+  DesktopFlowPTSelectSource = "desktopFlowPTSelectSource",
+  DesktopFlowPTSelectAccount = "desktopFlowPTSelectAccount",
+  DesktopFlowPTSelectWorkspace = "desktopFlowPTSelectWorkspace",
+  DesktopFlowPTSelectProject = "desktopFlowPTSelectProject",
+  DesktopFlowPTSelectFolder = "desktopFlowPTSelectFolder",
+  DesktopFlowPTLoadMoreAccounts = "desktopFlowPTLoadMoreAccounts",
+  DesktopFlowPTLoadMoreWorkspaces = "desktopFlowPTLoadMoreWorkspaces",
+  DesktopFlowPTLoadMoreProjects = "desktopFlowPTLoadMoreProjects",
+  DesktopFlowPTLoadMoreAssets = "desktopFlowPTLoadMoreAssets",
+  DesktopFlowPTPrepareFileStart = "desktopFlowPTPrepareFileStart",
+  DesktopFlowPTPrepareFileComplete = "desktopFlowPTPrepareFileComplete",
+  DesktopFlowPTPrepareFileFailure = "desktopFlowPTPrepareFileFailure",
 
   DesktopFileUploadPrepareFileStart = "desktopFileUploadPrepareFileStart",
   DesktopFileUploadPrepareFileComplete = "desktopFileUploadPrepareFileComplete",

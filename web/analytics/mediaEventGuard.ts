@@ -1,4 +1,4 @@
-import { type EventName, MixpanelEvent } from "./events";
+import { MixpanelEvent } from "./events";
 import type { EventProperties } from "./scrubEventProperties";
 
 const MEDIA_DEDUPE_MS = 2_000;
@@ -15,7 +15,7 @@ const {
   MeetingRoomDAMPlaybackSummary,
 } = MixpanelEvent;
 
-const MEDIA_EVENTS: ReadonlySet<EventName> = new Set([
+const MEDIA_EVENTS: ReadonlySet<MixpanelEvent> = new Set([
   DesktopStartPublishing,
   DesktopStopPublishing,
   MeetingRoomStartWatchingStream,
@@ -23,15 +23,15 @@ const MEDIA_EVENTS: ReadonlySet<EventName> = new Set([
   MeetingRoomDAMPlaybackSummary,
 ]);
 
-export function isMediaEvent(name: EventName): boolean {
+export function isMediaEvent(name: MixpanelEvent): boolean {
   return MEDIA_EVENTS.has(name);
 }
 
-const CLOSING_EVENT = new Map<EventName, EventName>([
+const CLOSING_EVENT = new Map([
   [DesktopStartPublishing, DesktopStopPublishing],
   [MeetingRoomStartWatchingStream, MeetingRoomStopWatchingStream],
 ]);
-const TWIN_EVENT = new Map<EventName, EventName>([
+const TWIN_EVENT = new Map([
   ...CLOSING_EVENT,
   ...[...CLOSING_EVENT].map(([start, stop]) => [stop, start] as const),
 ]);
@@ -58,11 +58,11 @@ class OpenCounts {
 /** Drops repeats and floods of the media events, but never the one that closes an open start. */
 export class MediaEventGuard {
   private readonly lastMediaEvent = new Map<string, number>();
-  private readonly mediaEventWindow = new Map<EventName, number[]>();
+  private readonly mediaEventWindow = new Map<MixpanelEvent, number[]>();
   private readonly openMediaStarts = new OpenCounts();
   private readonly openWatchSummaries = new OpenCounts();
 
-  accepts(name: EventName, record: EventProperties): boolean {
+  accepts(name: MixpanelEvent, record: EventProperties): boolean {
     if (!isMediaEvent(name)) return true;
     const now = Date.now();
     const room = record.publisherRoomId ?? record.roomId;

@@ -1,6 +1,6 @@
 import { detectPlatform, type Platform } from "../platform/platform";
 import { EVENT_CAP_PER_MINUTE, EventCap } from "./eventCap";
-import { type EventName, MixpanelEvent } from "./events";
+import { MixpanelEvent } from "./events";
 import { isMediaEvent, MediaEventGuard } from "./mediaEventGuard";
 import { type MixpanelClient, type StartMixpanel, startMixpanel } from "./mixpanelClient";
 import { type EventProperties, scrubEventProperties } from "./scrubEventProperties";
@@ -68,7 +68,7 @@ function mediaStreamTypeLabel(pipeline: unknown): string | undefined {
     : undefined;
 }
 
-function isPublishStartOrStop(name: EventName): boolean {
+function isPublishStartOrStop(name: MixpanelEvent): boolean {
   return name === MixpanelEvent.DesktopStartPublishing || name === MixpanelEvent.DesktopStopPublishing;
 }
 
@@ -182,7 +182,7 @@ export class MixpanelService {
     });
   }
 
-  track(name: EventName, props?: EventProperties, options: TrackOptions = {}): void {
+  track(name: MixpanelEvent, props?: EventProperties, options: TrackOptions = {}): void {
     const client = this.mixpanel;
     if (!client || !this.isReady()) {
       const early = { time: Date.now() / 1000, ...props };
@@ -266,15 +266,15 @@ export class MixpanelService {
     this.seatMeetingId = ids.size === 1 && only !== undefined ? only : null;
   }
 
-  underEventCap(name: EventName): boolean {
+  underEventCap(name: MixpanelEvent): boolean {
     return this.eventCap.accepts(name);
   }
 
-  guardMediaEvent(name: EventName, record: EventProperties): boolean {
+  guardMediaEvent(name: MixpanelEvent, record: EventProperties): boolean {
     return this.mediaGuard.accepts(name, record);
   }
 
-  withPublishDuration(name: EventName, record: EventProperties): void {
+  withPublishDuration(name: MixpanelEvent, record: EventProperties): void {
     if (!isPublishStartOrStop(name) || !("startedAt" in record)) return;
     const { startedAt } = record;
     delete record.startedAt;
@@ -294,7 +294,7 @@ export class MixpanelService {
     if (typeof record.duration !== "number") record.duration = secondsSince(startedAt);
   }
 
-  mustSendNow(name: EventName, unloading?: boolean): boolean {
+  mustSendNow(name: MixpanelEvent, unloading?: boolean): boolean {
     return (
       unloading === true ||
       name === MixpanelEvent.DesktopCloseMainWindow ||
@@ -342,7 +342,7 @@ export class MixpanelService {
   }
 
   /** Later sources win: callers may override the build's, the workspace's and the identity's values, never the platform's. */
-  private assembleProperties(name: EventName, props: EventProperties | undefined): EventProperties {
+  private assembleProperties(name: MixpanelEvent, props: EventProperties | undefined): EventProperties {
     const record: EventProperties = {
       ...staticSuperProperties(),
       ...workspaceProperties(),
@@ -371,7 +371,7 @@ export class MixpanelService {
 
   private postCopy(
     client: MixpanelClient,
-    eventName: EventName,
+    eventName: MixpanelEvent,
     properties: EventProperties,
     mustSendNow: boolean,
   ): void {

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import type * as z from "zod/mini";
+import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
@@ -56,7 +57,8 @@ export function listenToDamMessages(listener: Listener): () => void {
 
 function trackPreparation(damType: unknown, outcome: "Complete" | "Failure", properties: EventProperties) {
   if (!isStorageProvider(damType)) return;
-  mixpanelService.track(`desktop${CLOUD_PROVIDERS[damType].eventKey}PrepareFile${outcome}`, properties);
+  const name = `Desktop${CLOUD_PROVIDERS[damType].eventKey}PrepareFile${outcome}` as const;
+  mixpanelService.track(MixpanelEvent[name], properties);
 }
 
 function tell(call: (handlers: DamMessageHandlers) => void): void {

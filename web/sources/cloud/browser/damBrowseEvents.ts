@@ -1,3 +1,4 @@
+import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import type { DamItem } from "../../../api/damApi";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
@@ -20,7 +21,8 @@ type BrowseAction =
 type BrowseEvent = [action: BrowseAction, props: object];
 
 export function trackDamBrowseEvent(damType: StorageProvider, ...[action, props]: BrowseEvent): void {
-  mixpanelService.track(`desktop${CLOUD_PROVIDERS[damType].eventKey}${action}`, { ...props });
+  const name = `Desktop${CLOUD_PROVIDERS[damType].eventKey}${action}` as const;
+  mixpanelService.track(MixpanelEvent[name], { ...props });
 }
 
 /** An entry of the given level was opened. */

@@ -1,3 +1,4 @@
+import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import type { DamAccount } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
@@ -23,7 +24,8 @@ export function trackConnection(
   phase: "Start" | "Success" | "Failure",
   props: object,
 ) {
-  mixpanelService.track(`desktopConnect${CLOUD_PROVIDERS[damType].eventKey}${phase}`, { ...props });
+  const name = `DesktopConnect${CLOUD_PROVIDERS[damType].eventKey}${phase}` as const;
+  mixpanelService.track(MixpanelEvent[name], { ...props });
 }
 
 /** What the service or the failure itself says, for the presenter and for the analytics. */

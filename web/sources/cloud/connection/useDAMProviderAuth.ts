@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
@@ -75,7 +76,7 @@ export async function disconnectProvider(damType: StorageProvider): Promise<void
   }
   await damApi.disconnect(damType);
   deselectSource(isOfProvider);
-  mixpanelService.track(`desktopDisconnect${CLOUD_PROVIDERS[damType].eventKey}`, { damType });
+  mixpanelService.track(MixpanelEvent[`DesktopDisconnect${CLOUD_PROVIDERS[damType].eventKey}`], { damType });
   damSessionActions.setAuthFailed(damType, false);
   // Otherwise the next panel would refresh the removed token, and report an expired session.
   damSessionActions.setTokenExpiry(damType, null);
