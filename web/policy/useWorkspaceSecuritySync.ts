@@ -6,7 +6,7 @@ import { useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import { applyFeatureDefaults } from "./securityState";
 
-export type SecuritySyncState = "syncing" | "synced" | "failed";
+export type SecuritySyncState = "idle" | "unscoped" | "syncing" | "synced" | "failed";
 
 async function syncSecurity(slug: string, signal: AbortSignal): Promise<void> {
   await retryPress(() => workspacesApi.getWorkspace(slug), signal);
@@ -40,7 +40,7 @@ export function useWorkspaceSecuritySync(enabled = true): SecuritySyncState {
     return () => run.abort();
   }, [slug, enabled]);
 
-  // Without a workspace, there are no rules to wait for.
-  if (!slug) return "synced";
-  return enabled && outcome?.slug === slug ? outcome.state : "syncing";
+  if (!slug) return "unscoped";
+  if (!enabled) return "idle";
+  return outcome?.slug === slug ? outcome.state : "syncing";
 }

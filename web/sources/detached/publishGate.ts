@@ -14,7 +14,7 @@ export interface PublishGateDeps {
 
 /** Publishes a capture only when it is known how the share must be protected. */
 export function createPublishGate(deps: PublishGateDeps) {
-  let security: SecuritySyncState = "syncing";
+  let security: SecuritySyncState = "idle";
   let isWanted = false;
   let hasRefused = false;
   let lapse: ReturnType<typeof setTimeout> | undefined;
@@ -24,11 +24,12 @@ export function createPublishGate(deps: PublishGateDeps) {
   };
 
   function proceed(): void {
-    if (!isWanted || security === "syncing") return;
-    isWanted = false;
-    if (security === "synced") {
+    if (!isWanted) return;
+    if (security === "synced" || security === "unscoped") {
+      isWanted = false;
       if (deps.hasCapture()) deps.publish().catch(deps.onFailure);
-    } else {
+    } else if (security === "failed") {
+      isWanted = false;
       if (!hasRefused) deps.refuse();
       hasRefused = true;
     }
