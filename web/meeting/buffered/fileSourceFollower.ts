@@ -60,7 +60,7 @@ export class FileSourceFollower {
     const choice = selectManifestUrls(file);
     this.fairplayPending = choice.fairplayPending;
     const start = { action: PlaybackCommand.PAUSE, videoTime: 0, updatedAt: serverNow() };
-    client.updateStream({ ...fileSourceData(file, choice), ...start });
+    client.updateStream({ ...fileSourceData(file, choice), ...start }, true);
     this.recordFollower.noteSourceChange(epoch);
     this.deps.onClientChanged();
     if (file.drmConfig?.hardwareDrm) void this.chooseManifestAgain(file, choice.manifestUrls?.high);
@@ -134,7 +134,7 @@ export class FileSourceFollower {
       update.videoTime = state.videoTime ?? undefined;
       update.updatedAt = state.updatedAt;
     }
-    this.client.updateStream(update);
+    this.client.updateStream(update, true);
     if (!isSameAsset) this.recordFollower.startOver();
   }
 

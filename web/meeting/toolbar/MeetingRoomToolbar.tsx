@@ -1,5 +1,5 @@
 import { Users } from "lucide-react";
-import { memo, useEffect, useState } from "react";
+import { memo, useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
@@ -182,7 +182,15 @@ function useIsSoundMissed(client: RoomClient | null, hasAudio: boolean): boolean
 /** A live stream counts as having audio unless its presenter says otherwise: its track may come later. */
 function useActiveStreamHasAudio(client: RoomClient | null): boolean {
   const isSentSilent = useAtomValue(isSentSilentAtom);
-  return useStreamClient(client instanceof DAMClient ? client : null)?.hasAudio ?? !isSentSilent;
+  const file = client instanceof DAMClient ? client : null;
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      file?.on("hasAudioChanged", onChange);
+      return () => file?.off("hasAudioChanged", onChange);
+    },
+    [file],
+  );
+  return useSyncExternalStore(subscribe, () => file?.getStream()?.hasAudio ?? !isSentSilent);
 }
 
 function useParticipantCount(): number {

@@ -41,7 +41,8 @@ export interface DAMStreamData {
 }
 
 interface DAMClientEvents {
-  streamUpdated: undefined;
+  streamUpdated: { fullUpdate: boolean; reason?: string };
+  hasAudioChanged: boolean;
   disconnected: undefined;
 }
 
@@ -104,17 +105,17 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   setIsProcessing(isProcessing: boolean): void {
     if (this.isProcessing === isProcessing) return;
     this.isProcessing = isProcessing;
-    this.emit("streamUpdated");
+    this.emit("streamUpdated", { fullUpdate: false, reason: "processing" });
   }
 
   setHasAudio(hasAudio: boolean): void {
     if (!this.stream || this.stream.hasAudio === hasAudio) return;
     this.stream = { ...this.stream, hasAudio };
-    this.emit("streamUpdated");
+    this.emit("hasAudioChanged", hasAudio);
   }
 
   /** Merges `update` into the stream data. Another asset starts over, paused at 0. */
-  updateStream(update: DAMStreamData): void {
+  updateStream(update: DAMStreamData, fullUpdate = false, reason?: string): void {
     const { manifestUrls, assetId } = update;
     const previous = this.damStreamData;
     const isAssetSwitch = Boolean(manifestUrls && assetId && assetId !== previous.assetId);
@@ -131,7 +132,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     };
     if (isAssetSwitch) this.setHasAudio(true);
     this.deriveMpSealFromManifest();
-    this.emit("streamUpdated");
+    this.emit("streamUpdated", { fullUpdate, reason });
   }
 
   get isComplete(): boolean {
@@ -142,7 +143,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   noteComplete(): void {
     if (this.isComplete) return;
     this.damStreamData = { ...this.damStreamData, isComplete: true };
-    this.emit("streamUpdated");
+    this.emit("streamUpdated", { fullUpdate: false, reason: "complete" });
   }
 
   disconnect(): void {
