@@ -1,7 +1,18 @@
 import { type ClassValue, clsx } from "clsx";
 import { extendTailwindMerge } from "tailwind-merge";
 
-const TEXT_STYLES = ["heading", "h1", "h2", "h3", "body-lg", "body-md", "body-sm", "body-xs", "overline"];
+const TEXT_STYLES = [
+  "heading",
+  "h1",
+  "h2",
+  "h3",
+  "body-lg",
+  "body-md",
+  "body-sm",
+  "body-xs",
+  "overline-lg",
+  "overline",
+];
 
 const LAYERS = ["mark", "cover", "notice", "controls", "raised", "floating", "wait", "menu", "gate"];
 
