@@ -3,8 +3,9 @@ import { damApi } from "../api/damApi";
 import { failureOf } from "../api/errors";
 import { getJson } from "../api/jsonRequests";
 import { record } from "../api/readJson";
+import { delay } from "../lib/delay";
 import { retryWithDelays } from "../lib/retry";
-import { isTrueWithin } from "../stores/sharedStore";
+import { sharedStore, untilTrue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../stores/workspaceState";
 
@@ -12,6 +13,11 @@ const WORKSPACE_WAIT_MS = 5000;
 const RETRY_DELAYS_MS = [1000, 3000];
 
 class AssetNotFound extends Error {}
+
+async function waitForWorkspaceContext(): Promise<boolean> {
+  await Promise.race([untilTrue(isWorkspaceKnownAtom), delay(WORKSPACE_WAIT_MS)]);
+  return sharedStore.get(isWorkspaceKnownAtom);
+}
 
 async function isLocalFileReady(assetId: string): Promise<boolean> {
   const file = (await damApi.getLocalFiles()).find(({ s3Key }) => s3Key === assetId);
@@ -28,8 +34,7 @@ async function isChannelReady(channelId: string): Promise<boolean> {
 export async function checkDamAssetCompleted(assetId: string, damType: string): Promise<boolean> {
   if (damType !== DamType.LOCAL && damType !== DamType.MEDIAPACKAGE) return true;
   const isReady = damType === DamType.LOCAL ? isLocalFileReady : isChannelReady;
-  if (damType === DamType.LOCAL && !(await isTrueWithin(isWorkspaceKnownAtom, WORKSPACE_WAIT_MS)))
-    return true;
+  if (damType === DamType.LOCAL && !(await waitForWorkspaceContext())) return true;
   try {
     return await retryWithDelays(() => isReady(assetId), RETRY_DELAYS_MS);
   } catch (error) {
