@@ -12,7 +12,7 @@ import type { JanusViewerClient } from "./janusViewerClient";
 import { PROBE_INTERVAL_MS } from "./mediaProbe";
 import { RoomRetries } from "./roomRetries";
 import { NoPublisherError } from "./videoRoomMessages";
-import { clientHealthSnapshot } from "./viewerRecoveryLog";
+import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
 
 const CONNECT_LIMIT_MS = 45_000;
 /** Codes of the gateway. */
@@ -198,7 +198,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (this.setup?.roomId !== roomId) this.setup = undefined;
     if (!this.clientOf(roomId)) this.removeClient("nothing");
     if (this.retries.roomId === roomId) return;
-    this.retries.log.finish("abandoned");
+    viewerRecoveryLog.finish(this.retries.roomId, "abandoned");
     this.retries = this.retriesOf(roomId);
   }
 
@@ -366,7 +366,7 @@ export class LiveConnection<Client extends ViewingClient> {
     const { roomId, client } = this.room;
     const reason = client.unhealthyReason();
     if (!reason) {
-      this.retries.log.finish("recovered");
+      viewerRecoveryLog.finish(roomId, "recovered");
       if (!hasReceivedMedia(client)) return;
       this.retries.forget();
       this.deps.onReached();
@@ -376,9 +376,9 @@ export class LiveConnection<Client extends ViewingClient> {
     console.warn(
       `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
     );
-    this.retries.log.noteAttempt(health, source, reason);
+    viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
     if (source === "watchdog") this.retries.noteFailure("is unhealthy");
-    if (this.retries.isGivenUp()) this.retries.log.finish("gave_up");
+    if (this.retries.isGivenUp()) viewerRecoveryLog.finish(roomId, "gave_up");
     this.removeClient("retry");
   }
 

@@ -8,7 +8,6 @@ import {
   REFUSED,
   waitUntilRetry,
 } from "./connectRetries";
-import { ViewerRecoveryLog } from "./viewerRecoveryLog";
 
 interface RoomRetriesDeps {
   onGivenUp(roomId: string): void;
@@ -18,7 +17,6 @@ interface RoomRetriesDeps {
 
 /** What the attempts to reach one room have led to. */
 export class RoomRetries {
-  readonly log: ViewerRecoveryLog;
   private entry: ConnectRetryEntry | undefined;
   private isReported = false;
   private refusedPin: string | undefined;
@@ -26,9 +24,7 @@ export class RoomRetries {
   constructor(
     readonly roomId: string,
     private readonly deps: RoomRetriesDeps,
-  ) {
-    this.log = new ViewerRecoveryLog(roomId);
-  }
+  ) {}
 
   isGivenUp = (): boolean => isGivenUp(this.entry);
   isRefused = (): boolean => this.entry === REFUSED;

@@ -13,6 +13,7 @@ export interface ClientHealth {
 }
 
 interface Recovery {
+  roomId: string;
   startedAt: number;
   attempts: number;
   reason: string;
@@ -44,29 +45,33 @@ export function classifyClientHealth(health: ClientHealth): string {
   return health.hasVideo ? "unhealthy" : "no_video";
 }
 
-/** How often and how long one room had to be reconnected until it played again, or never did. */
-export class ViewerRecoveryLog {
+/** How often and how long the watched room had to be reconnected until it played again, or never did. */
+class ViewerRecoveryLog {
   private current: Recovery | undefined;
 
-  constructor(private readonly roomId: string) {}
-
-  noteAttempt(health: ClientHealth, source: "setup" | "watchdog", reason: UnhealthyReason | null): void {
+  noteRecoveryAttempt(
+    roomId: string,
+    health: ClientHealth,
+    source: "setup" | "watchdog",
+    reason: UnhealthyReason | null,
+  ): void {
     const key = `${source}:${reason ?? classifyClientHealth(health)}`;
-    if (this.current) {
+    if (this.current?.roomId === roomId) {
       this.current.attempts += 1;
       this.current.lastReason = key;
-    } else this.current = { startedAt: Date.now(), attempts: 1, reason: key, lastReason: key };
+    } else this.current = { roomId, startedAt: Date.now(), attempts: 1, reason: key, lastReason: key };
   }
 
-  finish(outcome: "recovered" | "gave_up" | "abandoned"): void {
-    if (!this.current) return;
+  finish(roomId: string, outcome: "recovered" | "gave_up" | "abandoned"): void {
+    if (this.current?.roomId !== roomId) return;
     const { startedAt, ...recovery } = this.current;
     this.current = undefined;
     mixpanelService.track(MixpanelEvent.MeetingRoomViewerRecovery, {
       outcome,
-      roomId: this.roomId,
       ...recovery,
       recoveryMs: Date.now() - startedAt,
     });
   }
 }
+
+export const viewerRecoveryLog = new ViewerRecoveryLog();
