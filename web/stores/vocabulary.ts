@@ -25,6 +25,17 @@ export const StreamMode = {
 } as const;
 export type StreamMode = (typeof StreamMode)[keyof typeof StreamMode];
 
+/** In order of preference: the first mode is taken when neither the requested nor the current one is allowed. */
+export const ALLOWED_STREAM_MODES: Record<SourceType, readonly [StreamMode, ...StreamMode[]]> = {
+  screen: [StreamMode.WebRTC],
+  window: [StreamMode.WebRTC],
+  premiere: [StreamMode.WebRTC],
+  file: [StreamMode.DAM, StreamMode.WebRTC],
+  dam: [StreamMode.DAM],
+  miris: [StreamMode.Miris],
+  screenshare: [StreamMode.BufferedScreenshare],
+};
+
 export const ConnectionStatus = {
   Uninitialized: "uninitialized",
   Disconnected: "disconnected",

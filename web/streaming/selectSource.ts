@@ -12,19 +12,23 @@ import {
 } from "../stores/presentation";
 import { isSameSource, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, followAtom, sharedStore, untilTrue } from "../stores/sharedStore";
+import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
 import type { SeatDeps } from "./seat/publisherSeat";
 import { isEngineOnFile, type SourceTest, withFactsOf } from "./sources";
 import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
-import { isChoiceDueAtom } from "./store/streamingState";
+import { isChoiceDueAtom, streamModeAtomRead } from "./store/streamingState";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
 import type { SwitchModeDeps } from "./switchMode";
 
 export type SelectionRequest = SelectedSource & {
+  /** Counts only where the source's type allows it. */
+  mode?: StreamMode;
   /** The file on air was exported again, and is to be opened once more. */
   isNewExport?: boolean;
 };
@@ -72,12 +76,17 @@ export function createSourceSelection(
     (!sharedStore.get(isChoiceDueAtom) &&
       [...sharedStore.get(pipelineStatesAtom).values()].every((state) => sharedStore.get(state) === "idle"));
 
-  async function select({ isNewExport = false, ...request }: SelectionRequest): Promise<SelectionResult> {
+  async function select({
+    mode,
+    isNewExport = false,
+    ...request
+  }: SelectionRequest): Promise<SelectionResult> {
     const fileName = baseFileName(request.filePath) ?? "";
     if (request.type === "file" && !isVideoFileName(fileName)) {
       showUnsupportedFile(fileName);
       return { success: false };
     }
+    chooseStreamMode(request, mode);
     const previous = sharedStore.get(selectedSourceAtom);
     fallback = previous;
     const source = withFactsOf(previous, request);
@@ -229,6 +238,13 @@ export function createSourceSelection(
       await running;
     },
   };
+}
+
+function chooseStreamMode({ type }: SelectedSource, requested: StreamMode | undefined): void {
+  const allowed = ALLOWED_STREAM_MODES[type];
+  if (allowed.length === 1) return;
+  const preferred = [requested, sharedStore.get(streamModeAtomRead)];
+  streamingStoreActions.setStreamMode(preferred.find((mode) => mode && allowed.includes(mode)) ?? allowed[0]);
 }
 
 function reportSwitchFailure(error: unknown, source: SelectedSource): void {

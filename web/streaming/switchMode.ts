@@ -53,7 +53,12 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
   }
 
   /** Moves a file between real-time and buffered delivery, keeping its position. Returns whether it could. */
-  return async function switchMode(mode: FileMode, knownKey?: string, fileName?: string): Promise<boolean> {
+  return async function switchMode(
+    mode: FileMode,
+    knownKey?: string,
+    fileName?: string,
+    keepsMode = false,
+  ): Promise<boolean> {
     const current = sharedStore.get(selectedSourceAtom);
     if (!current) return false;
     const name = fileName ?? fileNameOf(current);
@@ -73,6 +78,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     const isSameFile = isSameName(fileNameOf(current), name);
     const position = (isSameFile && sharedStore.get(playbackStateAtom)?.currentTime) || 0;
     const select = () => selectAt({ ...copy, thumbnailUrl, vttUrl, fileSize }, position);
+    if (!keepsMode || isBuffering) streamingStoreActions.setStreamMode(mode);
     const isLive = sharedStore.get(isPresentingAtom);
     // What is live goes on until the copy can take its place.
     const isReplaced = isLive && !isBuffering;

@@ -1,8 +1,9 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { streamingStatusAtom } from "../../stores/activityState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
-import { ConnectionStatus, Quality } from "../../stores/vocabulary";
+import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
@@ -26,6 +27,17 @@ export const isStoppedByHandAtom = atom<boolean | null>(null);
  * one's: only the presenter knows who watches, so that after Stop nothing is selected until they choose.
  */
 export const isChoiceDueAtom = atom(false);
+
+/** The delivery mode chosen for files. */
+export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
+
+/** A source that can only be sent in real time ignores the mode chosen for files. */
+export const streamModeAtomRead = atom((get) => {
+  const source = get(selectedSourceAtom);
+  const isAlwaysLive =
+    source && ALLOWED_STREAM_MODES[source.type].every((mode) => mode === StreamMode.WebRTC);
+  return isAlwaysLive ? StreamMode.WebRTC : get(streamModeAtom);
+});
 
 /** The file that the engine holds, which follows the selection a moment later. */
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);

@@ -1,7 +1,7 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
-import type { Quality } from "../../stores/vocabulary";
+import type { Quality, StreamMode } from "../../stores/vocabulary";
 import { type MeetingWithRole, meetingClientsAtom, meetingRightsAtom } from "./openMeetings";
 import {
   autoDetectSettingsAtom,
@@ -15,6 +15,7 @@ import {
   type StreamFps,
   type StreamResolution,
   screenAccessStateAtom,
+  streamModeAtom,
   watermarkPositionAtom,
   watermarkTextAtom,
 } from "./streamingState";
@@ -27,6 +28,7 @@ const setter =
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
   setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),
+  setStreamMode: setter<StreamMode>(streamModeAtom),
 
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
