@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
@@ -13,7 +13,7 @@ import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtec
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
-import { DialogKind, dialogs } from "../../ui/dialogs";
+import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
@@ -26,8 +26,9 @@ const DRM_PROTECTION_TYPES = [
 ] as const;
 
 export function DrmSection({ variant }: { variant: SecurityVariant }) {
-  const { forensic, forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
+  const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmDefaultOn, isDrmHardware, setDrmHardware } = useDrmMode();
+  const [isConfirming, setConfirming] = useState(false);
   const isPresenting = useAtomValue(isPresentingAtom);
   const isAtChannelLimit = (useAtomValue(mediaPackageChannelCountAtom) ?? 0) >= MEDIA_PACKAGE_FILE_LIMIT;
   const look = SECURITY_VARIANTS[variant];
@@ -38,16 +39,6 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
     if (enabled) enableDrm();
     else disableDrm();
   }
-  /** A protection closes ways of presenting, so it is turned on only with consent. */
-  function askToTurnOn() {
-    const change = isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody;
-    dialogs.open(DialogKind.Confirm, {
-      title: "Turn on DRM?",
-      body: [change, lossByDelivery(DRM_ON), forensic && TURNS_OFF_FORENSIC_TEXT].filter(Boolean).join(" "),
-      confirmLabel: "Turn on",
-      onConfirm: () => switchTo(true),
-    });
-  }
 
   return (
     <SecuritySection
@@ -55,7 +46,7 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
       description={DRM_DESCRIPTION}
       checked={isDrmEnabled}
       disabled={isDrmEnforced || forensicEnforced}
-      onChange={(isOn) => (isOn ? askToTurnOn() : switchTo(false))}
+      onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
       isOnByDefault={isDrmDefaultOn}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
       wrapSwitch={(control) =>
@@ -81,7 +72,37 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
           <LearnMoreNote className="mt-2">{isDrmHardware ? HARDWARE_DRM_NOTE : look.drmNote}</LearnMoreNote>
         </>
       )}
+      <TurnOnDrmDialog
+        open={isConfirming}
+        onOpenChange={setConfirming}
+        onConfirm={() => switchTo(true)}
+        body={`${isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody} ${lossByDelivery(DRM_ON)}`.trim()}
+      />
     </SecuritySection>
+  );
+}
+
+interface TurnOnDrmDialogProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  onConfirm: () => void;
+  body: string;
+}
+
+/** A protection closes ways of presenting, so it is turned on only with consent. */
+function TurnOnDrmDialog({ open, onOpenChange, onConfirm, body }: TurnOnDrmDialogProps) {
+  const { forensic } = useProtectionToggles();
+  if (!open) return null;
+  return (
+    <ConfirmDialog
+      onClose={() => onOpenChange(false)}
+      config={{
+        title: "Turn on DRM?",
+        body: forensic ? `${body} ${TURNS_OFF_FORENSIC_TEXT}` : body,
+        confirmLabel: "Turn on",
+        onConfirm,
+      }}
+    />
   );
 }
 
