@@ -5,7 +5,7 @@ import { StatusDot } from "../../ui/StatusDot";
 import { KeptRows, type KeptRowsProps } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import { type LocalFileRow, localFileRowsAtom } from "./localFileRows";
-import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
+import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "./storedLocalFiles";
 import { useLocalFileSelect } from "./useLocalFileSelect";
 
 /** The files of this computer in the console: real-time ones, running uploads, and those that the service holds. */
@@ -40,6 +40,7 @@ export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
   return {
     rows: useAtomValue(localFileRowsAtom),
     isLoadingFiles: useAtomValue(isLoadingLocalFilesAtom),
+    selectedAssetId: useAtomValue(selectedLocalAssetIdAtom),
     handleAddFiles: openFilePicker,
   };
 }

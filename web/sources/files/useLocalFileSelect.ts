@@ -32,6 +32,8 @@ export interface LocalFileSelectOptions {
   multiple?: boolean;
   /** Takes the accepted files: nothing is queued then. `firstPath` is absent in a browser. */
   onFilesSelected?(files: File[], firstPath?: string): void;
+  /** Hears of the accepted files once they are queued. */
+  onFilesAdded?(files: File[], firstPath?: string): void;
   /** The caller's list, if that is another one than the list of local files. */
   listFiles?(): readonly ListedEntry[];
   /** What waits for the next start keeps waiting for it. */
@@ -101,16 +103,19 @@ export async function addLocalFiles(
   const files = chosen.filter(({ name }) => isVideoFileName(name));
   const [first] = files;
   if (!first) return;
-  const { onFilesSelected, listFiles: list = listFiles, isForLater } = options;
+  const { onFilesSelected, onFilesAdded, listFiles: list = listFiles, isForLater } = options;
   if (onFilesSelected && !options.listFiles) return onFilesSelected(files, localPathOf(first));
   const picked = files.map((file) => ({ file, path: localPathOf(file) }));
   const add = async (added: PickedFile[], next?: PickedFile) => {
     const handles = files.filter((file) => added.some((one) => one.file === file));
     if (onFilesSelected) return onFilesSelected(handles, added[0]?.path);
-    if (!isForChannel()) return queueFiles(added);
-    if (!sharedStore.get(isChannelModeAtom))
-      toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
-    void addMediaPackageFiles(handles, next?.file);
+    if (!isForChannel()) queueFiles(added);
+    else {
+      if (!sharedStore.get(isChannelModeAtom))
+        toast.info("Buffering without caching", "What you have added is listed once you stop presenting.");
+      void addMediaPackageFiles(handles, next?.file);
+    }
+    onFilesAdded?.(handles, added[0]?.path);
   };
   if (!isForLater) streaming.openNextStart();
   await placePickedFiles(picked, list, add, picked[0]);
