@@ -26,16 +26,17 @@ vi.mock("../../streaming/streaming", () => ({ streaming: {} }));
 const filesOf = (names: string[]) => names.map((name) => new File([name], name, { lastModified: 1 }));
 const drop = (...names: string[]) => addLocalFiles(filesOf(names));
 
+let openFilePicker = async () => {};
+function Page() {
+  ({ openFilePicker } = useLocalFileSelect());
+  return null;
+}
+
 function pick(...names: string[]): Promise<void> {
   vi.spyOn(HTMLInputElement.prototype, "click").mockImplementation(function (this: HTMLInputElement) {
     Object.defineProperty(this, "files", { value: filesOf(names) });
     this.dispatchEvent(new Event("change"));
   });
-  let openFilePicker = async () => {};
-  const Page = () => {
-    ({ openFilePicker } = useLocalFileSelect());
-    return null;
-  };
   flushSync(() => createRoot(document.createElement("div")).render(createElement(Page)));
   return openFilePicker();
 }

@@ -83,7 +83,7 @@ it("keeps the film that waits for Start when the shots are picked again, in its 
     addLocalFiles(
       versions.map(([name, lastModified]) => new File([], name, { lastModified })),
       {
-        onFilesSelected: (files, _path, next) => addBrowserFiles(files, next),
+        onFilesSelected: addBrowserFiles,
         listFiles: listBrowserFiles,
       },
     );

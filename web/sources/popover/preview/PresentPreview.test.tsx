@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { webPublisherAtom } from "../../../publishing/realTime/webPublisherController";
+import { webPublisherController } from "../../../publishing/realTime/webPublisherController";
 import { browserFileList } from "../../../stores/browserFileList";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PresentPreview } from "./PresentPreview";
@@ -34,11 +34,14 @@ it("doesn't interrupt the preview of a capture that goes live", () => {
   const capture = { getAudioTracks: () => [] } as unknown as MediaStream;
   browserFileList.clear();
   const view = { kind: "screen", file: null, fileName: null, previewStream: capture } as const;
-  sharedStore.set(webPublisherAtom, { lifecycle: { status: "preview", ...view }, error: null });
+  sharedStore.set(webPublisherController.snapshotAtom, {
+    lifecycle: { status: "preview", ...view },
+    error: null,
+  });
   const root = createRoot(document.createElement("div"));
   act(() => root.render(<PresentPreview videoRef={{ current: null }} getFrameSeconds={() => 0.04} />));
   const live = { status: "publishing", roomId: "room", ...view } as const;
-  act(() => sharedStore.set(webPublisherAtom, { lifecycle: live, error: null }));
+  act(() => sharedStore.set(webPublisherController.snapshotAtom, { lifecycle: live, error: null }));
   expect(load).not.toHaveBeenCalled();
   act(() => root.unmount());
   vi.unstubAllGlobals();
