@@ -72,10 +72,6 @@ export function controlActions(service: Service) {
       for (const connection of concerned) connection.drop();
       return concerned.length;
     },
-    /** Ends a person's connections as a node does that is taken out of service. */
-    dismissConnections(who: string) {
-      for (const one of channel.connections()) if (one.caller.id === idOf(who)) one.dismiss();
-    },
     /** Refuses new connections to the event channel until switched off again. */
     refuseConnections(isRefusing: boolean) {
       channel.isRefusing = isRefusing;
@@ -208,11 +204,8 @@ export function controlActions(service: Service) {
 
     // ---- 3D scenes
 
-    /** Connects a scene account without the code, or ends it. */
+    /** Connects a scene account without the code. */
     connectSceneAccount: (who: string) => service.scenes.accounts.connect(idOf(who)),
-    endSceneAccount: (who: string) => service.scenes.accounts.disconnect(idOf(who)),
-    /** The code that waits to be allowed has run out. */
-    expireSceneCode: (who: string) => service.scenes.accounts.expireCode(idOf(who)),
     /** Replaces what goes wrong for one person; {} ends it. */
     setSceneFault: (who: string, fault: SceneFault) => service.scenes.faults.set(idOf(who), fault),
 

@@ -48,7 +48,6 @@ export function openSceneAccounts(tables: JsonTables, now: () => number = Date.n
       if (authorization) authorization.decision = decision;
       return authorization !== undefined;
     },
-    expireCode: (userId: string) => void pending.delete(userId),
 
     poll(userId: string): MirisOAuthPoll["status"] {
       const authorization = pending.get(userId);

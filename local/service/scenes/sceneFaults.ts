@@ -1,7 +1,5 @@
 /** What goes wrong for one person, so many times. */
 export interface SceneFault {
-  /** Polls of an authorization that are told to slow down. */
-  slowPolls?: number;
   /** Perspectives that are refused as too frequent. */
   limitedUpdates?: number;
   /** Switches of the shared perspective that are refused. */

@@ -37,11 +37,12 @@ export function sceneRoutes(app: FastifyInstance, { sessions, meetings, scenes, 
       interval: POLL_INTERVAL_SECONDS,
     }),
   );
-  app.post("/api/v1/miris/oauth/poll", async (request): Promise<MirisOAuthPoll> => {
-    const id = userOf(request);
-    if (faults.take(id, "slowPolls")) return { status: "pending", error: "slow_down" };
-    return { status: accounts.poll(id) };
-  });
+  app.post(
+    "/api/v1/miris/oauth/poll",
+    async (request): Promise<MirisOAuthPoll> => ({
+      status: accounts.poll(userOf(request)),
+    }),
+  );
   app.get("/api/v1/miris/status", async (request) => ({ connected: accounts.isConnected(userOf(request)) }));
   app.delete("/api/v1/miris/connect", async (request) => {
     accounts.disconnect(userOf(request));
