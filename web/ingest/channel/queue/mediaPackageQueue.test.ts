@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, MediaPackageError, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
+import { extractPoster } from "../../../media/thumbnails/poster";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
@@ -28,7 +29,7 @@ import {
 vi.mock("../../../lib/delay", () => ({ delay: () => new Promise((resolve) => setTimeout(resolve)) }));
 vi.mock("../pipeline/processFile", () => ({ checkFile: vi.fn(async () => {}), processFile: vi.fn() }));
 vi.mock("../pipeline/readElementDuration", () => ({ readElementDuration: async () => 10 }));
-vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
+vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: vi.fn() }));
 
 const held = new Map<string, MediaPackageChannel>();
 const locks = new Set<string>();
@@ -100,6 +101,17 @@ test("a film that no channel takes gets none", async () => {
   await add("a");
   expect(getMediaPackageQueue()).toMatchObject([{ status: "error", error: "Please upload an MP4." }]);
   expect(mediaPackageApi.claimChannel).not.toHaveBeenCalled();
+});
+
+test("the poster is made once, for the service and for the list", async () => {
+  const thumbnailUrl = "data:image/jpeg;base64,";
+  vi.mocked(extractPoster).mockResolvedValueOnce({ dataUrl: thumbnailUrl, width: 320, height: 180 });
+  await add("a");
+  await expectState(["a ready"], 1);
+  expect(getMediaPackageQueue()).toMatchObject([{ thumbnailUrl }]);
+  expect(mediaPackageApi.claimChannel).toHaveBeenCalledWith(expect.objectContaining({ thumbnailUrl }));
+  const snapshot = expect.objectContaining({ expectedCount: 1 });
+  expect(mediaPackageApi.snapshotThumbnails).toHaveBeenCalledWith("mp-a", snapshot);
 });
 
 test("the first file begins while the second one still waits for its channel", async () => {

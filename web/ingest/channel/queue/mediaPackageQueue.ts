@@ -276,8 +276,12 @@ async function claimFor(item: PickedItem, thumbnailUrl?: string) {
     }
     noteClaim(channel.channelId);
     noteUploadedVersion(channel.channelId, { modifiedAt, path, addedAt });
-    const originSegmentSeconds = channel.segmentDurationSeconds;
-    updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
+    updateMediaPackageItem(id, {
+      ...addressesOf(channel),
+      thumbnailUrl: channel.thumbnailUrl || thumbnailUrl,
+      originSegmentSeconds: channel.segmentDurationSeconds,
+      status: "queued",
+    });
     adjustMediaPackageChannelCount(1);
     rememberThumbnail(channel);
     // What was added later can be the next client's, and still waits for its channel.

@@ -150,7 +150,8 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       sink,
       { ...itemCallbacks(item, duration), onDegraded },
       {
-        thumbnailMode: "poster",
+        // Another one would hold back the first segment.
+        thumbnailMode: item.thumbnailUrl ? "off" : "poster",
         nowMs: serverNow,
         abortSignal: signal,
         originSegmentSeconds: item.originSegmentSeconds,
@@ -165,8 +166,10 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     };
     await sink.complete(firstSegmentEpochMs, analytics);
     updateItem({ status: "ready" });
-    const { thumbCount: expectedCount, hlsDuration: metadataDuration = duration } =
-      findMediaPackageItem(id) ?? {};
+    const {
+      thumbCount: expectedCount = item.thumbnailUrl ? 1 : undefined,
+      hlsDuration: metadataDuration = duration,
+    } = findMediaPackageItem(id) ?? {};
     mediaPackageApi
       .snapshotThumbnails(channelId, { fileId: id, expectedCount, metadataDuration })
       .catch(() => {});
