@@ -51,6 +51,13 @@ export const streaming = {
   setWatermark,
 };
 
+/**
+ * Moves a file between real-time and buffered delivery, for components.
+ *
+ * @public
+ */
+export const useSwitchMode = (): typeof streaming.switchMode => streaming.switchMode;
+
 onSeatEnd((end) => void streaming.end(end));
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());
