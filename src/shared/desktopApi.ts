@@ -130,7 +130,7 @@ export interface GrantedFile {
   mtimeMs: number;
 }
 
-export interface LocalOfferResult {
+export interface LocalOfferAnswer {
   answerSdp?: string;
   connectionId?: string;
   error?: string;
@@ -298,7 +298,7 @@ export interface DesktopApi {
   };
   network: { getWiFiInfo(): Promise<WiFiInfo> };
   local: {
-    handleOffer(sdp: string, clientId?: string): Promise<LocalOfferResult>;
+    handleOffer(sdp: string, clientId?: string): Promise<LocalOfferAnswer>;
     handleIceCandidate(
       candidate: string,
       mid: string | null,

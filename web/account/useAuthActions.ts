@@ -5,7 +5,7 @@ import { setViewerIdParam, writeViewerCookie } from "../api/viewerParams";
 import { retryInBackground } from "../lib/retry";
 import { tabStorage } from "../platform/browserStorage";
 import { setReportContext, setReportUser } from "../platform/crashReports";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { isGuestBearer, setSessionBearer } from "../platform/sessionBearer";
 import {
   awaitedGuestCell,
@@ -44,7 +44,7 @@ export function setCrashReportUser(user: SessionUser | null): void {
   setReportUser(identity);
   setReportContext("user_details", user && { created_at: user.created_at, updated_at: user.updated_at });
   // An older desktop app may lack this call, and the page doesn't depend on it.
-  void desktopBridge()
+  void getDesktopBridge()
     ?.sentry?.setUser?.(identity)
     .catch(() => undefined);
 }

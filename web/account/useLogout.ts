@@ -7,7 +7,7 @@ import { meetingApi } from "../api/meetingApi";
 import { resetPlaybackAuth } from "../api/playbackAuth";
 import { delay } from "../lib/delay";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { detectPlatform, hostCapabilities, PLATFORM_STORAGE_KEY } from "../platform/platform";
 import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
 import { disconnectWebSocket } from "../realtime/socket";
@@ -100,7 +100,7 @@ async function signOut(
   }
   await attempt("API logout failed", () => endServiceSession(credentials));
   disconnectWebSocket();
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (bridge?.onLogout) await attempt("The desktop app could not be told", () => bridge.onLogout());
   // The page that was left may have asked for more while the session still held.
   queryClient.clear();

@@ -64,7 +64,7 @@ let pendingPublish: { record: LivePublish; previous?: PreviousPublish } | null =
 let pageIsLeaving = false;
 
 /** Before the analytics client has loaded, starts and stops wait for it in their order. */
-function send(name: MixpanelEvent, props: EventProperties, options: TrackOptions = {}): void {
+function trackSafely(name: MixpanelEvent, props: EventProperties, options: TrackOptions = {}): void {
   const sendNow = () =>
     mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving });
   if (mixpanelService.isReady()) sendNow();
@@ -82,7 +82,7 @@ function kindOf(record: LivePublish): LivePublishKind | undefined {
 /** The start goes out once: when its properties are complete, or when the publish ends before that. */
 function flushHeldStart(record: LivePublish): void {
   if (!heldStarts.delete(record)) return;
-  send(MixpanelEvent.DesktopStartPublishing, { ...record });
+  trackSafely(MixpanelEvent.DesktopStartPublishing, { ...record });
   const kind = kindOf(record);
   if (kind) saveLivePublishRecord(kind, record);
 }
@@ -162,7 +162,7 @@ export function endLivePublish(record: LivePublish, options: EndOptions): void {
     stop.duration = secondsBetween(stop.startedAt, Date.now());
     delete stop.startedAt;
   }
-  send(MixpanelEvent.DesktopStopPublishing, stop, { unloading, keepSeatMeeting });
+  trackSafely(MixpanelEvent.DesktopStopPublishing, stop, { unloading, keepSeatMeeting });
 }
 
 export function endLivePublishes(
@@ -243,7 +243,7 @@ export function reportOrphanedLivePublishes(roomId?: string | number | null): nu
     records.delete(storedRoom);
     if (stored.ended) continue;
     const { startedAt, lastAliveAt, savedAt, fields } = stored;
-    send(MixpanelEvent.DesktopStopPublishing, {
+    trackSafely(MixpanelEvent.DesktopStopPublishing, {
       ...fields,
       roomId: storedRoom,
       endReason: "orphan",

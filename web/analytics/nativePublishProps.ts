@@ -2,7 +2,7 @@ import type { DesktopApi } from "../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { delay } from "../lib/delay";
 import { formatMbps, resolutionLabel } from "../lib/formatters";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { compactProps } from "./compactProps";
 import { containerOf } from "./fileExtension";
 import type { EventProperties } from "./scrubEventProperties";
@@ -103,7 +103,7 @@ export async function readSettledStatus(
 export function makeNativePublishPropsRefresher(
   context: NativePublishContext,
 ): (() => Promise<EventProperties | null>) | undefined {
-  const streaming = desktopBridge()?.streaming;
+  const streaming = getDesktopBridge()?.streaming;
   if (!streaming?.getStatus) return undefined;
   return async () => {
     const status = await readSettledStatus(streaming);

@@ -1,13 +1,13 @@
 import { useEffect } from "react";
 import { bridgeEvents } from "../../src/shared/bridgeRoutes";
 import type { ChannelListener } from "../../src/shared/desktopApi";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { createPublishTelemetryAdapter } from "./publishTelemetryAdapter";
 
 /** Follows the desktop engine's publish attempts for as long as the caller is mounted. */
 export function usePublishTelemetryListener(): void {
   useEffect(() => {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (!bridge?.on || !bridge.removeListener) return;
     const handle = createPublishTelemetryAdapter(bridge);
     const listener: ChannelListener<typeof bridgeEvents.publishTelemetry> = (_delivery, event) =>

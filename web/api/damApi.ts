@@ -1,5 +1,5 @@
 import { rememberPlaybackMode, rememberStorageOwners } from "../analytics/damPublishProps";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { detectPlatform, getOperatingSystem } from "../platform/platform";
 import { type DamItemType, DamType, type PlaybackMode, type PrepareStatus } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
@@ -47,7 +47,7 @@ export interface DamAccount {
 }
 
 /** An account, workspace, project, folder or file of a provider; `type` tells the last two apart. */
-export interface DamItem {
+export interface DamBrowseItem {
   id: string;
   name: string;
   type?: DamItemType;
@@ -72,7 +72,7 @@ export interface DamItem {
   expiresAt?: number | null;
 }
 
-export interface DamPage<Item = DamItem> {
+export interface DamPage<Item = DamBrowseItem> {
   data: Item[];
   /** The cursor of the next page. */
   next: string | null;
@@ -194,7 +194,7 @@ interface PreviewAnswer {
   token?: string;
 }
 
-const readPage = record<DamPage>({ data: listOf(record<DamItem>({ id: given, name: given })) });
+const readPage = record<DamPage>({ data: listOf(record<DamBrowseItem>({ id: given, name: given })) });
 const readUrl = record<{ url: string }>({ url: given });
 /** Refused credentials have no session. */
 const readConnectResult: Reader<DamConnectResult> = (json) => {
@@ -233,7 +233,7 @@ export const damApi = {
     const { data } = await apiClient.post(
       "/auth/dam/disconnect",
       {},
-      { ...damRequestConfig(damType), params: { from: desktopBridge() ? "desktop" : undefined } },
+      { ...damRequestConfig(damType), params: { from: getDesktopBridge() ? "desktop" : undefined } },
     );
     clearDamSessionToken(damType);
     return data;

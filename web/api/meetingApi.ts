@@ -84,20 +84,20 @@ export interface AwaitingParticipant {
   isGuest?: boolean;
 }
 
-export interface ParticipantPage<Entry> {
+export interface PageOf<Entry> {
   data: Entry[];
   total: number;
 }
 
-export interface MeetingParticipants {
-  viewers: ParticipantPage<ListedParticipant>;
-  publishers: ParticipantPage<ListedParticipant>;
-  awaiting: ParticipantPage<AwaitingParticipant>;
+export interface ParticipantsPage {
+  viewers: PageOf<ListedParticipant>;
+  publishers: PageOf<ListedParticipant>;
+  awaiting: PageOf<AwaitingParticipant>;
 }
 
 export type PermissionAudience = "everyone" | "admins" | "no-one";
 
-export interface ParticipantPermissionConfig {
+export interface PermissionConfig {
   pinAudience: PermissionAudience[];
   drawAudience: PermissionAudience[];
   presentAudience?: PermissionAudience[];
@@ -124,10 +124,9 @@ const SEAT_LOCK_TIMEOUT_MS = 15_000;
 
 const readSeat = record<PublisherSeat>({ video_room_id: given });
 const readPermissions = record<ParticipantPermissions>({ permissionRole: given });
-const pageOf = <Entry>(entry: Reader<Entry>) =>
-  record<ParticipantPage<Entry>>({ data: listOf(entry), total: given });
+const pageOf = <Entry>(entry: Reader<Entry>) => record<PageOf<Entry>>({ data: listOf(entry), total: given });
 const readListed = pageOf(record<ListedParticipant>({ id: given }));
-const readParticipants = record<MeetingParticipants>({
+const readParticipants = record<ParticipantsPage>({
   viewers: readListed,
   publishers: readListed,
   awaiting: pageOf(record<AwaitingParticipant>({ participantUUID: given, screenName: given })),
@@ -163,7 +162,7 @@ export const meetingApi = {
     });
   },
 
-  async getParticipants(meetingId: string, filter: ParticipantFilter = {}): Promise<MeetingParticipants> {
+  async getParticipants(meetingId: string, filter: ParticipantFilter = {}): Promise<ParticipantsPage> {
     const params = {
       pType: filter.pType || undefined,
       search: filter.search || undefined,
@@ -176,13 +175,10 @@ export const meetingApi = {
   getParticipantPermissionConfig: async (meetingId: string) =>
     getJson(
       apiPath`/meeting/${meetingId}/participants/permissions-config`,
-      record<ParticipantPermissionConfig>({ pinAudience: listOf(given), drawAudience: listOf(given) }),
+      record<PermissionConfig>({ pinAudience: listOf(given), drawAudience: listOf(given) }),
     ),
 
-  async updateParticipantPermissionConfig(
-    meetingId: string,
-    config: ParticipantPermissionConfig,
-  ): Promise<void> {
+  async updateParticipantPermissionConfig(meetingId: string, config: PermissionConfig): Promise<void> {
     await apiClient.put(apiPath`/meeting/${meetingId}/participants/permissions-config`, config);
   },
 

@@ -83,7 +83,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     activate(scope);
     if (!cookie?.expiresAt) return;
     cookieOwner = scopeKey(scope);
-    if (cookie.token) tokens.store(cookie.token, scope);
+    if (cookie.token) tokens.storePlaybackToken(cookie.token, scope);
     adoptCookie(cookie);
   }
 
@@ -132,7 +132,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
       if (generation !== begun) return;
       backOffs.delete(key);
       cookieOwner = key;
-      if (grant.token) tokens.store(grant.token, scope);
+      if (grant.token) tokens.storePlaybackToken(grant.token, scope);
       if (!activeScope || scopeKey(activeScope) === key) adoptCookie(grant);
     } catch (error) {
       const failure = failureOf(error);
@@ -252,7 +252,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
 
     recordListPlaybackToken(token: string, listedIn: number = generation): void {
       if (listedIn !== generation) return;
-      tokens.store(token);
+      tokens.storePlaybackToken(token);
       cookieOwner = SERVER_OWNED;
       latestToken ??= token;
       // The list's files have this token. A presentation still needs its cookie, which the response has replaced.

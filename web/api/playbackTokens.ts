@@ -66,7 +66,7 @@ export class PlaybackTokens {
     this.entries.clear();
   }
 
-  store(token: string, scope?: PlaybackScope): void {
+  storePlaybackToken(token: string, scope?: PlaybackScope): void {
     const claims = readClaims(token);
     if (!claims) return;
     const existing = this.entries.get(claims.scope);

@@ -95,7 +95,7 @@ export interface DnsRecord {
   value: string;
 }
 
-export interface SsoDomain {
+export interface SsoDomainRecord {
   id: string;
   domain: string;
   status: "pending" | "verified" | "failed";
@@ -105,8 +105,8 @@ export interface SsoDomain {
   record?: DnsRecord | null;
 }
 
-export type SsoDomainPreview = Pick<SsoDomain, "domain" | "record">;
-export type SsoDomainChange = Partial<Pick<SsoDomain, "enforced" | "autoJoin">>;
+export type SsoDomainPreview = Pick<SsoDomainRecord, "domain" | "record">;
+export type SsoDomainChange = Partial<Pick<SsoDomainRecord, "enforced" | "autoJoin">>;
 
 export type UsageRange = "7d" | "30d" | "90d" | "cycle";
 
@@ -160,7 +160,7 @@ export interface ByoS3ConfigRecord {
   lastValidatedAt?: string | number | null;
 }
 
-export interface ByoS3Policies {
+export interface ByoS3SetupResult {
   tessavonAccountId: string;
   externalId: string;
   trustPolicy: string;
@@ -193,7 +193,7 @@ const PERSONAL_WORKSPACE: WorkspaceRecord = { type: "personal", slug: "me", orga
 
 const readListEntry = record<WorkspaceListEntry>({ slug: given, type: given });
 const readWorkspace = record<WorkspaceRecord>({ slug: given, type: given });
-const readAddedDomain = record<Pick<SsoDomain, "id">>({ id: given });
+const readAddedDomain = record<Pick<SsoDomainRecord, "id">>({ id: given });
 const readPoints = listOf(record<TransferPoint>({ date: given }));
 
 export const workspacesApi = {
@@ -254,7 +254,7 @@ export const workspacesApi = {
   listSsoDomains: async (slug: string) =>
     getJson(
       apiPath`/workspaces/${slug}/sso/domains`,
-      listOf(record<SsoDomain>({ id: given, domain: given })),
+      listOf(record<SsoDomainRecord>({ id: given, domain: given })),
     ),
   previewSsoDomain: async (slug: string, domain: string) =>
     getJson(apiPath`/workspaces/${slug}/sso/domains/preview`, record<SsoDomainPreview>({ domain: given }), {
@@ -266,7 +266,7 @@ export const workspacesApi = {
     postJson(
       apiPath`/workspaces/${slug}/sso/domains/${domainId}/verify`,
       undefined,
-      record<SsoDomain>({ status: given }),
+      record<SsoDomainRecord>({ status: given }),
     ),
   updateSsoDomain: async (slug: string, domainId: string, changes: SsoDomainChange) =>
     (await apiClient.patch(apiPath`/workspaces/${slug}/sso/domains/${domainId}`, changes)).data,
@@ -307,7 +307,11 @@ export const workspacesApi = {
   getByoS3Config: async (slug: string) =>
     getJson(apiPath`/workspaces/${slug}/byos3`, record<ByoS3ConfigRecord>({ status: given })),
   setupByoS3: async (slug: string, setup: ByoS3Setup) =>
-    postJson(apiPath`/workspaces/${slug}/byos3/setup`, setup, record<ByoS3Policies>({ trustPolicy: given })),
+    postJson(
+      apiPath`/workspaces/${slug}/byos3/setup`,
+      setup,
+      record<ByoS3SetupResult>({ trustPolicy: given }),
+    ),
   saveByoS3Config: async (slug: string, config: ByoS3Config) =>
     (await apiClient.put(apiPath`/workspaces/${slug}/byos3`, config)).data,
   disconnectByoS3: async (slug: string) => (await apiClient.delete(apiPath`/workspaces/${slug}/byos3`)).data,

@@ -19,7 +19,7 @@ import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { useOfflineNotice } from "./session/useOfflineNotice";
 import { WhileConnected } from "./stage/EmptyView";
 import { MainVideo } from "./stage/MainVideo";
-import type { StageHandle } from "./stage/Stage";
+import type { MainVideoHandle } from "./stage/Stage";
 import { pressTargets } from "./toolbar/pressTargets";
 import { useActivePanel } from "./toolbar/useActivePanel";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
@@ -60,18 +60,18 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
 
-  const videoPlayerRef = useRef<StageHandle>(null);
+  const videoPlayerRef = useRef<MainVideoHandle>(null);
   const { activePanel, setActivePanel } = useActivePanel();
-  const [isMenuOpen, setMenuOpen] = useState(false);
-  const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
+  const [isDropdownOpen, setIsDropdownOpen] = useState(false);
+  const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isDropdownOpen);
   const isAdmin = useMeetingRole().role === "admin";
   const { requestState, requestControl, decide } = usePlaybackControlRequests(
     meetingId,
     activeStream?.roomId,
   );
   const drawing = useDrawingControls(meetingId, activeClient !== null);
-  const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
-  const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
+  const isStreamLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
+  const hasStageStarted = useStartWait(!room.isLoading && !isStreamLoading, !room.isLoading);
   useEffect(() => onStageStarted(hasStageStarted), [hasStageStarted, onStageStarted]);
   const RoomControls = useOnDemand(loadControls, hasStageStarted).loaded?.RoomControls;
 
@@ -119,7 +119,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
             drawing={drawing}
             activePanel={activePanel}
             setActivePanel={setActivePanel}
-            setMenuOpen={setMenuOpen}
+            setIsDropdownOpen={setIsDropdownOpen}
             onLogout={handleLogout}
             dismissAdminPromotion={isAdmin && isAdminPromotedDialogOpen ? dismissAdminPromotedDialog : null}
           />

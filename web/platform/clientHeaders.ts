@@ -1,9 +1,9 @@
 import { BUILD_ID } from "./buildInfo";
-import { desktopBridge } from "./desktopBridge";
+import { getDesktopBridge } from "./getDesktopBridge";
 
 /** How every request of the page names itself, also those sent outside the API client. */
 export function clientHeaders(): Record<string, string> {
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   const headers: Record<string, string> = {
     "x-tessavon-client": bridge ? "desktop" : "web",
     "x-tessavon-build": BUILD_ID,

@@ -1,4 +1,4 @@
-import { desktopBridge } from "./desktopBridge";
+import { getDesktopBridge } from "./getDesktopBridge";
 
 let holders = 0;
 let endHold = () => {};
@@ -33,7 +33,7 @@ export function keepScreenOn(): () => void {
   holders += 1;
   if (holders === 1) {
     // An older application has no such call.
-    const setScreenKeptOn = desktopBridge()?.setScreenKeptOn;
+    const setScreenKeptOn = getDesktopBridge()?.setScreenKeptOn;
     setScreenKeptOn?.(true);
     endHold = setScreenKeptOn ? () => setScreenKeptOn(false) : holdWakeLock();
   }

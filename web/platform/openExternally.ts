@@ -1,4 +1,4 @@
-import { desktopBridge } from "./desktopBridge";
+import { getDesktopBridge } from "./getDesktopBridge";
 import { HOST_CAPABILITIES } from "./hostCapabilities";
 import { Platform } from "./platform";
 import { settings } from "./settings";
@@ -41,7 +41,7 @@ export async function openPlatformUrl(
 export async function openExternally(target: string, platform: Platform): Promise<OpenResult> {
   const url = target.startsWith("/") ? window.location.origin + target : target;
   try {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (bridge?.openExternal) {
       bridge.openExternal(url);
       return "opened";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { browserStorage } from "./browserStorage";
-import { desktopBridge } from "./desktopBridge";
+import { getDesktopBridge } from "./getDesktopBridge";
 import { HOST_CAPABILITIES } from "./hostCapabilities";
 
 export const Platform = {
@@ -86,7 +86,7 @@ export function detectPlatform(): Platform {
   }
   const { zoomSdk, _zm_lang } = hostWindow();
   if (zoomSdk !== undefined || _zm_lang !== undefined || path.startsWith("/zoom")) return Platform.ZOOM;
-  return desktopBridge() ? Platform.DESKTOP : Platform.WEB;
+  return getDesktopBridge() ? Platform.DESKTOP : Platform.WEB;
 }
 
 /** What the page can do where it is now. */
@@ -240,7 +240,7 @@ export function usePlatformDetection(): { platform: Platform; isMobileOrTablet: 
 export function useDesktopShellDetector(): boolean {
   const [inShell, setInShell] = useState(false);
   useEffect(() => {
-    setInShell(desktopBridge() !== undefined || userAgent().toLowerCase().includes(" electron/"));
+    setInShell(getDesktopBridge() !== undefined || userAgent().toLowerCase().includes(" electron/"));
   }, []);
   return inShell;
 }

@@ -1,4 +1,4 @@
-const CHANNEL = "whip-screenshare";
+const WHIP_BROADCAST_CHANNEL = "whip-screenshare";
 
 /** Tells the other windows of this origin. `failureText` is logged when that is impossible. */
 export function postToWindows(
@@ -6,7 +6,7 @@ export function postToWindows(
   failureText = "[screenshare-handoff] The other windows were not told:",
 ): void {
   try {
-    const channel = new BroadcastChannel(CHANNEL);
+    const channel = new BroadcastChannel(WHIP_BROADCAST_CHANNEL);
     channel.postMessage(message);
     channel.close();
   } catch (error) {
@@ -17,7 +17,7 @@ export function postToWindows(
 /** Returns the function that ends it. Without broadcast channels, or where storage is refused, windows hear nothing. */
 export function onWindowMessage(listener: (message: { type?: unknown }) => void): () => void {
   try {
-    const channel = new BroadcastChannel(CHANNEL);
+    const channel = new BroadcastChannel(WHIP_BROADCAST_CHANNEL);
     channel.addEventListener("message", ({ data }) => listener(data ?? {}));
     return () => channel.close();
   } catch (error) {

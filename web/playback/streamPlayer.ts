@@ -348,7 +348,7 @@ export class StreamPlayer {
       fairplay,
       client: this.client,
       context: this.context(),
-      roomPlays: () => deps.roomPlayhead().playing,
+      shouldBePlaying: () => deps.roomPlayhead().playing,
       startPosition: () => this.startPosition(video),
       ignoreElementEvents: deps.ignoreElementEvents,
       onShown: () => this.show(),

@@ -1,7 +1,7 @@
 import { browserStorage } from "../platform/browserStorage";
 import { onNextUser } from "../stores/formerUser";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
-import { FILE_BUFFER_MODE_KEY } from "../stores/vocabulary";
+import { BUFFER_MODE_STORAGE_KEY } from "../stores/vocabulary";
 import {
   DEFAULT_FILE_BUFFER_MODE,
   DEFAULT_SCREENSHARE_BUFFER_MODE,
@@ -23,7 +23,7 @@ export const BUFFER_PREFERENCES_QUERY_KEY = ["user", "buffer-preferences"] as co
 
 /** What this browser last chose. */
 export function readStoredFileBufferMode(): FileBufferMode | null {
-  return normalizeStoredFileBufferMode(browserStorage.read(FILE_BUFFER_MODE_KEY));
+  return normalizeStoredFileBufferMode(browserStorage.read(BUFFER_MODE_STORAGE_KEY));
 }
 
 /** From the link that opened the page, which is read before the page knows its user. A change of user leaves it. */
@@ -37,7 +37,7 @@ export const localFileBufferModeAtom = atom(
 export function storeFileBufferMode(mode: FileBufferMode): void {
   sharedStore.set(storedFileBufferModeAtom, mode);
   sharedStore.set(linkFileBufferModeAtom, null);
-  browserStorage.write(FILE_BUFFER_MODE_KEY, mode);
+  browserStorage.write(BUFFER_MODE_STORAGE_KEY, mode);
 }
 
 // The person's saved choices, then the workspace's defaults; null until they are known.

@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { io } from "socket.io-client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { getSessionBearer } from "../platform/sessionBearer";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
@@ -32,7 +32,7 @@ function handshakeIdentity(): Record<string, string> {
 }
 
 function createSocket(query?: ChannelQuery): ServiceSocket {
-  const inShell = desktopBridge() !== undefined;
+  const inShell = getDesktopBridge() !== undefined;
   const socket = io(window.location.origin, {
     path: "/api/socket.io/",
     transports: ["websocket"],
@@ -62,7 +62,7 @@ let isRelaying = false;
 
 /** The desktop process has no connection of its own. What it sends while this one is down is lost. */
 function relayDesktopEvents(): void {
-  const subscribe = desktopBridge()?.onWebSocketSend;
+  const subscribe = getDesktopBridge()?.onWebSocketSend;
   if (isRelaying || !subscribe) return;
   isRelaying = true;
   const relay = <Event extends keyof ServiceEvents>(message: {

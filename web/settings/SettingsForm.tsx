@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { APP_VERSION } from "../platform/buildInfo";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import type { FileBufferMode, ScreenshareBufferMode } from "../policy/bufferModes";
 import type { DeliveryContext } from "../policy/deliveryOptions";
 import { useFileBufferMode, useScreenshareBufferMode } from "../policy/useBufferModes";
@@ -84,7 +84,7 @@ function useUpdateInstallMode(isAsked: boolean): UpdateInstallMode {
   const [mode, setMode] = useState<UpdateInstallMode>("auto");
   useEffect(() => {
     if (!isAsked) return;
-    desktopBridge()
+    getDesktopBridge()
       ?.getAutomaticBackgroundUpdates?.()
       .then((isAutomatic) => setMode(isAutomatic ? "auto" : "manual"))
       .catch(() => {});
@@ -161,7 +161,7 @@ export function SettingsForm({
       if (next !== screenshareMode) setScreenshareMode(next);
     },
     updates(next) {
-      desktopBridge()
+      getDesktopBridge()
         ?.setAutomaticBackgroundUpdates?.(next === "auto")
         .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
     },
@@ -242,7 +242,7 @@ export function SettingsForm({
           className="-ml-2 font-normal text-ink-muted"
           onClick={() => setBitrateRevealed(!isBitrateRevealed)}
         >
-          Tessavon Quorvane v{desktopBridge()?.appVersion ?? APP_VERSION}
+          Tessavon Quorvane v{getDesktopBridge()?.appVersion ?? APP_VERSION}
         </Button>
         <div className="ml-auto flex gap-2">
           <Button variant="outline" onClick={onCancel}>

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   ADVANCED_FEATURES_STORAGE_KEY,
@@ -33,7 +33,7 @@ const advancedModeUnlockAtom = atom(readStored());
 async function changeUnlock(features: AdvancedFeature[] | null): Promise<void> {
   sharedStore.set(advancedModeUnlockAtom, features);
   store(features);
-  await desktopBridge()?.advancedMode?.set(features);
+  await getDesktopBridge()?.advancedMode?.set(features);
 }
 
 async function unlockWithPasscode(passcode: string): Promise<boolean> {
@@ -62,7 +62,7 @@ export function useAdvancedMode() {
 export function useRestoreAdvancedMode(): void {
   useEffect(() => {
     const restore = async () => {
-      const features = unlockedFeaturesOf(await desktopBridge()?.advancedMode?.get());
+      const features = unlockedFeaturesOf(await getDesktopBridge()?.advancedMode?.get());
       // Given back too: the desktop process forgets an earlier version's passcode once it has returned it.
       if (features) await changeUnlock(features);
     };

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { createBrowserRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
 import { bootLoader } from "../platform/bootLoader";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { detectPlatform, IN_MEETING_PLATFORMS, Platform } from "../platform/platform";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
@@ -86,8 +86,8 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
   return (
     <QueryProvider>
       <RouterProvider router={router} />
-      {desktopBridge() && <DesktopShellSync />}
-      {desktopBridge() && <DesktopUpdates />}
+      {getDesktopBridge() && <DesktopShellSync />}
+      {getDesktopBridge() && <DesktopUpdates />}
       <PresenterNotesHost />
       <AppToastContainer />
     </QueryProvider>

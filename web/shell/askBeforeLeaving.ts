@@ -1,4 +1,4 @@
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { hostCapabilities } from "../platform/platform";
 import { isLossAcceptedAtom, lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
@@ -8,7 +8,7 @@ import { sharedStore } from "../stores/sharedStore";
  * the reload without a word. Meeting clients close their frame without asking.
  */
 export function askBeforeLeaving(): void {
-  if (desktopBridge() || hostCapabilities().isMeetingClient) return;
+  if (getDesktopBridge() || hostCapabilities().isMeetingClient) return;
   window.addEventListener("beforeunload", (event) => {
     if (sharedStore.get(lossAtom) && !sharedStore.get(isLossAcceptedAtom)) event.preventDefault();
   });

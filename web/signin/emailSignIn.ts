@@ -4,7 +4,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { isMeetOnSafari } from "../api/requestPlatform";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { setSessionBearer } from "../platform/sessionBearer";
 import type { SessionUser } from "../stores/identityState";
 import { fetchNewUser } from "./fetchNewUser";
@@ -23,7 +23,7 @@ export async function resolveSsoConnection(email: string): Promise<string | null
 
 export async function sendEmailCode(email: string): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "otp-start" });
-  await authApi.sendOtp({ email, ...(desktopBridge() && { from: "desktop" as const }) });
+  await authApi.sendOtp({ email, ...(getDesktopBridge() && { from: "desktop" as const }) });
 }
 
 export function welcomeUser(user: SessionUser): void {
@@ -49,7 +49,7 @@ export async function signInWithEmailCode(email: string, otp: string): Promise<s
   mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "otp-verify" });
   await signOutSettled();
   const { code } = await authApi.verifyOtp({ email, otp });
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (bridge && code) {
     const { token } = await authApi.exchangeAuthCode(code, "desktop");
     if (token) await bridge.auth.syncToken(token);

@@ -1,7 +1,7 @@
 import { settleUnsentSignOut } from "../account/endServiceSession";
 import { authApi } from "../api/authApi";
-import { desktopBridge } from "../platform/desktopBridge";
 import { isDevHost } from "../platform/devHost";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { detectPlatform, Platform } from "../platform/platform";
 import { lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
@@ -71,7 +71,7 @@ export async function loginWithProvider(connection: string): Promise<void> {
     default:
       platform satisfies never;
   }
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (bridge) bridge.openExternal(ownSecureUrl(signInPath({ connection, from: "desktop" })));
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));
 }

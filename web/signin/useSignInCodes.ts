@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { getOperatingSystem } from "../platform/platform";
 import { welcomeUser } from "./emailSignIn";
 import { exchangeOAuthCodeOnce, isNewOAuthCode } from "./exchangeOAuthCode";
@@ -24,7 +24,7 @@ async function signInWithCode(code: string): Promise<boolean> {
     showSignInFailed(outcome.error);
     return false;
   }
-  if (outcome.token) await desktopBridge()?.auth.syncToken(outcome.token);
+  if (outcome.token) await getDesktopBridge()?.auth.syncToken(outcome.token);
   welcomeUser(outcome.user);
   return true;
 }
@@ -33,7 +33,7 @@ async function signInWithCode(code: string): Promise<boolean> {
 export function useSignInCodes(): void {
   const navigate = useNavigate();
   useEffect(() => {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (!bridge) return;
     const stop = bridge.onOAuthSuccess((code) => {
       if (!isNewOAuthCode(code)) return;

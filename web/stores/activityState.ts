@@ -1,6 +1,6 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import type { PipelineName, SelectedSource } from "./selectedSource";
 import { atom } from "./sharedStore";
 import { ConnectionStatus, StreamMode } from "./vocabulary";
@@ -101,7 +101,7 @@ const PUBLISHER_ROOM_KEY = "publisher-room-id";
 
 /** The desktop app finds a publish left behind at its next launch; in a browser it ends with the tab. */
 function roomStorage() {
-  return desktopBridge() ? browserStorage : tabStorage;
+  return getDesktopBridge() ? browserStorage : tabStorage;
 }
 
 export function getStoredPublisherRoomId(): string | null {

@@ -3,8 +3,8 @@ import { userAtom } from "./identityState";
 import { atom, followAtom, sharedStore } from "./sharedStore";
 import { runSignOutCleaners } from "./signOutCleaners";
 import {
+  BUFFER_MODE_STORAGE_KEY,
   DAM_NAV_STATE_PREFIX,
-  FILE_BUFFER_MODE_KEY,
   LEFT_FILM_KEY,
   NOTES_SAVED_KEY,
   NOTES_TO_TOOL_KEY,
@@ -16,7 +16,7 @@ import {
 
 const KEY = "tessavon-last-user";
 const PERSONAL_KEYS = [
-  FILE_BUFFER_MODE_KEY,
+  BUFFER_MODE_STORAGE_KEY,
   LEFT_FILM_KEY,
   NOTES_SAVED_KEY,
   NOTES_TO_TOOL_KEY,

@@ -7,15 +7,15 @@ export interface Progress {
 
 /** How far a film has come on its way into its channel. */
 export interface ChannelProgress {
-  phase: "idle" | "converting" | "buffering";
-  conversion: Progress & { kind: "transcoding" | "preparing-audio" | "transmuxing" };
+  pipelinePhase: "idle" | "converting" | "buffering";
+  convertProgress: Progress & { kind: "transcoding" | "preparing-audio" | "transmuxing" };
   /** In segments. */
   pushed: Progress;
 }
 
 export const NO_PROGRESS: ChannelProgress = {
-  phase: "idle",
-  conversion: { kind: "transcoding", done: 0, total: 0 },
+  pipelinePhase: "idle",
+  convertProgress: { kind: "transcoding", done: 0, total: 0 },
   pushed: { done: 0, total: 0 },
 };
 

@@ -11,8 +11,8 @@ const film = (
 ): MediaPackageItem => ({
   ...{ id, name: id, status, pressedAt },
   progress: {
-    phase: "buffering",
-    conversion: { kind: "transmuxing", done: 0, total: 0 },
+    pipelinePhase: "buffering",
+    convertProgress: { kind: "transmuxing", done: 0, total: 0 },
     pushed: { done, total: 10 },
   },
 });

@@ -95,7 +95,7 @@ export type StorageProvider = Exclude<DamType, "local" | "mediapackage" | "media
 export const DAM_NAV_STATE_PREFIX = "dam-nav-state-";
 
 /** Where the browser keeps how a person's files are delivered, and which notes they exchange with review tools. */
-export const FILE_BUFFER_MODE_KEY = "tessavon-buffer-mode";
+export const BUFFER_MODE_STORAGE_KEY = "tessavon-buffer-mode";
 export const NOTES_TO_TOOL_KEY = "annotation-writeback-enabled";
 /** Where the browser keeps that annotations on a person's presentations have been saved before. */
 export const NOTES_SAVED_KEY = "annotations-saved";

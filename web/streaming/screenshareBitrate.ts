@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { settings } from "../platform/settings";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 
@@ -77,7 +77,7 @@ export const subscribeScreenshareBitrate = (callback: () => void) => sharedStore
 export function useSyncScreenshareBitrateToDesktop(): void {
   const { webrtc } = useAtomValue(storedAtom);
   useEffect(() => {
-    desktopBridge()
+    getDesktopBridge()
       ?.streaming.setScreenshareBitrateOverride(webrtc)
       .catch((error) => console.warn("[screenshareBitrate] main sync failed", error));
   }, [webrtc]);

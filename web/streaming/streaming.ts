@@ -1,7 +1,7 @@
 import { damApi } from "../api/damApi";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { type ControlBody, getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
@@ -31,10 +31,10 @@ const controlRoom = (roomId: string, command: ControlBody) =>
 /** Presenting, for components and plain functions alike. */
 export const streaming = {
   ...createStreaming({
-    engine: () => desktopBridge()?.streaming,
+    engine: () => getDesktopBridge()?.streaming,
     held: ownSeat,
     findRoute,
-    startUrl: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
+    startUrl: async () => (await getDesktopBridge()?.getDesktopStartUrl()) ?? null,
     listLocalFiles: damApi.getLocalFiles,
     announceSource: sendDesktopPublisherSourceUpdate,
     announceReady: (sourceType) => ownSeat.announce({ sourceType }),

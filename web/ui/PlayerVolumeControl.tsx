@@ -4,7 +4,7 @@ import { IconButton } from "./IconButton";
 import { Slider } from "./Slider";
 import { useTapHandlers } from "./useTapHandlers";
 
-const CLOSE_DELAY_MS = 120;
+const VOLUME_POPUP_HIDE_DELAY_MS = 120;
 
 export interface PlayerVolumeControlProps {
   /** 0 to 1 */
@@ -68,7 +68,7 @@ export function PlayerVolumeControl({
   // The pointer crosses a gap on its way to the slider.
   function leave() {
     clearTimeout(closing.current);
-    closing.current = setTimeout(() => setOpen(false), CLOSE_DELAY_MS);
+    closing.current = setTimeout(() => setOpen(false), VOLUME_POPUP_HIDE_DELAY_MS);
   }
 
   return (

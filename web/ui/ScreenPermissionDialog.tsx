@@ -1,11 +1,11 @@
-import { desktopBridge } from "../platform/desktopBridge";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { getOperatingSystem } from "../platform/platform";
 import { Button } from "./Button";
 import { NoticeDialog } from "./NoticeDialog";
 
 export function ScreenPermissionDialog({ onClose }: { onClose: () => void }) {
   function openSettings() {
-    desktopBridge()
+    getDesktopBridge()
       ?.screen?.openSystemPreferences?.()
       .catch((error: unknown) => console.warn("The system settings did not open:", error));
     onClose();

@@ -4,7 +4,7 @@ import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/damApi";
+import type { DamBrowseItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/damApi";
 import type { DamPrepareRequest } from "../../../web/realtime/events/files";
 import { CLOUD_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
@@ -314,7 +314,7 @@ export function openPreparations(deps: PreparationDeps) {
     },
 
     /** What a listing says about a file beside its name. */
-    describe(ownerId: string, provider: Provider, fileId: string): Partial<DamItem> {
+    describe(ownerId: string, provider: Provider, fileId: string): Partial<DamBrowseItem> {
       const entries = entriesOf(ownerId, provider).filter((entry) => entry.assetId === fileId);
       const playable = entries.find((entry) => entry.isPlayable);
       if (!playable) return { status: entries[0] ? PrepareStatus.PREPARING : PrepareStatus.NOT_PREPARED };

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
-import type { DamItem, DamPage } from "../../../web/api/damApi";
+import type { DamBrowseItem, DamPage } from "../../../web/api/damApi";
 import { isVideoFileName } from "../../../web/lib/fileNames";
 import { STORAGE_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { DamItemType } from "../../../web/stores/vocabulary";
@@ -97,7 +97,7 @@ export function openProviderTrees(folder: string) {
     return node;
   }
 
-  const itemOf = (provider: Provider, node: Node): DamItem => {
+  const itemOf = (provider: Provider, node: Node): DamBrowseItem => {
     const { id, name, createdAt, children } = node;
     if (children) {
       const childFolderCount = children.filter((child) => child.children).length;

@@ -1,4 +1,4 @@
-import type { MeetingParticipants, ParticipantPage } from "../../../web/api/meetingApi";
+import type { PageOf, ParticipantsPage } from "../../../web/api/meetingApi";
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { JoinedParticipant, PermissionEntry } from "../../../web/realtime/events/participants";
 import type { Participant } from "./attendance";
@@ -145,14 +145,10 @@ export function openParticipants({ attendance, meetings, streams, consoles }: Pa
       tellCounts(meetingId);
     },
 
-    list(meetingId: string, { pType, search, limit, offset }: ParticipantQuery): MeetingParticipants {
+    list(meetingId: string, { pType, search, limit, offset }: ParticipantQuery): ParticipantsPage {
       const wanted = search.trim().toLowerCase();
       const size = Math.min(limit || DEFAULT_PAGE, LARGEST_PAGE);
-      const page = <Entry>(
-        kind: string,
-        all: Entry[],
-        nameOf: (one: Entry) => string,
-      ): ParticipantPage<Entry> => {
+      const page = <Entry>(kind: string, all: Entry[], nameOf: (one: Entry) => string): PageOf<Entry> => {
         if (pType !== "all" && pType !== kind) return { data: [], total: 0 };
         const found = all.filter((one) => nameOf(one).toLowerCase().includes(wanted));
         return { data: found.slice(offset, offset + size), total: found.length };

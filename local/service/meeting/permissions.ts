@@ -1,7 +1,7 @@
 import type {
-  ParticipantPermissionConfig,
   ParticipantPermissions,
   PermissionAudience,
+  PermissionConfig,
 } from "../../../web/api/meetingApi";
 
 export type PermissionFlag = "canPresent" | "canPinStream" | "canDraw";
@@ -12,7 +12,7 @@ export type PersonalPermissions = Partial<Record<PermissionFlag, boolean>> & {
 };
 
 export interface MeetingRules {
-  audiences: Required<ParticipantPermissionConfig>;
+  audiences: Required<PermissionConfig>;
   people: Record<string, PersonalPermissions>;
 }
 

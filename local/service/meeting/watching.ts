@@ -1,5 +1,5 @@
 import type { FeatureDefaults } from "../../../web/api/workspacesApi";
-import type { ViewerReport } from "../../../web/realtime/events/streams";
+import type { ViewerStreamState } from "../../../web/realtime/events/streams";
 import type { StreamRefusalCode } from "../../../web/stores/streamRefusals";
 import type { Connection } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
@@ -37,7 +37,7 @@ type WatchDeps = Pick<
 /** Authorises viewers and tracks their playback state. */
 export function openWatching(deps: WatchDeps) {
   const { channel, workspaces, attendance, meetings, seats, streams, gateway } = deps;
-  const reports = new Map<Connection, ViewerReport & { roomId: string }>();
+  const reports = new Map<Connection, ViewerStreamState & { roomId: string }>();
   const watched = new Map<Connection, string>();
   const missing = new Map<string, NodeJS.Timeout>();
   const watchListeners: ((seat: Seat, viewer: Connection) => void)[] = [];
@@ -108,7 +108,7 @@ export function openWatching(deps: WatchDeps) {
   // ---- reports of viewers, for presenters and admins
 
   const countsFor = ({ roomId, userId: presenterId }: Seat) => {
-    const viewers = new Map<string, { userId: string; participant: { name: string } } & ViewerReport>();
+    const viewers = new Map<string, { userId: string; participant: { name: string } } & ViewerStreamState>();
     for (const [connection, room] of watched) {
       const { caller } = connection;
       // Presenters are not among the viewers that the counts are compared with.

@@ -1,6 +1,11 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { ByoS3Config, ByoS3Policies, ByoS3Setup, ByoS3TestResult } from "../../../web/api/workspacesApi";
+import type {
+  ByoS3Config,
+  ByoS3Setup,
+  ByoS3SetupResult,
+  ByoS3TestResult,
+} from "../../../web/api/workspacesApi";
 import { fingerprint, newToken } from "../core/secrets";
 import type { CloudAccount } from "../vendors/cloudConsole";
 import { policyAllows } from "../vendors/cloudPolicy";
@@ -19,7 +24,7 @@ const bucketArn = ({ bucket }: ByoS3Setup) => `arn:aws:s3:::${bucket}`;
 const objectArn = (setup: ByoS3Setup, key: string) =>
   [bucketArn(setup), ...(setup.pathPrefix ?? "").split("/"), key].filter(Boolean).join("/");
 
-export function policiesFor(externalId: string, setup: ByoS3Setup): ByoS3Policies {
+export function policiesFor(externalId: string, setup: ByoS3Setup): ByoS3SetupResult {
   const policy = (...statements: object[]) =>
     JSON.stringify(
       { Version: "2012-10-17", Statement: statements.map((one) => ({ Effect: "Allow", ...one })) },

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
-import type { DnsRecord, SsoDomain } from "../../../web/api/workspacesApi";
+import type { DnsRecord, SsoDomainRecord } from "../../../web/api/workspacesApi";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import { fingerprint, newId } from "../core/secrets";
@@ -9,7 +9,7 @@ import type { DnsHost } from "../vendors/dnsHost";
 import type { IdentityProviderSetup } from "../vendors/identityProviderSetup";
 import { describeChange } from "./auditLog";
 import { type Portal, type PortalCall, WORKSPACE_API } from "./portal";
-import type { SsoDomainRecord, Workspace } from "./workspaces";
+import type { StoredSsoDomain, Workspace } from "./workspaces";
 
 const PENDING_LIFE_MS = 7 * 24 * 60 * 60 * 1000;
 const DomainInput = z.strictObject({
@@ -31,18 +31,18 @@ const recordFor = ({ id }: Workspace, domain: string): DnsRecord => ({
   value: `quorvane-verification=${fingerprint(`${id}/${domain}`).slice(0, 32)}`,
 });
 
-function toResponse(workspace: Workspace, { connection: _, ...entry }: SsoDomainRecord): SsoDomain {
+function toResponse(workspace: Workspace, { connection: _, ...entry }: StoredSsoDomain): SsoDomainRecord {
   return { ...entry, record: recordFor(workspace, entry.domain) };
 }
 
 export function ssoRoutes(app: FastifyInstance, { workspaces, portal, dns, identityProvider }: SsoRouteDeps) {
   const SSO = `${WORKSPACE_API}/sso`;
 
-  function addDomain({ workspace, commit }: PortalCall, domain: string, connection: string): SsoDomain {
+  function addDomain({ workspace, commit }: PortalCall, domain: string, connection: string): SsoDomainRecord {
     if (workspace.domains.some((entry) => entry.domain === domain)) {
       throw new Refusal(409, "domain_exists", "This workspace has already added that domain.");
     }
-    const entry: SsoDomainRecord = {
+    const entry: StoredSsoDomain = {
       id: newId("domain"),
       domain,
       connection,
@@ -59,7 +59,7 @@ export function ssoRoutes(app: FastifyInstance, { workspaces, portal, dns, ident
     const { workspace, commit } = portal(request, "settings:manage");
     const entry = workspace.domains.find(({ id }) => id === request.params.id);
     if (!entry) throw notFound("There is no such domain.");
-    const change = (changes: Partial<SsoDomainRecord>, action: string) => {
+    const change = (changes: Partial<StoredSsoDomain>, action: string) => {
       const changed = { ...entry, ...changes };
       const domains = workspace.domains.map((one) => (one === entry ? changed : one));
       commit({ ...workspace, domains }, action, `${entry.domain}; ${describeChange(changes)}`);
@@ -68,7 +68,7 @@ export function ssoRoutes(app: FastifyInstance, { workspaces, portal, dns, ident
     return { workspace, commit, entry, change };
   }
 
-  function check(workspace: Workspace, { domain, addedAt }: SsoDomainRecord): Partial<SsoDomainRecord> {
+  function check(workspace: Workspace, { domain, addedAt }: StoredSsoDomain): Partial<StoredSsoDomain> {
     if (workspaces.verifiedDomainOf(`anyone@${domain}`))
       return { status: "failed", lastCheckResult: "conflict" };
     if (addedAt && Date.now() - Date.parse(addedAt) > PENDING_LIFE_MS)

@@ -24,7 +24,7 @@ export interface Membership {
   blockedAt?: string;
 }
 
-export interface SsoDomainRecord {
+export interface StoredSsoDomain {
   id: string;
   domain: string;
   status: "pending" | "verified" | "failed";
@@ -44,7 +44,7 @@ export interface Workspace {
   status: "active" | "pending_setup";
   disabledLoginMethods: string[];
   members: Membership[];
-  domains: SsoDomainRecord[];
+  domains: StoredSsoDomain[];
   /** The domain that the identity provider was set up for; it can then be claimed as the first one. */
   providerSetUpFor?: string;
   defaults: FeatureDefaults;
@@ -66,7 +66,7 @@ export const capabilitiesOf = (membership: Membership): PortalCapability[] => [
   ...new Set(portalRolesOf(membership).flatMap((role) => PORTAL_ROLE_CAPABILITIES[role] ?? [])),
 ];
 
-const isAt = (email: string, { domain, status }: SsoDomainRecord) =>
+const isAt = (email: string, { domain, status }: StoredSsoDomain) =>
   status === "verified" && email.toLowerCase().endsWith(`@${domain}`);
 
 const STANDARD_DEFAULTS: Required<FeatureDefaults> = {

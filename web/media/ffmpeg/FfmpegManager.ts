@@ -9,8 +9,8 @@ import {
   bitstreamFilterArgs,
   fillAudioArgs,
   fragmentedRemuxArgs,
-  padGraphArgs,
   silentInputArgs,
+  tailPadFilterArgs,
   VIDEO_ENCODE_ARGS,
   videoFilterArgs,
 } from "./ffmpegArgs";
@@ -206,7 +206,7 @@ export class FfmpegManager {
       ...["-ss", `${startSec}`, "-i", WHOLE_FILE_INPUT],
       ...(hasAudio ? [] : silentInputArgs(silenceSec)),
       ...(padSec > 0
-        ? padGraphArgs(padSec, audioInput, options, options.padAudioToSec)
+        ? tailPadFilterArgs(padSec, audioInput, options, options.padAudioToSec)
         : [
             ...argv(`-map 0:V:0 -map ${audioInput}`),
             ...videoFilterArgs(videoFilter),
@@ -234,7 +234,7 @@ export class FfmpegManager {
     const seconds = Number((sourceSec + padSec).toFixed(6));
     await this.run("tail-transcode", [
       ...["-ss", `${startSec}`, "-i", input],
-      ...padGraphArgs(padSec, options.hasAudio ? "0:a:0" : undefined, options, seconds),
+      ...tailPadFilterArgs(padSec, options.hasAudio ? "0:a:0" : undefined, options, seconds),
       ...rangeEncodeArgs(options, seconds),
       "tail.ts",
     ]);
@@ -337,13 +337,13 @@ export const segmentEncodeArgs = (options: EncodeOptions, copyAudio: boolean) =>
 
 function rangeEncodeArgs(options: RangeEncodeOptions, seconds: number): string[] {
   const { hasAudio, mix, profileArgs = [], rateArgs = [], fpsArgs = [] } = options;
-  const audioArgs = hasAudio ? aacEncodeArgs(mix) : ["-an"];
+  const rangeAudioArgs = hasAudio ? aacEncodeArgs(mix) : ["-an"];
   return [
     ...VIDEO_ENCODE_ARGS,
     ...profileArgs,
     ...rateArgs,
     ...fpsArgs,
-    ...audioArgs,
+    ...rangeAudioArgs,
     // Each audio frame apart, so that what lies before the video can be told from the rest.
     ...argv(`-t ${seconds} -f mpegts -pes_payload_size 0`),
   ];

@@ -58,7 +58,7 @@ export function silentInputArgs(seconds = 0): string[] {
 }
 
 /** Holds the last frame for `padSec`, and pads the audio stream named by `audioInput` (such as "0:a:0") as long. */
-export function padGraphArgs(
+export function tailPadFilterArgs(
   padSec: number,
   audioInput: string | undefined,
   { videoFilter = "", mix }: { videoFilter?: string; mix?: AudioMix },

@@ -1,5 +1,5 @@
 import { nativeStreamAnalyticsProps, readSettledStatus } from "../../analytics/nativePublishProps";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import type { EventSender } from "../../realtime/serviceSocket";
 import { getSocket } from "../../realtime/socket";
 import { hasMediaInfo, mediaInfoFromNativeStatus, type PublisherMediaInfo } from "./publisherMediaInfo";
@@ -31,7 +31,7 @@ export function sendPublisherSourceUpdate(
 }
 
 async function sendEngineSource(): Promise<void> {
-  const streaming = desktopBridge()?.streaming;
+  const streaming = getDesktopBridge()?.streaming;
   if (!streaming?.getStatus) return;
   const status = await readSettledStatus(streaming);
   const video = status?.source?.video;

@@ -18,21 +18,21 @@ export type StrokeDraft = Pick<StrokeRecord, "color" | "points" | "kind" | "text
  * The marks on the watched presentation, shared with its other viewers. They are kept apart from the overlay,
  * so that those which arrive before the first frame are there with it.
  */
-export function useStageDrawing(meetingId: string, streamId: string | null) {
+export function useStageDrawing(meetingId: string, videoRoomId: string | null) {
   const { userId = "" } = useMeetingIdentity();
   // A mark lives for seconds: a viewer whose own clock is ahead would never see one.
   useServerTimeSync();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each presentation has its own marks
-  const strokes = useMemo(() => new StrokeManager(serverNow), [streamId]);
+  const strokes = useMemo(() => new StrokeManager(serverNow), [videoRoomId]);
   useEffect(() => () => strokes.clear(), [strokes]);
 
   useEffect(() => {
-    if (!streamId) return;
-    const isHere = (message: { streamId?: string }) => !message.streamId || message.streamId === streamId;
+    if (!videoRoomId) return;
+    const isHere = (message: { streamId?: string }) => !message.streamId || message.streamId === videoRoomId;
     /** The service sends the living marks again when a video starts, those on the former source too. */
     let sourceSince = 0;
     const startSource = ({ roomId }: { roomId: string }) => {
-      if (roomId !== streamId) return;
+      if (roomId !== videoRoomId) return;
       sourceSince = serverNow();
       strokes.clear();
     };
@@ -53,10 +53,10 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
       hear(publisherEvents, { "switch-source": startSource }),
       hear(playbackEvents, { "dam-source-changed": startSource }),
     );
-  }, [streamId, strokes]);
+  }, [videoRoomId, strokes]);
 
   return useMemo(() => {
-    const origin = { roomId: meetingId, userId, streamId: streamId ?? undefined };
+    const origin = { roomId: meetingId, userId, streamId: videoRoomId ?? undefined };
     const openSocket = (what: string) => {
       const socket = connectedSocket();
       if (!socket) console.warn(`[DrawingWebSocket] Not connected, cannot send ${what}`);
@@ -89,5 +89,5 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
         });
       },
     };
-  }, [meetingId, userId, streamId, strokes]);
+  }, [meetingId, userId, videoRoomId, strokes]);
 }

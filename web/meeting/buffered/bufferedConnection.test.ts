@@ -286,7 +286,7 @@ describe("following the source", () => {
     await pass(3000);
     service.answer = { damMetadata: channel("?start=1&end=9") };
     await pass(60_000);
-    expect([service.watches.length, connection.client?.isComplete]).toEqual([4, true]);
+    expect([service.watches.length, connection.client?.isVODMode]).toEqual([4, true]);
   });
 
   test("a change to a protected file takes the PlayReady manifest once the device's check has found it", async () => {

@@ -45,7 +45,7 @@ export class FileSourceFollower {
 
   stop(): void {
     this.isStopped = true;
-    this.recordFollower.stop();
+    this.recordFollower.stopRecordWatch();
   }
 
   /** Returns false for a change that a later one has overtaken. */

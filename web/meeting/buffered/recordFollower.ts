@@ -1,6 +1,6 @@
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
-import { type DAMClient, hasWindowEnd } from "../../playback/sync/damClient";
+import { type DAMClient, isClosedPlaylistUrl } from "../../playback/sync/damClient";
 import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { damPlaybackStateAtom } from "../../playback/sync/playbackState";
@@ -58,7 +58,7 @@ export class RecordFollower {
     this.handleHeldRecord();
   }
 
-  stop(): void {
+  stopRecordWatch(): void {
     this.endWatch?.();
     this.endWatch = undefined;
     this.cancelRefetches();
@@ -116,7 +116,7 @@ export class RecordFollower {
 
     this.handledEpoch = Math.max(this.handledEpoch ?? record.epoch, record.epoch);
     const isSealedChannel = damType === DamType.MEDIAPACKAGE && record.sealed;
-    if (isSealedChannel && assetId && !hasWindowEnd(manifestUrls?.high))
+    if (isSealedChannel && assetId && !isClosedPlaylistUrl(manifestUrls?.high))
       void this.refreshUntilSealed(assetId);
   }
 
@@ -169,7 +169,7 @@ export class RecordFollower {
       return (
         this.endWatch !== undefined &&
         current.assetId === assetId &&
-        !hasWindowEnd(current.manifestUrls?.high)
+        !isClosedPlaylistUrl(current.manifestUrls?.high)
       );
     };
     for (let round = 0; round < SEAL_REFRESH_ROUNDS && isWaiting(); round++) {

@@ -91,7 +91,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     session.on("hangup", (hangup) => this.handleHangup(hangup));
     session.on("trickle", ({ handleId, candidate }) => void this.handleTrickle(handleId, candidate));
     session.on("media", ({ handleId, mediaType, receiving }) => {
-      if (handleId === undefined || handleId !== this.subscription?.handleId) return;
+      if (handleId === undefined || handleId !== this.subscription?.subscriberHandleId) return;
       this.trackMediaError(
         receiving ? "media_resumed" : "media_stopped",
         mediaType === "audio" ? "audio" : "video",
@@ -110,10 +110,10 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
     const iceState = this.getPeerConnection()?.iceConnectionState;
     const janusRegion = janusRegionFromUrl(this.session.getServerUrl());
-    const { bytesReceived, framesDecoded } = this.probe.activity;
+    const { lastInboundBytes, lastFramesDecoded } = this.probe.activity;
     return {
-      bytesReceived,
-      framesDecoded,
+      bytesReceived: lastInboundBytes,
+      framesDecoded: lastFramesDecoded,
       ...(iceState && { iceState }),
       ...(janusRegion && { janusRegion }),
     };
@@ -178,7 +178,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     if (this.isSubscribing || this.isDisposing || this.session.isDisconnecting()) return;
     if (this.subscription?.feedId === feedId) return;
     this.isSubscribing = true;
-    this.probe.stop();
+    this.probe.stopFreshnessProbe();
     try {
       await this.openSubscription(feedId, publisherName);
     } finally {
@@ -220,7 +220,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     if (this.isDisposing) return;
     const subscription = this.openConnection(record, feedId);
     this.subscription = subscription;
-    subscription.handleId = handleId;
+    subscription.subscriberHandleId = handleId;
     const [{ jsep: offer }, iceFilter] = await Promise.all([joining, getGaFilterConfig("subscriber")]);
     if (this.subscription !== subscription) return;
     subscription.iceFilter = iceFilter;
@@ -350,7 +350,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   private handleWebrtcup(handleId: number | undefined): void {
     const { subscription } = this;
-    if (!subscription || handleId === undefined || handleId !== subscription.handleId) return;
+    if (!subscription || handleId === undefined || handleId !== subscription.subscriberHandleId) return;
     subscription.isMediaUp = true;
     void subscription.telemetry.onMediaConfirmed();
     this.maybeMarkStreamConnected();
@@ -358,7 +358,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   private handleHangup({ handleId, reason }: JanusSessionEvents["hangup"]): void {
     const { subscription } = this;
-    if (!subscription || handleId === undefined || handleId !== subscription.handleId) return;
+    if (!subscription || handleId === undefined || handleId !== subscription.subscriberHandleId) return;
     void subscription.telemetry.fail({ message: `Janus hangup: ${reason || "unknown"}` });
     // Before the media counters are reset: a stream that has played is connected anew at once.
     this.session.triggerReconnect();
@@ -368,7 +368,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   private async handleTrickle(handleId: number | undefined, candidate: TrickledCandidate): Promise<void> {
     const { subscription } = this;
-    if (!subscription || handleId === undefined || handleId !== subscription.handleId) {
+    if (!subscription || handleId === undefined || handleId !== subscription.subscriberHandleId) {
       console.warn("[JanusSubscriber] ⚠️ Trickle candidate for unknown handle:", handleId);
       return;
     }
@@ -419,14 +419,14 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   /** A feed that is replaced would go on arriving on its own handle. */
   private leaveFeed(): void {
-    const handleId = this.subscription?.handleId;
+    const handleId = this.subscription?.subscriberHandleId;
     this.endSubscription();
     if (handleId === undefined) return;
     this.session.send({ janus: "detach", session_id: this.sessionId(), handle_id: handleId });
   }
 
   private endSubscription(): void {
-    this.probe.stop();
+    this.probe.stopFreshnessProbe();
     const { subscription } = this;
     if (!subscription) return;
     this.subscription = null;

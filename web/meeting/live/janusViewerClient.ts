@@ -69,7 +69,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     subscriber.on("bwe-update", (estimate) => this.emit("bwe-update", estimate));
     subscriber.on("error", (error) => this.emit("error", error));
     subscriber.on("stream-connected", () => this.stats.start());
-    this.on("stats-updated", ({ stats }) => subscriber.probe.take(stats));
+    this.on("stats-updated", ({ stats }) => subscriber.probe.probeFreshness(stats));
     this.on("stats-updated", ({ stats }) => this.stats.take(stats));
     subscriber.on("fatal-error", () => this.disconnect());
   }

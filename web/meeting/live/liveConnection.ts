@@ -181,7 +181,7 @@ export class LiveConnection<Client extends ViewingClient> {
     } catch (error) {
       if (this.retries.roomId !== target.roomId) return;
       firstPicture.failed(target.roomId, "auth_janus_failed", apiErrorStatus(error));
-      this.retries.noteFailure("got no token");
+      this.retries.noteConnectFailure("got no token");
       this.armRetry();
       // The error screen asks for a reload, which helps only against what no retry can change.
       if (mayPass(error)) return;
@@ -219,7 +219,7 @@ export class LiveConnection<Client extends ViewingClient> {
       if (!answer || this.setup !== setup) return;
       const wsUrl = answer.server?.wsUrl;
       if (wsUrl) await this.connectClient(setup, wsUrl, answer.pin || undefined);
-      else this.retries.noteFailure("has no server");
+      else this.retries.noteConnectFailure("has no server");
     } finally {
       if (this.setup === setup) this.setup = undefined;
     }
@@ -236,7 +236,7 @@ export class LiveConnection<Client extends ViewingClient> {
       const reason = isRefused ? "watch_refused" : "watch_failed";
       this.deps.firstPicture.failed(roomId, reason, apiErrorStatus(error));
       if (isRefused) this.retries.refuse();
-      else this.retries.noteFailure("watch failed");
+      else this.retries.noteConnectFailure("watch failed");
       return undefined;
     }
   }
@@ -305,7 +305,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (code === TOKEN_REFUSED) this.token.drop();
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
     this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
-    this.retries.noteFailure("connect failed");
+    this.retries.noteConnectFailure("connect failed");
     // It may be the PIN of the room's previous stream; by the next attempt the service has sent the current one.
     if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(pin)) this.retries.giveUp();
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
@@ -323,7 +323,7 @@ export class LiveConnection<Client extends ViewingClient> {
     }
     if (error instanceof NoPublisherError) {
       firstPicture.failed(roomId, "no_publisher");
-      this.retries.noteFailure("has no publishers yet");
+      this.retries.noteConnectFailure("has no publishers yet");
       this.retries.reportOnce(() => {
         mixpanelService.track(MixpanelEvent.MeetingRoomError, {
           roomId,
@@ -335,7 +335,7 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     console.error(`[useJanusConnection] Client error for room ${roomId}:`, error);
-    this.retries.noteFailure("failed");
+    this.retries.noteConnectFailure("failed");
   }
 
   /**
@@ -356,7 +356,7 @@ export class LiveConnection<Client extends ViewingClient> {
   /** A connected client is at its end. One that never got any media would fail the same way at once. */
   private handleLoss(roomId: string, client: Client): void {
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
-    if (!hasReceivedMedia(client)) this.retries.noteFailure("brought no media");
+    if (!hasReceivedMedia(client)) this.retries.noteConnectFailure("brought no media");
     this.removeClient("reconnect");
   }
 
@@ -377,7 +377,7 @@ export class LiveConnection<Client extends ViewingClient> {
       `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
     );
     viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
-    if (source === "watchdog") this.retries.noteFailure("is unhealthy");
+    if (source === "watchdog") this.retries.noteConnectFailure("is unhealthy");
     if (this.retries.isGivenUp()) viewerRecoveryLog.finish(roomId, "gave_up");
     this.removeClient("retry");
   }

@@ -39,8 +39,8 @@ export interface MediaActivity {
   lastInboundActivityAt: number;
   lastDecodeActivityAt: number;
   hasVideoInbound: boolean;
-  bytesReceived: number;
-  framesDecoded: number;
+  lastInboundBytes: number;
+  lastFramesDecoded: number;
 }
 
 const NO_ACTIVITY: MediaActivity = {
@@ -48,15 +48,15 @@ const NO_ACTIVITY: MediaActivity = {
   lastInboundActivityAt: 0,
   lastDecodeActivityAt: 0,
   hasVideoInbound: false,
-  bytesReceived: 0,
-  framesDecoded: 0,
+  lastInboundBytes: 0,
+  lastFramesDecoded: 0,
 };
 
 /** Sees by the connection's counters whether media still arrives and is still decoded. */
 export class MediaProbe {
   activity: MediaActivity = { ...NO_ACTIVITY };
-  private isFreezeReported = false;
-  private flow = BLACK_DETECTOR_INITIAL;
+  private freezeReported = false;
+  private viewerFlow = BLACK_DETECTOR_INITIAL;
   private lastVideo: StatsEntry | undefined;
 
   constructor(private readonly deps: MediaProbeDeps) {}
@@ -65,47 +65,47 @@ export class MediaProbe {
     this.activity.mediaConnectedAt ||= performance.now();
   }
 
-  stop(): void {
-    const owed = pendingBlackReport(this.flow, performance.now());
+  stopFreshnessProbe(): void {
+    const owed = pendingBlackReport(this.viewerFlow, performance.now());
     if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
     this.activity = { ...NO_ACTIVITY };
-    this.isFreezeReported = false;
-    this.flow = BLACK_DETECTOR_INITIAL;
+    this.freezeReported = false;
+    this.viewerFlow = BLACK_DETECTOR_INITIAL;
     this.lastVideo = undefined;
   }
 
-  take(report: RTCStatsReport, now = performance.now()): void {
+  probeFreshness(report: RTCStatsReport, now = performance.now()): void {
     const { activity } = this;
     const video = lastOf(statsEntries(report), "inbound-rtp", "video");
     const { bytes: bytesReceived, frames: framesDecoded } = receptionProgress(report);
 
-    if (bytesReceived > activity.bytesReceived) {
-      activity.bytesReceived = bytesReceived;
+    if (bytesReceived > activity.lastInboundBytes) {
+      activity.lastInboundBytes = bytesReceived;
       activity.lastInboundActivityAt = now;
     }
     activity.hasVideoInbound = video !== undefined;
-    if (pageVisibility.isPageHidden()) this.flow = BLACK_DETECTOR_INITIAL;
-    else if (video) this.watchForBlack(report, video, now);
+    if (pageVisibility.isPageHidden()) this.viewerFlow = BLACK_DETECTOR_INITIAL;
+    else if (video) this.trackViewerFlow(report, video, now);
     if (!video) return;
 
     this.lastVideo = video;
-    if (framesDecoded > activity.framesDecoded) {
-      activity.framesDecoded = framesDecoded;
+    if (framesDecoded > activity.lastFramesDecoded) {
+      activity.lastFramesDecoded = framesDecoded;
       activity.lastDecodeActivityAt = now;
-      this.isFreezeReported = false;
+      this.freezeReported = false;
     }
     const decodeStalledForMs = Math.round(now - activity.lastDecodeActivityAt);
     const isFrozen =
       now - activity.lastInboundActivityAt <= STALE_AFTER_MS &&
       activity.lastDecodeActivityAt > 0 &&
       decodeStalledForMs > STALE_AFTER_MS;
-    if (!isFrozen || this.isFreezeReported) return;
-    this.isFreezeReported = true;
+    if (!isFrozen || this.freezeReported) return;
+    this.freezeReported = true;
     this.deps.onDecodeFreeze({ decodeStalledForMs, video });
   }
 
-  private watchForBlack(stats: RTCStatsReport, video: StatsEntry, now: number): void {
-    const { state, report } = stepBlackFrameDetector(this.flow, {
+  private trackViewerFlow(stats: RTCStatsReport, video: StatsEntry, now: number): void {
+    const { state, report } = stepBlackFrameDetector(this.viewerFlow, {
       atMs: now,
       bytesReceived: counter(video.bytesReceived),
       framesDecoded: counter(video.framesDecoded),
@@ -113,7 +113,7 @@ export class MediaProbe {
       packetsLost: counter(video.packetsLost),
       packetsReceived: counter(video.packetsReceived),
     });
-    this.flow = state;
+    this.viewerFlow = state;
     if (report) this.deps.onBlackFrame({ report, pair: selectedCandidatePair(stats), video });
   }
 }

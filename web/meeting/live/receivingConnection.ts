@@ -43,7 +43,7 @@ export class ReceivingConnection {
   readonly connection: RTCPeerConnection;
   readonly telemetry: WebrtcAttemptTelemetry;
   /** Unset until the gateway has given one. */
-  handleId?: number;
+  subscriberHandleId?: number;
   iceFilter?: IceFilterConfig;
   /** The gateway says that media flows. */
   isMediaUp = false;
@@ -77,7 +77,7 @@ export class ReceivingConnection {
         session.send({
           janus: "trickle",
           session_id: session.getSessionId() ?? undefined,
-          handle_id: this.handleId,
+          handle_id: this.subscriberHandleId,
           candidate: candidate ?? { completed: true },
         }),
       { signal },

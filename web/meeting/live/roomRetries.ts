@@ -31,7 +31,7 @@ export class RoomRetries {
   mayConnect = (): boolean => mayConnect(this.entry, performance.now());
   waitMs = (): number | undefined => waitUntilRetry(this.entry, performance.now());
 
-  noteFailure(what: string): void {
+  noteConnectFailure(what: string): void {
     const now = performance.now();
     const entry = afterFailure(this.entry, now, this.deps.random());
     this.set(entry);

@@ -1,4 +1,4 @@
-import type { MeetingParticipants } from "../../api/meetingApi";
+import type { ParticipantsPage } from "../../api/meetingApi";
 import { awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -22,7 +22,7 @@ export interface ParticipantsRequest {
 
 /** Takes in a page of the service's list. The first page of a kind replaces what was held, later ones add to it. */
 export function writeParticipantsPage(
-  page: MeetingParticipants,
+  page: ParticipantsPage,
   { pType, search = "", offset = 0, isRefresh = false }: ParticipantsRequest,
   requestedAt = performance.now(),
 ): void {

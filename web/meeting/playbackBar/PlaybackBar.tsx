@@ -11,7 +11,7 @@ import { StatusDot } from "../../ui/StatusDot";
 import { useTapHandlers } from "../../ui/useTapHandlers";
 import { lacksPlaybackControlAtom } from "../controlRequests/playbackRights";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
-import type { StageHandle } from "../stage/Stage";
+import type { MainVideoHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import { createFrameStepper, type StepDirection } from "./frameStepper";
 import { createPressGuard } from "./pressGuard";
@@ -27,7 +27,7 @@ const isStreamLoadingAtom = atom((get) => get(stageStateAtom)?.state === "loadin
 
 export interface PlaybackBarProps {
   activeClient: RoomClient | null;
-  videoPlayerRef: RefObject<StageHandle | null>;
+  videoPlayerRef: RefObject<MainVideoHandle | null>;
 }
 
 /** The buttons and the time of a synchronised file. A guest sees only the time. */
@@ -63,7 +63,7 @@ function releaseFocusInClient({ detail, target }: MouseEvent): void {
 }
 
 function TransportButtons({ transport }: { transport: Transport }) {
-  const isReadOnly = useAtomValue(lacksPlaybackControlAtom);
+  const isReadOnlyPlayback = useAtomValue(lacksPlaybackControlAtom);
   const { isPlaying, isLooping } = transport;
   const action = isPlaying ? "pause" : "play";
   const isBusy = useAtomValue(isStreamLoadingAtom) || transport.isBusy === true;
@@ -88,7 +88,7 @@ function TransportButtons({ transport }: { transport: Transport }) {
   // The picture stops under the press, not at the click that follows it.
   function press(kind: "pointer" | "key") {
     pressedAction.current = offeredAction();
-    if (isReadOnly || isWaiting || !pressedAction.current) return;
+    if (isReadOnlyPlayback || isWaiting || !pressedAction.current) return;
     const release = isPlaying ? transport.hold() : undefined;
     // If an earlier press still holds the picture, only that one's guard can release it.
     if (!release) return;
@@ -120,7 +120,7 @@ function TransportButtons({ transport }: { transport: Transport }) {
   });
 
   // A wait only marks the buttons as disabled: `disabled` would take the keyboard's focus away.
-  const look = { size: "lg", disabled: isReadOnly } as const;
+  const look = { size: "lg", disabled: isReadOnlyPlayback } as const;
   const button = { ...look, "aria-disabled": isWaiting || undefined, className: "rounded-lg text-ink" };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only lets go of the focus

@@ -24,7 +24,7 @@ import {
 import { readPlaylistFrameRate } from "../../playback/sync/readPlaylistFrameRate";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { usePlaybackClientKind } from "../stage/playbackClientKind";
-import type { StageHandle } from "../stage/Stage";
+import type { MainVideoHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import { unseenFileAtom } from "../stage/unseenFile";
 import { useUnseenFile } from "../stage/useUnseenFile";
@@ -51,7 +51,7 @@ export interface Transport {
   readTime(): { position: number; duration: number };
 }
 
-type PlayerRef = RefObject<StageHandle | null>;
+type PlayerRef = RefObject<MainVideoHandle | null>;
 
 /** Returns null unless the room shows a synchronised file. */
 export function useTransport(client: RoomClient | null, videoPlayerRef: PlayerRef): Transport | null {

@@ -11,7 +11,7 @@ import { EmptyView, WhileConnected } from "./EmptyView";
 import { LastFrame } from "./LastFrame";
 import { LiveStage } from "./live/LiveStage";
 import { loadFileStage } from "./loadFileStage";
-import type { StageHandle } from "./Stage";
+import type { MainVideoHandle } from "./Stage";
 import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { RoomClient } from "./stageSource";
 import { usePageWatchSession } from "./useWatchSession";
@@ -27,7 +27,7 @@ interface MainVideoProps {
   /** Null unless the viewer is drawing. */
   drawTool: DrawingTool | null;
   strokeColor: string;
-  ref: Ref<StageHandle>;
+  ref: Ref<MainVideoHandle>;
 }
 
 const loadSceneStage = () => import("./scene/MirisStage");

@@ -34,7 +34,7 @@ import { useWatchSession } from "./useWatchSession";
 import type { WatchSession } from "./watchSession";
 
 /** What the room's controls may ask of the stage. Times are seconds of the file. */
-export interface StageHandle extends PausedFrameControls {
+export interface MainVideoHandle extends PausedFrameControls {
   play(): void;
   unmute(): void;
   isPaused(): boolean;
@@ -52,7 +52,7 @@ export interface StageProps<Client> extends StageSourceInput<Client> {
   drawTool: DrawingTool | null;
   strokeColor: string;
   session: WatchSession;
-  ref: Ref<StageHandle>;
+  ref: Ref<MainVideoHandle>;
 }
 
 const NOTICE_KINDS: Record<WatchBlockReason, StageNoticeKind> = {

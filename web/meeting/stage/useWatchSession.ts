@@ -30,14 +30,14 @@ export function useWatchSession(
   /** Grows with each return from the browser's page cache. */
   const [returns, setReturns] = useState(0);
   const cachedKey = useRef<string | null>(null);
-  const key = picture?.key ?? null;
+  const key = picture?.watchKey ?? null;
 
   useEffect(() => {
     keySince.current = Date.now();
     const roomId = latest.current?.roomId;
     return () => {
       const activeRoomId = sharedStore.get(activeRoomIdAtom);
-      const isReplaced = latest.current !== null && latest.current.key !== key;
+      const isReplaced = latest.current !== null && latest.current.watchKey !== key;
       session.end({ mayReturn: !isReplaced && (activeRoomId === null || activeRoomId === roomId) });
     };
   }, [session, key]);
@@ -59,7 +59,7 @@ export function useWatchSession(
     window.addEventListener(
       "pagehide",
       ({ persisted }) => {
-        cachedKey.current = persisted ? (latest.current?.key ?? null) : null;
+        cachedKey.current = persisted ? (latest.current?.watchKey ?? null) : null;
         session.end({ mayReturn: false, isUnloading: true, ...(persisted && { endReason: "bfcache" }) });
         session.flush(true);
       },

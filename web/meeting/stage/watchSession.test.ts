@@ -20,7 +20,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers());
 
 const picture = (streamId: string, roomId = "1") => ({
-  key: `${roomId}:${streamId}`,
+  watchKey: `${roomId}:${streamId}`,
   roomId,
   meetingId: "demo",
   streamId,

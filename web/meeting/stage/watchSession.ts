@@ -12,7 +12,7 @@ const GRACE_MS = 5000;
 /** What analytics knows of the picture on the stage. */
 export interface WatchedPicture {
   /** Another one is another presentation, or another kind of it. */
-  key: string;
+  watchKey: string;
   streamId: string | null;
   wsUrl?: string;
   /** What is known of the stream, for both events. */
@@ -48,9 +48,9 @@ export class WatchSession {
 
   /** The key's video is on the stage. */
   start(picture: WatchedPicture & Place, timing: { startReason: string } | { waitedMs: number }): void {
-    if (this.visit?.key === picture.key) return;
+    if (this.visit?.watchKey === picture.watchKey) return;
     const waiting = this.waitingStop;
-    if (waiting?.visit.key === picture.key && waiting.visit.roomId === picture.roomId) {
+    if (waiting?.visit.watchKey === picture.watchKey && waiting.visit.roomId === picture.roomId) {
       waiting.cancel();
       this.visit = { ...waiting.visit, wsUrl: picture.wsUrl, resumes: waiting.visit.resumes + 1 };
       return;

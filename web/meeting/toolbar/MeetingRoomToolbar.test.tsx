@@ -38,7 +38,7 @@ function renderToolbar(activeClient: RoomClient | null = null): HTMLElement {
             drawing={{ canDraw: false, isDrawing: false } as DrawingControls}
             activePanel={null}
             setActivePanel={() => {}}
-            setMenuOpen={() => {}}
+            setIsDropdownOpen={() => {}}
             onLogout={() => {}}
             activeClient={activeClient}
             videoPlayerRef={{ current: null }}

@@ -58,7 +58,7 @@ interface MeetingRoomToolbarProps extends PlaybackBarProps {
   drawing: DrawingControls;
   activePanel: RoomPanel | null;
   setActivePanel: (panel: RoomPanel | null) => void;
-  setMenuOpen: (isOpen: boolean) => void;
+  setIsDropdownOpen: (isOpen: boolean) => void;
   onLogout: () => void;
 }
 
@@ -72,7 +72,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   drawing,
   activePanel,
   setActivePanel,
-  setMenuOpen,
+  setIsDropdownOpen,
   onLogout,
   ...playback
 }: MeetingRoomToolbarProps) {
@@ -81,8 +81,8 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
-  const hasAudio = useActiveStreamHasAudio(activeClient);
-  const isSoundMissed = useIsSoundMissed(activeClient, hasAudio);
+  const activeStreamHasAudio = useActiveStreamHasAudio(activeClient);
+  const isSoundMissed = useIsSoundMissed(activeClient, activeStreamHasAudio);
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
   const canAskForPlaybackControl = useAtomValue(mustAskForPlaybackControlAtom);
   useEffect(
@@ -121,7 +121,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           data-stays={isSoundMissed || undefined}
           className={mergeClassNames(GROUP, isSoundMissed && "[--press-toolbar:auto]")}
         >
-          <VolumeControl hasAudio={hasAudio} onPlay={unmuteAndResume} />
+          <VolumeControl hasAudio={activeStreamHasAudio} onPlay={unmuteAndResume} />
         </div>
       )}
       <div className={GROUP}>
@@ -158,7 +158,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           meetingId={meetingId}
           isAdmin={isAdmin}
           onLogout={onLogout}
-          onOpenChange={setMenuOpen}
+          onOpenChange={setIsDropdownOpen}
         />
       </div>
     </section>

@@ -136,7 +136,7 @@ export function drawAnnotations(
   context: CanvasRenderingContext2D,
   annotations: readonly Annotation[],
   picture: Picture = { x: 0, y: 0, width: context.canvas.width, height: context.canvas.height },
-  lineWidthOf = (width: number) => Math.max(2, width * Math.min(picture.width, picture.height)),
+  normalizedWidthToPixels = (width: number) => Math.max(2, width * Math.min(picture.width, picture.height)),
 ): void {
   for (const annotation of annotations) {
     const color = safeAnnotationColor(context, annotation.color);
@@ -145,7 +145,12 @@ export function drawAnnotations(
       y: picture.y + y * picture.height,
     }));
     if (!isTextAnnotation(annotation)) {
-      drawSmoothStroke(context, points, color, lineWidthOf(annotation.width ?? DEFAULT_STROKE_WIDTH));
+      drawSmoothStroke(
+        context,
+        points,
+        color,
+        normalizedWidthToPixels(annotation.width ?? DEFAULT_STROKE_WIDTH),
+      );
     } else if (points[0]) {
       const size = (annotation.fontSize ?? DEFAULT_TEXT_SIZE) * picture.height;
       drawAnnotationText(context, annotation.text, points[0], size, color, picture);

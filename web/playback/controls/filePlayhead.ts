@@ -23,7 +23,7 @@ export function createFilePlayhead(client: DAMClient, getVideo: () => HTMLVideoE
     return resolvePlaybackDuration({
       damType,
       assetId,
-      isComplete: client.isComplete,
+      isVODMode: client.isVODMode,
       serverDuration: duration,
       servedDuration: getState()?.servedDuration,
       videoDuration: getVideo()?.duration ?? 0,
@@ -42,7 +42,7 @@ export function createFilePlayhead(client: DAMClient, getVideo: () => HTMLVideoE
 
   function preferElementTime(time: number, video: HTMLVideoElement): number {
     const own = elementToAssetTime(video, video.currentTime);
-    return client.isComplete && Math.abs(own - time) <= ELEMENT_TRUST_SECONDS ? own : time;
+    return client.isVODMode && Math.abs(own - time) <= ELEMENT_TRUST_SECONDS ? own : time;
   }
 
   function getCurrentTime(): number {

@@ -10,7 +10,7 @@ const BACKFILL_RETRY_DELAY_MS = 4000;
 
 /** Asks the service for the duration of a MediaPackage channel that started without one. Never rejects. */
 export async function backfillChannelDuration(client: DAMClient, signal: AbortSignal): Promise<void> {
-  const isWanted = () => !signal.aborted && !client.isComplete && client.getDuration() <= 0;
+  const isWanted = () => !signal.aborted && !client.isVODMode && client.getDuration() <= 0;
   const wait = (ms: number) => delay(ms, signal).catch(() => {});
 
   for (let attempt = 0; attempt < BACKFILL_TRIES && isWanted(); attempt++) {

@@ -523,10 +523,10 @@ test("a picture that stands still while the room plays is reported, and holds th
   await wait(500);
   const time = sharedStore.get(damDisplayTimeAtom);
   await wait(1500);
-  expect([shown()?.areFramesStalled, sharedStore.get(damDisplayTimeAtom)]).toEqual([true, time]);
+  expect([shown()?.framesStalled, sharedStore.get(damDisplayTimeAtom)]).toEqual([true, time]);
   video.ranges = [[0, 60]];
   await wait(1000);
-  expect(shown()?.areFramesStalled).toBe(false);
+  expect(shown()?.framesStalled).toBe(false);
 });
 
 test("a paused element that a network retry has emptied says so until it has a frame again", async () => {

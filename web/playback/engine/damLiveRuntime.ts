@@ -119,7 +119,7 @@ export class DamLiveRuntime {
     });
     this.rest = restOnAnchor(parts);
     this.stalls = new FrameStallWatch(element, {
-      roomPlays: () => positionFromRecord(this.record(), client).playing,
+      shouldBePlaying: () => positionFromRecord(this.record(), client).playing,
       isExempt: () =>
         isDrivenByNativeFairplay(element) && client.getDAMStreamData().damType === DamType.LOCAL,
       onChange: () => this.status.publish(),
@@ -127,15 +127,15 @@ export class DamLiveRuntime {
     this.status = new PlaybackStatusPublisher(client.roomId, () => ({
       view: playbackView(engine.state),
       elementLoading: element.seeking || this.isEmptied,
-      areFramesStalled: this.stalls.isStalled,
+      framesStalled: this.stalls.isStalled,
       needsGesture: engine.needsGesture,
       isNativeHls: deps.isNativeHls(),
       playerAssetId: deps.options().playerAssetId(),
       displayTime: this.playbarClock.read({
         state: engine.state,
         player: { currentTime: filePositionOf(element), duration: elementDurationInAssetTime(element) },
-        roomPosition: this.roomPosition(),
-        isStalled: this.stalls.isStalled,
+        serverPlaybackTime: this.roomPosition(),
+        framesStalled: this.stalls.isStalled,
       }),
       servedDuration: this.player?.servedDuration,
       record: this.record(),

@@ -8,7 +8,7 @@ const LEAST_PROGRESS_SECONDS = 0.02;
 const SEEK_BACK_SECONDS = 0.5;
 
 interface FrameStallDeps {
-  roomPlays(): boolean;
+  shouldBePlaying(): boolean;
   /** The element reports its buffering itself. */
   isExempt(): boolean;
   onChange(): void;
@@ -60,7 +60,7 @@ export class FrameStallWatch {
     const hasProgressed = advance > LEAST_PROGRESS_SECONDS || advance < -SEEK_BACK_SECONDS;
     this.lastTime = currentTime;
     if (hasProgressed) this.hasEnded = false;
-    const shouldAdvance = deps.roomPlays() && !this.hasEnded && !pageVisibility.isPageInactive(now);
+    const shouldAdvance = deps.shouldBePlaying() && !this.hasEnded && !pageVisibility.isPageInactive(now);
     if (hasProgressed || !shouldAdvance) this.progressAt = now;
     const rests = ended || (paused && readyState >= ReadyState.CURRENT_DATA);
     this.report(!rests && now - this.progressAt > STALLED_AFTER_MS);

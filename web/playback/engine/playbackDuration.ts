@@ -8,7 +8,7 @@ const MAX_OVERHANG_SECONDS = 0.5;
 interface DurationSources {
   damType?: string;
   assetId?: string;
-  isComplete: boolean;
+  isVODMode: boolean;
   serverDuration?: number;
   /** What a finished MediaPackage channel serves. */
   servedDuration?: number;
@@ -18,13 +18,13 @@ interface DurationSources {
 
 /** The duration that a buffered file's controls show, in seconds; 0 while it is unknown. */
 export function resolvePlaybackDuration(sources: DurationSources): number {
-  const { isComplete, serverDuration = 0, servedDuration = 0 } = sources;
+  const { isVODMode, serverDuration = 0, servedDuration = 0 } = sources;
   const video = isPositiveNumber(sources.videoDuration) ? sources.videoDuration : 0;
   if (sources.damType === DamType.MEDIAPACKAGE) {
-    if (isComplete) return servedDuration || serverDuration || video;
+    if (isVODMode) return servedDuration || serverDuration || video;
     const queued = sources.mpPlaylist.find(({ channelId }) => channelId === sources.assetId);
     return Math.max(serverDuration || queued?.duration || queued?.hlsDuration || 0, video);
   }
   const element = serverDuration > 0 ? Math.min(video, serverDuration + MAX_OVERHANG_SECONDS) : video;
-  return isComplete && element > 0 ? element : Math.max(serverDuration, element);
+  return isVODMode && element > 0 ? element : Math.max(serverDuration, element);
 }

@@ -11,7 +11,7 @@ export interface PlaybackStatus {
   /** The element seeks or reloads its source. While paused, it fires no `waiting` event for either. */
   elementLoading: boolean;
   /** The picture stands still although the room plays. */
-  areFramesStalled: boolean;
+  framesStalled: boolean;
   needsGesture: boolean;
   isNativeHls: boolean;
   playerAssetId: string | undefined;
@@ -41,7 +41,7 @@ export class PlaybackStatusPublisher {
       roomId,
       isLooping: view.loop,
       isSeeking: view.seeking,
-      areFramesStalled: status.areFramesStalled,
+      framesStalled: status.framesStalled,
       playerAssetId: status.playerAssetId,
       recordState: record?.state,
       record: record ?? undefined,

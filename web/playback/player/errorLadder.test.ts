@@ -39,7 +39,7 @@ function player({ lowLatency = false, forensic = false } = {}) {
     onSourceGone: note("gone"),
     onRequestCookieReissue: note("cookie"),
     onRequestRecreate: note("recreate"),
-    teardown: note("teardown"),
+    teardownInstance: note("teardown"),
     getCurrentManifestUrl: () => "a.m3u8",
     trackError: (detail, type) => tracked.push(`${detail} ${type}`),
     snapshotMediaState: () => ({}),

@@ -62,7 +62,7 @@ export interface ErrorLadderDeps {
   getCurrentManifestUrl(): string | undefined;
   trackError(detail: string, type: PlaybackErrorType): void;
   snapshotMediaState(): object;
-  teardown(): void;
+  teardownInstance(): void;
 }
 
 export interface FailingPlayer {
@@ -83,7 +83,9 @@ export class ErrorLadder {
     ErrorData["details"],
     { url: string | undefined; startedAt: number; lastRetryAt: number }
   >();
-  private networkWindow: { url: string | undefined; startedAt: number; lastErrorAt: number } | undefined;
+  private networkWindow:
+    | { url: string | undefined; startedAt: number; lastNetworkErrorAt: number }
+    | undefined;
   private lastTracked: { detail: string; at: number } | undefined;
 
   constructor(private readonly deps: ErrorLadderDeps) {}
@@ -189,7 +191,7 @@ export class ErrorLadder {
         details === ErrorDetails.BUFFER_ADD_CODEC_ERROR ||
         details === ErrorDetails.BUFFER_INCOMPATIBLE_CODECS_ERROR;
       this.deps.onFatalError(isCodec ? UNSUPPORTED_FORMAT_TEXT : PLAYBACK_ERROR_TEXT);
-      this.deps.teardown();
+      this.deps.teardownInstance();
       return;
     }
     if (this.mediaErrorRecoveryStep === 1) hls.swapAudioCodec();
@@ -207,10 +209,14 @@ export class ErrorLadder {
     this.cancelRecovery();
     // The service may have been renewed, and its nodes have to learn of the viewer again.
     this.licenseSeries.clear();
-    if (!this.networkWindow || now - this.networkWindow.lastErrorAt > NETWORK_ERROR_WINDOW_MS) {
-      this.networkWindow = { url: this.deps.getCurrentManifestUrl(), startedAt: now, lastErrorAt: now };
+    if (!this.networkWindow || now - this.networkWindow.lastNetworkErrorAt > NETWORK_ERROR_WINDOW_MS) {
+      this.networkWindow = {
+        url: this.deps.getCurrentManifestUrl(),
+        startedAt: now,
+        lastNetworkErrorAt: now,
+      };
     }
-    this.networkWindow.lastErrorAt = now;
+    this.networkWindow.lastNetworkErrorAt = now;
     const hasPersisted = now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS;
     const keepsBuffer = !lowLatency && video.readyState > ReadyState.NOTHING && isMissedRefresh(error);
     const playsOn = keepsBuffer && video.readyState >= ReadyState.FUTURE_DATA;
@@ -269,7 +275,7 @@ export class ErrorLadder {
       this.deps.onDrmKeySystemFailed(details);
     }
     console.error("[DAMVideoPlayer] Unrecoverable error, destroying HLS");
-    this.deps.teardown();
+    this.deps.teardownInstance();
   }
 }
 

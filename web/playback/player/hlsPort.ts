@@ -29,7 +29,7 @@ import { trackMediaOffset } from "./trackMediaOffset";
 const LATENCY_LOG_INTERVAL_MS = 5000;
 
 export interface HlsPortCallbacks
-  extends Omit<ErrorLadderDeps, "trackError" | "snapshotMediaState" | "teardown"> {
+  extends Omit<ErrorLadderDeps, "trackError" | "snapshotMediaState" | "teardownInstance"> {
   onReceivedMediaChange(): void;
   getErrorContext(): PlaybackContext;
 }
@@ -60,7 +60,7 @@ interface Player {
   lifetime: AbortController;
   reporter: PlaybackReporter;
   /** Set while a protected instance waits for the element's old media keys to clear. */
-  onAttached?: (() => void)[];
+  pendingAttach?: (() => void)[];
 }
 
 /**
@@ -77,7 +77,7 @@ export class HlsPort {
       ...callbacks,
       trackError: (detail, type) => this.trackError(detail, type),
       snapshotMediaState: () => this.snapshotMediaState(),
-      teardown: () => this.destroy(),
+      teardownInstance: () => this.destroy(),
     });
   }
 
@@ -90,7 +90,7 @@ export class HlsPort {
   }
 
   get hasPendingDrmAttach(): boolean {
-    return this.player?.onAttached !== undefined;
+    return this.player?.pendingAttach !== undefined;
   }
 
   /** Replaces the instance. Load its source through `whenAttached`. */
@@ -167,7 +167,7 @@ export class HlsPort {
   /** Runs `task` as soon as the instance has its element, unless the generation is stale by then. */
   whenAttached(generation: number, task: () => void): void {
     if (!this.isCurrent(generation)) return;
-    if (this.player?.onAttached) this.player.onAttached.push(() => this.whenAttached(generation, task));
+    if (this.player?.pendingAttach) this.player.pendingAttach.push(() => this.whenAttached(generation, task));
     else task();
   }
 
@@ -208,7 +208,7 @@ export class HlsPort {
     trackHlsPlayback(hls, reporter, {
       lowLatency,
       drm: drmConfig !== undefined,
-      drmSystem: isFairplayMse ? "fairplay" : undefined,
+      drmSystemUsed: isFairplayMse ? "fairplay" : undefined,
       getContext: getErrorContext,
       onMediaChange: onReceivedMediaChange,
     });
@@ -235,7 +235,7 @@ export class HlsPort {
   private async attachAfterMediaKeysClear(player: Player): Promise<void> {
     const generation = this.currentGeneration;
     const waiting: (() => void)[] = [];
-    player.onAttached = waiting;
+    player.pendingAttach = waiting;
     console.info(
       `[DAMVideoPlayer] DRM source on an element that still holds MediaKeys — clearing them before attach (generation ${generation})`,
     );
@@ -254,7 +254,7 @@ export class HlsPort {
       return;
     }
     if (this.player !== player) return;
-    player.onAttached = undefined;
+    player.pendingAttach = undefined;
     player.hls.attachMedia(player.video);
     for (const task of waiting) task();
   }

@@ -1,5 +1,5 @@
 import { authApi } from "../../api/authApi";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { openPlatformUrl, preopenWindow } from "../../platform/openExternally";
 import { detectPlatform, hostCapabilities } from "../../platform/platform";
 import { fileBufferModeAtom } from "../../policy/bufferState";
@@ -38,7 +38,7 @@ const takeCode = () =>
 /** Opens the meeting in a browser that can play what this page cannot, as the same person. */
 export async function handOffToBrowser(): Promise<void> {
   const target = `${window.location.origin}/web/meeting/${encodeURIComponent(meetingIdOfPage())}`;
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (bridge?.openExternal) {
     bridge.openExternal(target + handOffFragment(await takeCode()));
     return;

@@ -4,7 +4,7 @@ import { errorMessage } from "../../lib/errorMessage";
 import { isFiniteNumber, roundTo } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { DEFAULT_FRAME_DURATION } from "../sync/frameMath";
-import type { PlaybackRecordChannel, PlayerReport } from "../sync/playbackRecordChannel";
+import type { PlaybackRecordChannel, PublisherPlaybackReport } from "../sync/playbackRecordChannel";
 import {
   diffRecordAgainstPlayerClamped,
   type PlayerDiff,
@@ -27,7 +27,7 @@ export interface PublisherPlayer {
   /** Null while there is nothing to drive. */
   getLocal(): SimplePlayerState | null;
   apply(action: PlayerDiff, record: PlaybackRecord): unknown;
-  getReport(): PlayerReport;
+  getReport(): PublisherPlaybackReport;
 }
 
 /**

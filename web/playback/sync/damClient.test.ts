@@ -42,7 +42,7 @@ test("a channel is complete once its URL names the end of the window", () => {
     damType: "mediapackage",
     manifestUrls: window("start=1&append=2"),
   });
-  expect(client.isComplete).toBe(false);
+  expect(client.isVODMode).toBe(false);
   client.updateStream({ manifestUrls: window("start=1&end=2") });
-  expect(client.isComplete).toBe(true);
+  expect(client.isVODMode).toBe(true);
 });

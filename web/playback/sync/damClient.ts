@@ -35,7 +35,7 @@ export interface DAMStreamData {
   /** The URLs are those of the preview rendition. */
   isPreview?: boolean;
   /** The served playlist holds the whole file. */
-  isComplete?: true;
+  isVODMode?: true;
   /** Stream id of a buffered screenshare. */
   publishStreamId?: string;
 }
@@ -47,7 +47,7 @@ interface DAMClientEvents {
 }
 
 /** A MediaPackage URL names the end of its time window once the channel is sealed. */
-export const hasWindowEnd = (url: string | undefined): boolean => /[?&]end=/.test(url ?? "");
+export const isClosedPlaylistUrl = (url: string | undefined): boolean => /[?&]end=/.test(url ?? "");
 
 /**
  * Describes the stream of one buffered room. The stream record and the stream data are replaced on every change, so
@@ -135,14 +135,14 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     this.emit("streamUpdated", { fullUpdate, reason });
   }
 
-  get isComplete(): boolean {
-    return this.damStreamData.isComplete === true;
+  get isVODMode(): boolean {
+    return this.damStreamData.isVODMode === true;
   }
 
   /** The served playlist holds the whole file now. */
   noteComplete(): void {
-    if (this.isComplete) return;
-    this.damStreamData = { ...this.damStreamData, isComplete: true };
+    if (this.isVODMode) return;
+    this.damStreamData = { ...this.damStreamData, isVODMode: true };
     this.emit("streamUpdated", { fullUpdate: false, reason: "complete" });
   }
 
@@ -155,8 +155,8 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
 
   private deriveMpSealFromManifest(): void {
     const { damType, manifestUrls } = this.damStreamData;
-    if (damType !== DamType.MEDIAPACKAGE || !hasWindowEnd(manifestUrls?.high)) return;
-    this.damStreamData = { ...this.damStreamData, isComplete: true };
+    if (damType !== DamType.MEDIAPACKAGE || !isClosedPlaylistUrl(manifestUrls?.high)) return;
+    this.damStreamData = { ...this.damStreamData, isVODMode: true };
   }
 }
 
@@ -187,7 +187,7 @@ function startOfAsset({ duration, spriteUrl, vttUrl, thumbnailsM3u8Url }: DAMStr
     spriteUrl,
     vttUrl,
     thumbnailsM3u8Url,
-    isComplete: undefined,
+    isVODMode: undefined,
   };
 }
 

@@ -57,7 +57,7 @@ export interface ControlResult {
 }
 
 /** What a player shows. */
-export type PlayerReport = Pick<
+export type PublisherPlaybackReport = Pick<
   PlaybackRecordCommand,
   "reportedPos" | "duration" | "durationFinal" | "fileFrame"
 >;
@@ -162,7 +162,7 @@ export class PlaybackRecordChannel {
   }
 
   /** Sent periodically, so a lost one triggers no resync. */
-  async ack(roomId: string, report: PlayerReport): Promise<ControlResult> {
+  async ack(roomId: string, report: PublisherPlaybackReport): Promise<ControlResult> {
     const held = this.get(roomId);
     if (!this.socket || !held) return { sent: false };
     const { reportedPos, duration, durationFinal, fileFrame } = report;

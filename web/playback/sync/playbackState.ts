@@ -61,7 +61,7 @@ export interface BufferedPlaybackState extends FilePlaybackState {
   isSeekLoading: boolean;
   ingestPending: boolean;
   /** The picture stands still although the room plays. */
-  areFramesStalled?: boolean;
+  framesStalled?: boolean;
   /** The browser starts the file only when the viewer taps it. */
   needsGesture?: boolean;
   servedDuration?: number;

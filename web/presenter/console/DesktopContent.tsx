@@ -14,7 +14,7 @@ import { onDemand } from "../../ui/onDemand";
 import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
-import { mayCapture, selectWindow } from "../picker/selectCapture";
+import { handleScreenShareSelect, mayCapture } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
 import { isQualityAutomaticAtom } from "../quality/automaticQuality";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
@@ -33,11 +33,11 @@ import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents"
 const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 
 export function DesktopContent() {
-  const [isPicking, setPicking] = useState(false);
+  const [showScreenShareModal, setShowScreenShareModal] = useState(false);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
-  const panel = useAtomValue(integrationPanelAtom);
-  const main = useFallbackFocus<HTMLElement>(isCollapsed || panel);
+  const rightPanelType = useAtomValue(integrationPanelAtom);
+  const main = useFallbackFocus<HTMLElement>(isCollapsed || rightPanelType);
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
@@ -63,10 +63,10 @@ export function DesktopContent() {
         showMeetingLink={false}
       />
       <DisplayMediaPickDialog />
-      {isPicking && (
+      {showScreenShareModal && (
         <ScreenShareDialog
-          onSelect={(window) => void selectWindow(window)}
-          onClose={() => setPicking(false)}
+          onSelect={(window) => void handleScreenShareSelect(window)}
+          onClose={() => setShowScreenShareModal(false)}
         />
       )}
       <DesktopHeader collapsed={isCollapsed} onLogout={() => void signOutOfConsole()} />
@@ -80,10 +80,13 @@ export function DesktopContent() {
             <h1 className="text-h3">Present</h1>
             <LiveBadge />
           </header>
-          <VideoPreview isOverlayHidden={isPicking} onFileDrop={(files) => void addLocalFiles(files)} />
+          <VideoPreview
+            isOverlayHidden={showScreenShareModal}
+            onFileDrop={(files) => void addLocalFiles(files)}
+          />
           <DesktopLeftPanel
             onPickWindow={async () => {
-              if (await mayCapture()) setPicking(true);
+              if (await mayCapture()) setShowScreenShareModal(true);
             }}
           />
         </main>

@@ -10,17 +10,17 @@ import { ConsolePanelFrame } from "./ConsolePanelFrame";
 import { StreamFooter } from "./StreamFooter";
 
 export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void }) {
-  const [panel, setPanel] = useAtom(integrationPanelAtom);
+  const [rightPanelType, setRightPanelType] = useAtom(integrationPanelAtom);
   const isPremiere = useAtomValue(shownSourceAtom)?.type === "premiere";
 
   async function pickPremiere() {
-    if (await selectPremiere()) setPanel(IntegrationPanel.Premiere);
+    if (await selectPremiere()) setRightPanelType(IntegrationPanel.Premiere);
   }
 
   function openPremiere() {
     const onAir = [sharedStore.get(presentedSourceAtom), sharedStore.get(selectedSourceAtom)];
     // Selected anew, it would be interrupted for viewers.
-    if (onAir.every((source) => source?.type === "premiere")) setPanel(IntegrationPanel.Premiere);
+    if (onAir.every((source) => source?.type === "premiere")) setRightPanelType(IntegrationPanel.Premiere);
     else void pickPremiere();
   }
 
@@ -28,8 +28,8 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
     <>
       {/* Its fading edges show that there is more; a scroll bar would take the rows' width. */}
       <div className="-mx-4 min-h-0 flex-1 overflow-y-auto px-4 pb-3 [scrollbar-width:none] [mask-image:linear-gradient(transparent,#000_6px,#000_calc(100%-12px),transparent)]">
-        {panel === IntegrationPanel.Premiere && isPremiere ? (
-          <ConsolePanelFrame onBack={() => setPanel(IntegrationPanel.Default)}>
+        {rightPanelType === IntegrationPanel.Premiere && isPremiere ? (
+          <ConsolePanelFrame onBack={() => setRightPanelType(IntegrationPanel.Default)}>
             <QualitySettingsPanel />
           </ConsolePanelFrame>
         ) : (

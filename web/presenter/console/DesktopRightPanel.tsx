@@ -15,9 +15,10 @@ import { IntegrationColumn } from "../integrations/IntegrationColumn";
 import { SmoothStreamingPanel } from "../quality/SmoothStreamingPanel";
 
 export function DesktopRightPanel() {
-  const panel = useAtomValue(integrationPanelAtom);
-  const isSettings = panel === IntegrationPanel.Default || panel === IntegrationPanel.Premiere;
-  const column = useFallbackFocus<HTMLElement>(isSettings || panel);
+  const rightPanelType = useAtomValue(integrationPanelAtom);
+  const isSettings =
+    rightPanelType === IntegrationPanel.Default || rightPanelType === IntegrationPanel.Premiere;
+  const column = useFallbackFocus<HTMLElement>(isSettings || rightPanelType);
   return (
     <aside
       ref={column}
@@ -25,7 +26,7 @@ export function DesktopRightPanel() {
       aria-label={isSettings ? "Settings" : APP_INTEGRATIONS_TITLE}
       className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4 -outline-offset-2"
     >
-      {isSettings ? <SettingsColumn /> : <IntegrationColumn panel={panel} />}
+      {isSettings ? <SettingsColumn /> : <IntegrationColumn panel={rightPanelType} />}
     </aside>
   );
 }

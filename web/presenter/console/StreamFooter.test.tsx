@@ -15,7 +15,7 @@ import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { resumeSource } from "../../streaming/sources";
-import { meetingClientsAtom } from "../../streaming/store/openMeetings";
+import { connectedPlatformsAtom } from "../../streaming/store/openMeetings";
 import { StreamFooter } from "./StreamFooter";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -91,9 +91,9 @@ it("names the meetings that will see a presentation, if there are several", () =
       </QueryClientProvider>,
     ),
   );
-  act(() => sharedStore.set(meetingClientsAtom, { review: "zoom" }));
+  act(() => sharedStore.set(connectedPlatformsAtom, { review: "zoom" }));
   expect(host.textContent).not.toContain("will see it");
-  act(() => sharedStore.set(meetingClientsAtom, { review: "zoom", morning: "web" }));
+  act(() => sharedStore.set(connectedPlatformsAtom, { review: "zoom", morning: "web" }));
   expect(host.textContent).toContain("2 meetings will see it: Zoom “review”, Web “morning”");
   act(() => root.unmount());
 });

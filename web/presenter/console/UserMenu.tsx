@@ -5,7 +5,7 @@ import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useSupportChat } from "../../account/useSupportChat";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { openAppPath } from "../../platform/openExternally";
 import { getOperatingSystem, Platform } from "../../platform/platform";
 import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog";
@@ -26,7 +26,7 @@ import { setUpdateState } from "../../updates/dialogs/updateState";
 
 /** The update dialogs show the result. */
 function checkForUpdates(): void {
-  desktopBridge()
+  getDesktopBridge()
     ?.checkForUpdates()
     .catch(() => toast.error(CHECK_FAILED_NOTICE.title, CHECK_FAILED_NOTICE.message));
 }
@@ -95,7 +95,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
                 <History size={16} className="text-ink-muted" />
                 Rollback to Previous Version...
               </DropdownMenuItem>
-              <DropdownMenuItem onSelect={() => desktopBridge()?.showLog?.()}>
+              <DropdownMenuItem onSelect={() => getDesktopBridge()?.showLog?.()}>
                 <ScrollText size={16} className="text-ink-muted" />
                 Show log
               </DropdownMenuItem>

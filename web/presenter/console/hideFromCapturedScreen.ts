@@ -1,4 +1,4 @@
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { captureLabelAtom, ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom, followAtom } from "../../stores/sharedStore";
@@ -13,4 +13,4 @@ const isScreenCapturedAtom = atom(
  */
 export const hideFromCapturedScreen = () =>
   // An older desktop app doesn't take it.
-  followAtom(isScreenCapturedAtom, (isCaptured) => desktopBridge()?.setContentProtection?.(isCaptured));
+  followAtom(isScreenCapturedAtom, (isCaptured) => getDesktopBridge()?.setContentProtection?.(isCaptured));

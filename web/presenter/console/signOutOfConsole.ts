@@ -6,7 +6,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { UNSENT_REMOVALS_KEY } from "../../ingest/upload/queue/unsentRemovals";
 import { delay } from "../../lib/delay";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { ADVANCED_FEATURES_STORAGE_KEY, unlockedFeaturesOf } from "../../settings/advancedFeatures";
 import { runSignOutCleaners } from "../../stores/signOutCleaners";
 import { PER_USER_WORKSPACE_KEY_PREFIX, WORKSPACE_IS_CHOSEN_KEY } from "../../stores/workspaceState";
@@ -52,7 +52,7 @@ export async function signOutOfConsole(): Promise<void> {
   await attempt("Streaming reset error during logout", streaming.resetStreaming);
   // Viewers must have been told of the end before the film's upload is cancelled.
   await attempt("Uploads could not be ended", runSignOutCleaners);
-  await attempt("The desktop app could not be told", () => desktopBridge()?.onLogout());
+  await attempt("The desktop app could not be told", () => getDesktopBridge()?.onLogout());
   await attempt("Storage could not be cleared", clearStorageOnLogout);
   // Afterwards: it may leave a note for when the vendor's script is loaded again.
   await attempt("The support chat could not be ended", () => SupportWidget.getInstance().forgetUser());

@@ -1,11 +1,11 @@
 import { useEffect } from "react";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { integrationPanelAtom, mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 
 function resizeWindow(isCollapsed: boolean): void {
-  desktopBridge()
+  getDesktopBridge()
     ?.setMainWindowCollapsed(isCollapsed)
     .catch((error: unknown) => console.warn("[DesktopContent] The window was not resized:", error));
 }
@@ -13,7 +13,7 @@ function resizeWindow(isCollapsed: boolean): void {
 /** Keeps the window as wide as what it shows; other pages need the whole width. */
 export function useCollapsibleWindow(): boolean {
   const isCollapsed = useAtomValue(mainWindowCollapsedAtom);
-  const panel = useAtomValue(integrationPanelAtom);
+  const rightPanelType = useAtomValue(integrationPanelAtom);
 
   useEffect(() => {
     sharedStore.set(integrationPanelAtom, IntegrationPanel.Default);
@@ -24,8 +24,8 @@ export function useCollapsibleWindow(): boolean {
     };
   }, []);
   useEffect(() => {
-    if (panel !== IntegrationPanel.Default) sharedStore.set(mainWindowCollapsedAtom, false);
-  }, [panel]);
+    if (rightPanelType !== IntegrationPanel.Default) sharedStore.set(mainWindowCollapsedAtom, false);
+  }, [rightPanelType]);
   useEffect(() => resizeWindow(isCollapsed), [isCollapsed]);
 
   return isCollapsed;

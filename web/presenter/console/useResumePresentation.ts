@@ -4,7 +4,7 @@ import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/l
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { isSameGrantedFile, readBufferedUploadResume } from "../../ingest/upload/resume/resumeRecord";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { getStoredPublisherRoomId } from "../../stores/activityState";
@@ -30,7 +30,7 @@ export function useResumePresentation(): void {
   const userId = useAtomValue(currentUserIdAtom);
 
   useEffect(() => {
-    if (!desktopBridge() || !userId) return;
+    if (!getDesktopBridge() || !userId) return;
     return hear(streamEvents, {
       "streams-sync": ({ type, streams }) => {
         if (type === "full") followOwnStream(streams.find((stream) => stream.userId === userId));
@@ -82,7 +82,7 @@ async function findUpload({ assetId, damType }: BufferedSource): Promise<UploadQ
 /** False for a file that is only away for now, such as one on a network drive. */
 async function hasFileChanged(assetId: string): Promise<boolean> {
   const upload = readBufferedUploadResume(assetId);
-  const files = desktopBridge()?.files;
+  const files = getDesktopBridge()?.files;
   if (!upload || !files) return false;
   const found = await withTimeout(files.stat(upload.path), STAT_TIMEOUT_MS, "stat").catch(() => null);
   return found !== null && !isSameGrantedFile(upload, found);
@@ -94,7 +94,7 @@ function stopOrphan(own: StreamEntry): void {
   reportOrphanedLivePublishes(roomId);
   forgetStoredRoom();
   serverUrlRecord.write(null);
-  desktopBridge()
+  getDesktopBridge()
     ?.streaming.stopJanusPublishing()
     .catch((error) =>
       console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed during reload stop:", error),

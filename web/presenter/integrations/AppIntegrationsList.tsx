@@ -6,7 +6,7 @@ import { useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 
 export function AppIntegrationsList() {
-  const setPanel = useSetAtom(integrationPanelAtom);
+  const setRightPanelType = useSetAtom(integrationPanelAtom);
   return (
     <AppIntegrationRows
       onOpen={(integration) => {
@@ -15,7 +15,7 @@ export function AppIntegrationsList() {
             ? MixpanelEvent.DesktopClickTessavonStudio
             : MixpanelEvent.DesktopOpenDAMPanel,
         );
-        setPanel(integration);
+        setRightPanelType(integration);
       }}
     />
   );

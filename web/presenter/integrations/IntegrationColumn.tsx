@@ -14,13 +14,13 @@ import { INTEGRATION_PANELS, StoragePanel } from "./integrationPanels";
 
 /** The list of integrations, or one of them, in place of the settings. */
 export function IntegrationColumn({ panel }: { panel: AppIntegration | "appintegrations" }) {
-  const setPanel = useSetAtom(integrationPanelAtom);
+  const setRightPanelType = useSetAtom(integrationPanelAtom);
   const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
-  const backToList = () => setPanel(IntegrationPanel.AppIntegrations);
+  const backToList = () => setRightPanelType(IntegrationPanel.AppIntegrations);
 
   function collapse() {
     mixpanelService.track(MixpanelEvent.DesktopCloseDAMPanel);
-    setPanel(IntegrationPanel.Default);
+    setRightPanelType(IntegrationPanel.Default);
     setCollapsed(true);
   }
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { bridgeEvents, DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../src/shared/bridgeRoutes";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { mainWindowCollapsedAtom, shareAudioAtom } from "../../stores/consoleState";
@@ -10,7 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows, type PickerEntry } from "./capturableWindows";
-import { useCapturableSources } from "./useCapturableWindows";
+import { useDesktopSources } from "./useCapturableWindows";
 import { LoadingWindowsNote, MissingWindowNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
@@ -25,12 +25,12 @@ export function DisplayMediaPickDialog() {
     const requestId = unanswered.current;
     if (requestId === null) return;
     unanswered.current = null;
-    desktopBridge()?.selectDisplayMediaSource(sourceId, shareAudio, requestId);
+    getDesktopBridge()?.selectDisplayMediaSource(sourceId, shareAudio, requestId);
     setShownRequest(null);
   }, []);
 
   useEffect(() => {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (!bridge) return;
     let limit: ReturnType<typeof setTimeout> | undefined;
     const ask = (_delivery: unknown, requestId: number) => {
@@ -76,7 +76,7 @@ function pickableSources(entries: readonly PickerEntry[]): DisplayMediaSource[] 
 }
 
 function Picker({ onAnswer }: { onAnswer: Answer }) {
-  const sources = useCapturableSources();
+  const sources = useDesktopSources();
   const [picked, setPicked] = useState<string | null>(null);
   // Counts with the pick: what is live meanwhile keeps its sound.
   const [isAudioShared, setAudioShared] = useState(() => sharedStore.get(shareAudioAtom));

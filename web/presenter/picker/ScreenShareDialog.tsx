@@ -19,8 +19,9 @@ interface ScreenShareDialogProps {
 export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps) {
   const windows = useCapturableWindows();
   const [pickedId, setPickedId] = useState<string | null>(null);
-  const picked = windows?.find(({ id, isClosed }) => id === pickedId && !isClosed) ?? null;
-  const [openApp, setOpenApp] = useState<WindowGroup | null>(null);
+  const temporaryScreenshareSource =
+    windows?.find(({ id, isClosed }) => id === pickedId && !isClosed) ?? null;
+  const [selectedApp, setSelectedApp] = useState<WindowGroup | null>(null);
 
   function close(event: MixpanelEvent) {
     mixpanelService.track(event);
@@ -35,16 +36,16 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
         </DialogHeader>
         <ScreenShareSelector
           windows={windows}
-          picked={picked}
-          onPick={({ id }) => setPickedId(id)}
-          openApp={openApp}
-          onOpenApp={setOpenApp}
+          temporaryScreenshareSource={temporaryScreenshareSource}
+          setTemporaryScreenshareSource={({ id }) => setPickedId(id)}
+          selectedApp={selectedApp}
+          setSelectedApp={setSelectedApp}
         />
         <MissingWindowNote />
         <GoesLiveNote />
         <DialogFooter>
-          {openApp && (
-            <Button variant="ghost" className="sm:mr-auto sm:-ml-4" onClick={() => setOpenApp(null)}>
+          {selectedApp && (
+            <Button variant="ghost" className="sm:mr-auto sm:-ml-4" onClick={() => setSelectedApp(null)}>
               <ArrowLeft size={16} />
               Back to all applications
             </Button>
@@ -53,11 +54,11 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
             Cancel
           </Button>
           <Button
-            disabled={!picked}
+            disabled={!temporaryScreenshareSource}
             onClick={() => {
-              if (!picked) return;
+              if (!temporaryScreenshareSource) return;
               onClose();
-              onSelect(picked);
+              onSelect(temporaryScreenshareSource);
             }}
           >
             Select

@@ -11,22 +11,22 @@ import { LoadingWindowsNote, WindowGrid, WindowTile } from "./WindowTile";
 interface ScreenShareSelectorProps {
   /** Null while they are listed. */
   windows: readonly DesktopWindowEntry[] | null;
-  picked: DesktopWindowEntry | null;
-  onPick: (window: DesktopWindowEntry) => void;
+  temporaryScreenshareSource: DesktopWindowEntry | null;
+  setTemporaryScreenshareSource: (window: DesktopWindowEntry) => void;
   /** The application whose windows are shown; without one all applications are. */
-  openApp: WindowGroup | null;
-  onOpenApp: (app: WindowGroup) => void;
+  selectedApp: WindowGroup | null;
+  setSelectedApp: (app: WindowGroup) => void;
 }
 
 export function ScreenShareSelector({
   windows,
-  picked,
-  onPick,
-  openApp,
-  onOpenApp,
+  temporaryScreenshareSource,
+  setTemporaryScreenshareSource,
+  selectedApp,
+  setSelectedApp,
 }: ScreenShareSelectorProps) {
   function pick(window: DesktopWindowEntry) {
-    onPick(window);
+    setTemporaryScreenshareSource(window);
     mixpanelService.track(MixpanelEvent.DesktopSelectScreenShareSource, {
       type: ["window"],
       source: reportedWindow(window),
@@ -35,8 +35,8 @@ export function ScreenShareSelector({
 
   if (!windows) return <LoadingWindowsNote />;
   const apps = groupWindowsByApp(windows);
-  if (openApp) {
-    const open = apps.find(({ appName }) => appName === openApp.appName);
+  if (selectedApp) {
+    const open = apps.find(({ appName }) => appName === selectedApp.appName);
     return (
       <WindowGrid>
         {open?.windows.map((window) => (
@@ -44,7 +44,7 @@ export function ScreenShareSelector({
             key={window.id}
             {...window}
             label={window.title}
-            isChosen={picked?.id === window.id}
+            isChosen={temporaryScreenshareSource?.id === window.id}
             onClick={() => pick(window)}
           />
         ))}
@@ -67,8 +67,8 @@ export function ScreenShareSelector({
             thumbnail={app.windows.find(({ thumbnail }) => thumbnail?.startsWith("data:"))?.thumbnail}
             count={open.length}
             isClosed={!only}
-            isChosen={picked?.appName === app.appName}
-            onClick={() => (only && others.length === 0 ? pick(only) : onOpenApp(app))}
+            isChosen={temporaryScreenshareSource?.appName === app.appName}
+            onClick={() => (only && others.length === 0 ? pick(only) : setSelectedApp(app))}
           />
         );
       })}

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { sharedStore } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
@@ -14,7 +14,7 @@ export function showScreenPermissionDialog(): void {
 /** Whether this kind of source may be captured now. The polled response is up to five seconds old. */
 export async function ensureScreenPermission(sourceType: SourceType): Promise<boolean> {
   if (sourceType !== "screen" && sourceType !== "window") return true;
-  const check = desktopBridge()?.screen?.checkPermission;
+  const check = getDesktopBridge()?.screen?.checkPermission;
   if (!check) return sharedStore.get(screenAccessStateAtom).screen.hasPermission;
   try {
     return (await check()) === true;
@@ -28,7 +28,7 @@ export async function askForScreenPermission(): Promise<boolean> {
   if (await ensureScreenPermission("window")) return true;
   let isDenied = false;
   try {
-    const answer = await desktopBridge()?.screen?.requestPermission();
+    const answer = await getDesktopBridge()?.screen?.requestPermission();
     isDenied = answer?.granted !== true && answer?.status === "denied";
   } catch {
     isDenied = true;

@@ -29,7 +29,7 @@ export async function mayCapture(): Promise<boolean> {
   return (await askForScreenPermission()) && !sharedStore.get(screenAccessStateAtom).screen.blocked;
 }
 
-export async function selectWindow(window: DesktopWindowEntry): Promise<void> {
+export async function handleScreenShareSelect(window: DesktopWindowEntry): Promise<void> {
   if (!(await mayCapture())) return;
   const answer = await streaming.selectSource({
     type: "window",

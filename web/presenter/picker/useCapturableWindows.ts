@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import {
   capturableWindows,
   type DesktopWindowEntry,
@@ -33,7 +33,7 @@ function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEn
 }
 
 /** What can be captured, also what the presenter opens meanwhile; null until it is listed. `onListed` hears of each once. */
-export function useCapturableSources(
+export function useDesktopSources(
   onListed?: (entry: SourcePickerEntry) => void,
 ): readonly PickerEntry[] | null {
   const [sources, setSources] = useState<readonly PickerEntry[] | null>(null);
@@ -43,7 +43,7 @@ export function useCapturableSources(
     const known = new Set<string>();
     const list = async () => {
       try {
-        const entries = (await desktopBridge()?.getSourcesWithThumbnails()) ?? [];
+        const entries = (await getDesktopBridge()?.getSourcesWithThumbnails()) ?? [];
         for (const entry of entries) if (!known.has(entry.id)) onListed?.(entry);
         for (const { id } of entries) known.add(id);
         if (isWanted) setSources((last) => listedAnew(last, entries));
@@ -70,6 +70,6 @@ export function useCapturableSources(
 }
 
 export function useCapturableWindows(): DesktopWindowEntry[] | null {
-  const sources = useCapturableSources(reportIcon);
+  const sources = useDesktopSources(reportIcon);
   return useMemo(() => sources && capturableWindows(sources), [sources]);
 }

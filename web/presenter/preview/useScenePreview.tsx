@@ -1,6 +1,6 @@
 import { Box } from "lucide-react";
 import { useEffect, useReducer, useState } from "react";
-import { LazyScene } from "../../scene3d/LazyScene";
+import { LazyMirisViewer } from "../../scene3d/LazyMirisViewer";
 import type { MirisStreamPreviewProps, SceneControls } from "../../scene3d/MirisStreamPreview";
 import { useMirisViewerKey } from "../../scene3d/useMirisViewerKey";
 import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
@@ -46,7 +46,8 @@ export function useScenePreview(): PreviewSource | null {
 
 function PresentedScene(props: Pick<MirisStreamPreviewProps, "roomId" | "onControlsChange">) {
   const { viewerKey, assetId } = useMirisViewerKey(props.roomId);
-  if (viewerKey && assetId) return <LazyScene load={loadPreview} props={{ viewerKey, assetId, ...props }} />;
+  if (viewerKey && assetId)
+    return <LazyMirisViewer load={loadPreview} props={{ viewerKey, assetId, ...props }} />;
   return (
     <div className="grid size-full place-items-center">
       <Spinner size={48} />

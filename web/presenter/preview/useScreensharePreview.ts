@@ -9,17 +9,17 @@ import type { PreviewSource } from "./previewSource";
 /** What the page captures by itself. It plays without sound, which the capture would record again. */
 export function useScreensharePreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
   const isSelected = useAtomValue(shownSourceAtom)?.type === SourceType.Screenshare;
-  const stream = useAtomValue(screensharePreviewStreamAtom);
+  const whipStream = useAtomValue(screensharePreviewStreamAtom);
 
   useEffect(() => {
     const video = videoRef.current;
-    if (!video || !stream || !isSelected) return;
-    video.srcObject = new MediaStream(stream.getVideoTracks());
+    if (!video || !whipStream || !isSelected) return;
+    video.srcObject = new MediaStream(whipStream.getVideoTracks());
     return () => {
       video.srcObject = null;
     };
-  }, [videoRef, stream, isSelected]);
+  }, [videoRef, whipStream, isSelected]);
 
   if (!isSelected) return null;
-  return { hasVideo: stream !== null, isAutoplaying: true, overlay: NO_OVERLAY, isDisabled: true };
+  return { hasVideo: whipStream !== null, isAutoplaying: true, overlay: NO_OVERLAY, isDisabled: true };
 }

@@ -36,7 +36,7 @@ export function AddSourceRows({
   const { openFilePicker } = useLocalFileSelect({
     source: isChannelMode ? "present_panel_mp" : "present_panel_inline",
   });
-  const isAtLimit = useAtomValue(isAtChannelLimitAtom);
+  const atLimit = useAtomValue(isAtChannelLimitAtom);
   const addEvent = isPresentingFile
     ? MixpanelEvent.DesktopLocalUploadAddFiles
     : MixpanelEvent.DesktopOpenFileSelection;
@@ -46,7 +46,7 @@ export function AddSourceRows({
       <SourceOptionRow
         state={file}
         {...videoFileOption(hasContent)}
-        isAtLimit={isAtLimit}
+        atLimit={atLimit}
         onClick={() => {
           mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
           void openFilePicker();
@@ -55,7 +55,7 @@ export function AddSourceRows({
       <SourceOptionRow
         state={screenshare}
         {...screenshareOption(hasContent)}
-        isAtLimit={isAtLimit}
+        atLimit={atLimit}
         onClick={async () => {
           if (isScreenshareBuffered) {
             // One picker at a time; the browser can't close the first.

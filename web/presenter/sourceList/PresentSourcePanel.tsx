@@ -73,7 +73,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       // The running presentation keeps the protection that it began with.
       obstacle={isPresenting ? undefined : obstacle}
       // What viewers see ends by "Stop presenting" alone.
-      onRemove={isPresenting ? undefined : () => void removeShown()}
+      onClearSource={isPresenting ? undefined : () => void removeShown()}
     />
   );
   const { isPointedAt, pointer } = usePointedAt();
@@ -176,8 +176,8 @@ function SourceSection({ title, isReady, className = "", pointer, children }: So
 
 /** A buffered file cannot carry the forensic watermark. */
 function useWithdrawBufferedFileUnderForensic(isPresenting: boolean): void {
-  const isSelected = useAtomValue(selectedLocalAssetIdAtom) !== null;
-  const isWithdrawn = useAtomValue(forensicActiveAtom) && isSelected && !isPresenting;
+  const selectedLocalDam = useAtomValue(selectedLocalAssetIdAtom) !== null;
+  const isWithdrawn = useAtomValue(forensicActiveAtom) && selectedLocalDam && !isPresenting;
   useEffect(() => {
     if (isWithdrawn) deselectSource(({ damFile }) => damFile?.damType === DamType.LOCAL);
   }, [isWithdrawn]);

@@ -1,6 +1,6 @@
 import { Monitor } from "lucide-react";
 import { useEffect, useState } from "react";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { ENTIRE_SCREEN_LABEL, screenshareDrmActiveAtom } from "../../publishing/whip/screenshareState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DrmBadge } from "../../ui/DrmBadge";
@@ -9,7 +9,7 @@ import { AppIcon } from "../picker/AppIcon";
 import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
 
 /** A window or a screen, which the engine captures, or the page for a buffered screenshare. */
-export function SelectedCaptureRow({ source, obstacle, onRemove }: SelectedRowProps) {
+export function SelectedCaptureRow({ source, obstacle, onClearSource }: SelectedRowProps) {
   const { type, windowTitle, icon, screenDisplayName = "Window" } = source;
   const isWindow = type === "window" || windowTitle !== undefined;
   const name = type === "screen" ? ENTIRE_SCREEN_LABEL : screenDisplayName;
@@ -32,7 +32,7 @@ export function SelectedCaptureRow({ source, obstacle, onRemove }: SelectedRowPr
       more={obstacle ?? (detail && detail !== name && <span title={detail}>{detail}</span>)}
       badge={isDrm && <DrmBadge />}
       removeLabel={type === "screenshare" ? "Clear screenshare source" : `Remove ${type}`}
-      onRemove={onRemove}
+      onClearSource={onClearSource}
     />
   );
 }
@@ -40,7 +40,7 @@ export function SelectedCaptureRow({ source, obstacle, onRemove }: SelectedRowPr
 function useDeviceName(): string {
   const [name, setName] = useState("");
   useEffect(() => {
-    desktopBridge()
+    getDesktopBridge()
       ?.getDeviceName()
       .then(setName, (error: unknown) => console.warn("The computer's name could not be read:", error));
   }, []);

@@ -18,7 +18,7 @@ import { useUploadOf } from "../quality/useBufferingState";
 import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
 
 /** The selected file, while no list has a row for it. */
-export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps) {
+export function SelectedFileRow({ source, obstacle, onClearSource }: SelectedRowProps) {
   const name = fileNameOf(source) ?? "Video file";
   const assetId = source.damFile?.assetId;
   const sprite = useAtomValue(spriteUrlsAtom).get(assetId ?? "");
@@ -41,7 +41,7 @@ export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps
       name={<FileName name={name} />}
       more={obstacle ? <span title={obstacle}>{obstacle}</span> : fileFacts(source)}
       removeLabel={`Remove ${name}`}
-      onRemove={onRemove}
+      onClearSource={onClearSource}
     />
   );
 }

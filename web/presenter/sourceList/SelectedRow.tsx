@@ -10,17 +10,17 @@ export interface SelectedRowProps {
   /** Why it can't be presented next. */
   obstacle: string | undefined;
   /** Absent while it is presented. */
-  onRemove?: () => void;
+  onClearSource?: () => void;
 }
 
 interface SelectedListRowProps
-  extends Pick<SelectedRowProps, "onRemove">,
+  extends Pick<SelectedRowProps, "onClearSource">,
     Pick<ComponentProps<typeof ListRow>, "tile" | "name" | "more"> {
   removeLabel: string;
   badge?: ReactNode;
 }
 
-export function SelectedRow({ removeLabel, onRemove, badge, ...texts }: SelectedListRowProps) {
+export function SelectedRow({ removeLabel, onClearSource, badge, ...texts }: SelectedListRowProps) {
   return (
     <ListRow
       current
@@ -28,8 +28,8 @@ export function SelectedRow({ removeLabel, onRemove, badge, ...texts }: Selected
       actions={
         <>
           {badge}
-          {onRemove && (
-            <IconButton label={removeLabel} onClick={onRemove}>
+          {onClearSource && (
+            <IconButton label={removeLabel} onClick={onClearSource}>
               <X size={16} />
             </IconButton>
           )}

@@ -3,7 +3,7 @@ import { sceneNameOf } from "../../stores/selectedSource";
 import { ListTile } from "../../ui/ListRow";
 import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
 
-export function SelectedSceneRow({ source, obstacle, onRemove }: SelectedRowProps) {
+export function SelectedSceneRow({ source, obstacle, onClearSource }: SelectedRowProps) {
   return (
     <SelectedRow
       tile={
@@ -14,7 +14,7 @@ export function SelectedSceneRow({ source, obstacle, onRemove }: SelectedRowProp
       name={sceneNameOf(source)}
       more={obstacle ?? "Streamable"}
       removeLabel="Remove 3D asset"
-      onRemove={onRemove}
+      onClearSource={onClearSource}
     />
   );
 }

@@ -34,9 +34,9 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
   const rows = get(mediaPackageQueueAtom).map((entry): ChannelFileRow => {
     const item = mediaPackageToReadyItem(entry, context);
     const isCurrent = item.id === shown;
-    const isMismatched = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
+    const drmMismatch = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
     const disabledReason = get(drmEnforcedAtom) ? UPLOADED_WITHOUT_DRM_TEXT : TURN_OFF_DRM_TEXT;
-    const blocked = isMismatched && { selectable: false, disabledReason };
+    const blocked = drmMismatch && { selectable: false, disabledReason };
     return {
       item: { ...item, ...blocked },
       isCurrent,

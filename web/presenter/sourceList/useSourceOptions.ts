@@ -1,6 +1,6 @@
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../../account/workspaceQueries";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import type { OptionState } from "../../policy/deliveryOptions";
 import { fileOptionState } from "../../policy/fileOption";
 import { screenshareOptionState } from "../../policy/screenshareOption";
@@ -29,7 +29,7 @@ function programNames(entries: readonly unknown[]): string {
 function useCaptureObstacle(): OptionState | null {
   const { blocked, blockedProcesses } = useAtomValue(screenAccessStateAtom).screen;
   // The page also opens in a browser.
-  if (!desktopBridge()) return disabled("Open the desktop app to present");
+  if (!getDesktopBridge()) return disabled("Open the desktop app to present");
   if (!blocked) return null;
   const names = programNames(blockedProcesses);
   return disabled(

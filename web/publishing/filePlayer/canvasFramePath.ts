@@ -74,13 +74,13 @@ export class CanvasFramePath implements FramePath {
       play: () => {
         this.pausedOn = null;
         this.isLanding = false;
-        void this.runProcessorPump();
+        void this.startFrameProcessorPump();
       },
     });
     this.keepAliveTimer = setInterval(() => this.fillIn(), Math.max(1, Math.round(1000 / targetFps)));
     if (this.hasFrameCallbacks) this.runFrameCallbackPump();
     this.runAnimationFramePump();
-    void this.runProcessorPump();
+    void this.startFrameProcessorPump();
   }
 
   drawnTime(): DrawnTime {
@@ -202,7 +202,7 @@ export class CanvasFramePath implements FramePath {
   }
 
   /** The element's capture ends with the file, so each play starts this again. */
-  private async runProcessorPump(): Promise<void> {
+  private async startFrameProcessorPump(): Promise<void> {
     if (this.frameReader || !("MediaStreamTrackProcessor" in globalThis)) return;
     let capture: MediaStream | undefined;
     try {

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { hostCapabilities } from "../../platform/platform";
 import { heldRoomAtom } from "../../stores/activityState";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
@@ -25,7 +25,7 @@ const isPresentedAtom = atom((get) => get(heldRoomAtom) !== null);
 export function createScreensharePipeline(
   publisher: ReturnType<typeof createScreensharePublisher>,
 ): Pipeline {
-  const track = (event: MixpanelEvent) => desktopBridge() && mixpanelService.track(event);
+  const track = (event: MixpanelEvent) => getDesktopBridge() && mixpanelService.track(event);
 
   return {
     name: "screenshare",
@@ -41,7 +41,7 @@ export function createScreensharePipeline(
 
     async start(source, { signal }) {
       track(MixpanelEvent.DesktopBufferedScreenshareStart);
-      await publisher.publish(source ?? undefined, signal).catch(explainFailure);
+      await publisher.publish(source ?? undefined, signal).catch(fallBackToStandardShare);
     },
 
     async stop(endReason) {
@@ -55,9 +55,9 @@ export function createScreensharePipeline(
  * Offers a real-time share when a buffered one has failed: only where the client can capture for it, and never in
  * place of a share that has to be encrypted.
  */
-async function explainFailure(error: unknown): Promise<void> {
+async function fallBackToStandardShare(error: unknown): Promise<void> {
   if (isAbort(error) || error instanceof SurfacedStreamingError) return;
-  if (desktopBridge() || !hostCapabilities().canShareInRealTime || protectionBlock("screen-webrtc")) {
+  if (getDesktopBridge() || !hostCapabilities().canShareInRealTime || protectionBlock("screen-webrtc")) {
     toast.error(...SCREENSHARE_FAILED, INTERRUPTION);
     return;
   }

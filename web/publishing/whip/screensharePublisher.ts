@@ -1,5 +1,5 @@
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -44,7 +44,7 @@ export const screensharePublisher = createScreensharePublisher({
   announceReady: () => ownSeat.announce({ sourceType: "meeting-room" }),
   startReporting: startScreenshareReporting,
   // The console knows what it was.
-  tellCaptureEnded: () => void (desktopBridge() || showPresentedCaptureEnded()),
+  tellCaptureEnded: () => void (getDesktopBridge() || showPresentedCaptureEnded()),
   tellConnectionLost: showStreamLapsed,
 });
 

@@ -17,7 +17,7 @@ export const AnnotationWritebackEvent = {
  * Lines that follow each other within this time belong to one note, which is sent afterwards, or as soon as the paused
  * frame has changed. The presenter's page tells by it which film a note is about.
  */
-export const DRAWING_COMMIT_DELAY_MS = 3_000;
+export const COMMIT_DELAY_MS = 3_000;
 
 /** The review tool's timed comments, shared by the presenter's page. */
 export const SourceAnnotationsEvent = {

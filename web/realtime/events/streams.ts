@@ -37,7 +37,7 @@ const RoomWatermark = z.object({
 const Details = z.looseObject({}) as z.ZodMiniType<Record<string, unknown>, object>;
 
 /** How far a viewer has got with a presentation. */
-const ViewerReport = z.object({
+const ViewerStreamState = z.object({
   state: z.enum(["loading", "stalled", "playing", "blocked"]),
   issues: z.optional(z.array(z.string())),
   stats: z.optional(Details),
@@ -119,7 +119,7 @@ export const streamEvents = {
       deviceType: z.nullish(z.string()),
       operatingSystem: z.nullish(z.string()),
     }),
-    "viewer-stream-state": z.union([z.extend(ViewerReport, { roomId }), z.object({ roomId: z.null() })]),
+    "viewer-stream-state": z.union([z.extend(ViewerStreamState, { roomId }), z.object({ roomId: z.null() })]),
     "get-stream-viewer-counts": z.object({}),
     "report-no-publisher": z.object({ roomId }),
     /** From the presenter only. A text of blanks takes the watermark away. */
@@ -192,5 +192,5 @@ export type MirisMetadata = z.output<typeof MirisMetadata>;
 export type WatchAnswer = z.output<typeof WatchAnswer>;
 export type RoomWatermark = z.output<typeof RoomWatermark>;
 export type WebrtcPlaybackState = z.output<typeof WebrtcPlaybackState>;
-export type ViewerReport = z.output<typeof ViewerReport>;
+export type ViewerStreamState = z.output<typeof ViewerStreamState>;
 export type ViewerEntry = z.output<typeof ViewerEntry>;

@@ -1,7 +1,7 @@
 import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { Button } from "../../ui/Button";
 import { ThemeMenu } from "../../ui/ThemeMenu";
 import { BetaAgreementText } from "./BetaAgreementText";
@@ -19,7 +19,7 @@ export default function BetaAgreementPage() {
 
   function exit() {
     mixpanelService.track(MixpanelEvent.DesktopBetaAgreementDecline);
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (bridge?.quit) bridge.quit();
     else window.close();
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { DamItem, PreparedDamFile } from "../../api/damApi";
+import type { DamBrowseItem, PreparedDamFile } from "../../api/damApi";
 import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { drmActiveAtom } from "../../policy/securityState";
@@ -29,7 +29,7 @@ interface DamProviderViewProps {
   onConnect?: () => void;
   onCancel: () => void;
   /** The meeting's Present panel lists the prepared files itself. */
-  isInMeeting?: boolean;
+  meetingRoomFlyout?: boolean;
 }
 
 /** One provider's panel: the account, what is prepared, and the files. */
@@ -52,7 +52,7 @@ export function DamProviderView(props: DamProviderViewProps) {
             size="xs"
             loading={auth.isDisconnecting}
             className="text-ink-muted hover:text-ink"
-            onClick={() => void auth.disconnect()}
+            onClick={() => void auth.handleDisconnect()}
           >
             Sign out
           </Button>
@@ -60,7 +60,7 @@ export function DamProviderView(props: DamProviderViewProps) {
       </header>
       <div className="contents" {...pointer}>
         {/* The copies lie at the service, whatever has become of the provider's session. */}
-        {!props.isInMeeting && (isConnected || files.length > 0) && (
+        {!props.meetingRoomFlyout && (isConnected || files.length > 0) && (
           <ReadyToPresent damType={damType} files={files} isHeld={isPointedAt} />
         )}
         {isConnected ? (
@@ -75,15 +75,15 @@ export function DamProviderView(props: DamProviderViewProps) {
 
 const NO_FILES: PreparedDamFile[] = [];
 
-interface ConnectedProviderProps extends Pick<DamProviderViewProps, "damType" | "isInMeeting"> {
+interface ConnectedProviderProps extends Pick<DamProviderViewProps, "damType" | "meetingRoomFlyout"> {
   files: readonly PreparedDamFile[];
   isPointedAt: boolean;
 }
 
-function ConnectedProvider({ damType, isInMeeting, files, isPointedAt }: ConnectedProviderProps) {
+function ConnectedProvider({ damType, meetingRoomFlyout, files, isPointedAt }: ConnectedProviderProps) {
   // Under DRM, a copy without it can't be presented: the browser offers to prepare the file again.
   const isDrmOn = useAtomValue(drmActiveAtom);
-  const isCopied = (copies: readonly PreparedDamFile[], file: DamItem) =>
+  const isCopied = (copies: readonly PreparedDamFile[], file: DamBrowseItem) =>
     copies.some((copy) => isCopyOf(copy, file, isDrmOn));
   const isOnAir = useAtomValue(isFileOnAirAtom);
   // A prepared file leaves the browser for the list above it: not while the pointer is there.
@@ -98,7 +98,7 @@ function ConnectedProvider({ damType, isInMeeting, files, isPointedAt }: Connect
     <DAMBrowser
       damType={damType}
       isPrepared={(file) => isCopied(files, file)}
-      isHidden={(file) => !isInMeeting && isCopied(hiddenFiles, file)}
+      isHidden={(file) => !meetingRoomFlyout && isCopied(hiddenFiles, file)}
       isOnAir={(file) => isCloudFileOnAir(isOnAir, file.id, files)}
       isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
     />

@@ -15,7 +15,7 @@ interface ProviderPanelProps<Provider extends StorageProvider = StorageProvider>
   damType: Provider;
   /** Back to the list of integrations. */
   onClose: () => void;
-  isInMeeting?: boolean;
+  meetingRoomFlyout?: boolean;
   /** Asks for the credentials of a provider that connects by them. */
   ConnectForm: ComponentType<ConnectFormProps>;
 }
@@ -30,7 +30,7 @@ export function ProviderPanel({ damType, ...props }: ProviderPanelProps) {
 }
 
 /** Connects by the provider's own consent page. */
-function DAMPanel({ damType, onClose, isInMeeting }: Omit<ProviderPanelProps, "ConnectForm">) {
+function DAMPanel({ damType, onClose, meetingRoomFlyout }: Omit<ProviderPanelProps, "ConnectForm">) {
   const auth = useDAMProviderAuth(damType, { onDisconnected: onClose });
   const connect = useConsent(damType, auth);
   return (
@@ -39,23 +39,25 @@ function DAMPanel({ damType, onClose, isInMeeting }: Omit<ProviderPanelProps, "C
       auth={auth}
       onConnect={() => void connect()}
       onCancel={onClose}
-      isInMeeting={isInMeeting}
+      meetingRoomFlyout={meetingRoomFlyout}
     />
   );
 }
 
 /** Connects by credentials that the presenter pastes. */
 function CredentialConnectGate(props: ProviderPanelProps<CredentialProvider>) {
-  const { damType, onClose, isInMeeting, ConnectForm } = props;
+  const { damType, onClose, meetingRoomFlyout, ConnectForm } = props;
   const auth = useDAMProviderAuth(damType, {
-    toastGroup: `${damType}-auth-error`,
-    disconnectedText: `Disconnected from ${CLOUD_PROVIDERS[damType].label}`,
+    errorToastGroup: `${damType}-auth-error`,
+    disconnectSuccessMessage: `Disconnected from ${CLOUD_PROVIDERS[damType].label}`,
     onDisconnected: onClose,
-    tracksSuccess: false,
+    trackConnectSuccess: false,
   });
   // A provider that doesn't answer needs no new credentials.
   if (auth.connection.phase === "disconnected") {
     return <ConnectForm damType={damType} onConnected={() => void auth.check()} onClose={onClose} />;
   }
-  return <DamProviderView damType={damType} auth={auth} onCancel={onClose} isInMeeting={isInMeeting} />;
+  return (
+    <DamProviderView damType={damType} auth={auth} onCancel={onClose} meetingRoomFlyout={meetingRoomFlyout} />
+  );
 }

@@ -1,7 +1,7 @@
 import { HeadphoneOff, Headphones } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { shareAudioAtom } from "../../stores/consoleState";
 import { useAtom } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
@@ -10,10 +10,10 @@ import { IconButton } from "../../ui/IconButton";
 export function AudioShareToggle() {
   const [shared, setShared] = useAtom(shareAudioAtom);
 
-  function toggle() {
+  function handleAudioToggle() {
     const enabled = !shared;
     setShared(enabled);
-    const streaming = desktopBridge()?.streaming;
+    const streaming = getDesktopBridge()?.streaming;
     if (!streaming?.setAudioEnabled) return;
     streaming
       .setAudioEnabled(enabled)
@@ -28,7 +28,7 @@ export function AudioShareToggle() {
       pressed={shared}
       // The sign says it already; a filled square is for the panel that is open.
       className="aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
-      onClick={toggle}
+      onClick={handleAudioToggle}
     >
       {shared ? <Headphones size={16} /> : <HeadphoneOff size={16} />}
     </IconButton>

@@ -9,7 +9,7 @@ import { useTheme } from "../../stores/themeState";
 import { Button } from "../../ui/Button";
 import { DialogManager } from "../../ui/DialogManager";
 import { findOpenPopup } from "./popupDuplicates";
-import { markScreensharePopup, type PopupParams } from "./popupWindow";
+import { markScreensharePopup, type ScreensharePopupParams } from "./popupWindow";
 import { adoptPopupParams, startPopup } from "./startPopup";
 import { useDetachedShare } from "./useDetachedShare";
 
@@ -17,12 +17,12 @@ const DUPLICATE_COUNTDOWN_S = 5;
 
 /** The small window in which a presenter picks what a meeting client could not capture. */
 export default function ScreensharePopup() {
-  const [params, setParams] = useState<PopupParams | null>(null);
+  const [params, setParams] = useState<ScreensharePopupParams | null>(null);
   const [isDuplicate, setDuplicate] = useState(false);
   const [isSignedIn, setSignedIn] = useState<boolean>();
 
   /** Read once: the URL then no longer holds the code. */
-  const adopted = useRef<PopupParams>(null);
+  const adopted = useRef<ScreensharePopupParams>(null);
   useLayoutEffect(() => {
     adopted.current ??= adoptPopupParams();
     setParams(adopted.current);
@@ -90,7 +90,7 @@ function DuplicateNotice() {
   );
 }
 
-function CaptureView({ params, isSignedIn }: { params: PopupParams; isSignedIn: boolean }) {
+function CaptureView({ params, isSignedIn }: { params: ScreensharePopupParams; isSignedIn: boolean }) {
   const { isStreaming, isPublishing, previewStream, captureLabel, isProtectionUnknown, pick } =
     useDetachedShare(params, isSignedIn);
   // The meeting takes what was picked without a connection for an old capture, and keeps what is chosen there.

@@ -1,5 +1,5 @@
 import { onWindowMessage, postToWindows } from "../../platform/windowChannel";
-import type { PopupParams } from "./popupWindow";
+import type { ScreensharePopupParams } from "./popupWindow";
 
 const PONG_WAIT_MS = 500;
 const INSTANCE_ID = Math.random().toString(36).slice(2, 10);
@@ -17,7 +17,7 @@ interface Ping {
  * `onLateAnswer`.
  */
 export function findOpenPopup(
-  { meetingId, protection }: PopupParams,
+  { meetingId, protection }: ScreensharePopupParams,
   onLateAnswer: () => void,
 ): Promise<boolean> {
   if (!("BroadcastChannel" in globalThis)) return Promise.resolve(false);
@@ -50,7 +50,7 @@ interface PingDeps {
  * Replies to the ping of a detached window that has just opened, which then closes itself. One that was opened
  * for another protection takes over instead, and so does any while this window is about to close.
  */
-export function answerPings({ meetingId, protection }: PopupParams, deps: PingDeps): () => void {
+export function answerPings({ meetingId, protection }: ScreensharePopupParams, deps: PingDeps): () => void {
   return onWindowMessage((message: Ping) => {
     if (message.type !== "popup-ping" || message.senderId === INSTANCE_ID) return;
     if (message.meetingId && meetingId && message.meetingId !== meetingId) return;

@@ -113,4 +113,4 @@ export function readPopupParams(query: URLSearchParams) {
   };
 }
 
-export type PopupParams = ReturnType<typeof readPopupParams>;
+export type ScreensharePopupParams = ReturnType<typeof readPopupParams>;

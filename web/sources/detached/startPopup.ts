@@ -20,14 +20,14 @@ import {
 } from "../../stores/workspaceState";
 import {
   markScreensharePopup,
-  type PopupParams,
   readPopupParams,
   SCREENSHARE_POPUP_HEIGHT,
   SCREENSHARE_POPUP_WIDTH,
+  type ScreensharePopupParams,
 } from "./popupWindow";
 
 /** Makes this page the meeting's detached window, and takes the meeting's protection over. */
-export function adoptPopupParams(): PopupParams {
+export function adoptPopupParams(): ScreensharePopupParams {
   const url = new URL(window.location.href);
   const params = readPopupParams(url.searchParams);
   // The code signs in whoever has it, and the URL stays in the history.
@@ -63,7 +63,12 @@ export function adoptPopupParams(): PopupParams {
  * Resolves with whether this window is signed in as its presenter is in the meeting. The meeting hears only of what its
  * own participant shares.
  */
-export async function startPopup({ platform, authCode, userId, at }: PopupParams): Promise<boolean> {
+export async function startPopup({
+  platform,
+  authCode,
+  userId,
+  at,
+}: ScreensharePopupParams): Promise<boolean> {
   // Not awaited: in a browser's window nothing may answer. Only closing needs it.
   if (platform === Platform.TEAMS) {
     import("../../platform/teamsSdk").then(({ initializeTeams }) => initializeTeams()).catch(() => {});

@@ -23,7 +23,7 @@ import {
   subscribeHandoff,
 } from "./handoff";
 import { answerPings } from "./popupDuplicates";
-import type { PopupParams } from "./popupWindow";
+import type { ScreensharePopupParams } from "./popupWindow";
 import { createPublishGate } from "./publishGate";
 
 /** A meeting's page that is reloaded is back by then. */
@@ -44,7 +44,7 @@ export function onSignedOut(listener: () => void): () => void {
 }
 
 /** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
-export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
+export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boolean) {
   const { meetingId } = params;
   const share = useWhipScreenshare();
   const { isStreaming, previewStream, captureLabel, hasAudio, prepare, publish, stop } = share;
@@ -150,7 +150,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
 }
 
 /** Returns the function that ends the share and closes the window, once. */
-function useClosing({ platform }: PopupParams, stop: () => Promise<unknown>): () => void {
+function useClosing({ platform }: ScreensharePopupParams, stop: () => Promise<unknown>): () => void {
   const [closeWindow] = useState(() => {
     let isClosed = false;
     return async () => {

@@ -18,7 +18,7 @@ import { streaming } from "../../streaming/streaming";
 import { cutText, orderRows } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
-import { uploadRow } from "../rows/uploadRow";
+import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 import { confirmRemoval } from "./confirmRemoval";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { hasNewerExportAtom, newerExportOfAtom, showNewerExport } from "./newerExport";
@@ -55,16 +55,16 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const isCurrentEntry = (item: UploadQueueItem) =>
     isShownRealTimeFile(get, item) || isCurrent(assetIdOf(item));
 
-  const files = get(readyLocalFilesAtom).filter(({ s3Key }) => !isForensic || isActive(s3Key));
+  const readyFiles = get(readyLocalFilesAtom).filter(({ s3Key }) => !isForensic || isActive(s3Key));
   const entries = get(localInProgressQueueAtom).filter((item) => {
     if (isShownRealTimeFile(get, item)) return true;
     if (isForensic && !item.uploadDeferred && !isActive(assetIdOf(item))) return false;
     // A stored film hides its own upload, and never another file of its name.
-    return !files.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
+    return !readyFiles.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
   });
   return orderRows([
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
-    ...files.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
+    ...readyFiles.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
   ]);
 });
 
@@ -93,7 +93,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         folder: folderOf(filePath),
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
-    : { ...uploadRow(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
+    : { ...uploadToReadyItem(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
   return {
     item: {
       ...item,

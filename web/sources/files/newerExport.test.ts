@@ -10,7 +10,7 @@ import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 import { cutText, orderRows } from "../rows/cuts";
-import { uploadRow } from "../rows/uploadRow";
+import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { localFileRecordsAtom } from "./storedLocalFiles";
@@ -111,7 +111,9 @@ it("tells in a browser that an uploaded film's file can't be read any more, unti
   uploadQueue.tell(id, { type: "completed" });
   const stop = watchExports();
   const notes = () => {
-    const rows = sharedStore.get(uploadQueueAtom).map((item) => ({ item: uploadRow(sharedStore.get, item) }));
+    const rows = sharedStore
+      .get(uploadQueueAtom)
+      .map((item) => ({ item: uploadToReadyItem(sharedStore.get, item) }));
     return orderRows(rows).map(({ item }) => item.newerExport);
   };
   await vi.advanceTimersByTimeAsync(5_000);

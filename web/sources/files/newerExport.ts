@@ -6,7 +6,7 @@ import { backoffMs } from "../../lib/backoff";
 import { delay } from "../../lib/delay";
 import { retry } from "../../lib/retry";
 import { isReadable } from "../../media/container/sourceFile";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
@@ -94,7 +94,7 @@ export function watchExports(): () => void {
 }
 
 async function noteOpened(file: UploadFile, signal: AbortSignal): Promise<void> {
-  const files = desktopBridge()?.files;
+  const files = getDesktopBridge()?.files;
   if (!files) return;
   const { filePath = "" } = sharedStore.get(presentedSourceAtom) ?? {};
   const look = async () => {
@@ -112,7 +112,7 @@ async function noteOpened(file: UploadFile, signal: AbortSignal): Promise<void> 
 }
 
 async function followLooks(signal: AbortSignal): Promise<void> {
-  const files = desktopBridge()?.files;
+  const files = getDesktopBridge()?.files;
   const former = new Map<string, GrantedFile>();
   for (;;) {
     await delay(LOOK_MS, signal);
@@ -141,7 +141,7 @@ async function lookOnDisk(files: DesktopApi["files"], former: Map<string, Grante
 
 /** All that a browser can tell of a stored film's file, and the desktop app of one in a channel. */
 async function lookAtPicked(signal: AbortSignal): Promise<void> {
-  const uploads = desktopBridge() ? [] : sharedStore.get(completedUploadsAtom);
+  const uploads = getDesktopBridge() ? [] : sharedStore.get(completedUploadsAtom);
   const channels = sharedStore.get(mediaPackageQueueAtom).filter(({ status }) => status === "ready");
   for (const { id, file, isUnreadable = false } of [...uploads, ...channels]) {
     if (!file || (await isReadable(file)) !== isUnreadable) continue;

@@ -10,7 +10,7 @@ import {
 } from "../../ingest/upload/queue/uploadQueue";
 import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { isChannelModeAtom, isDeliveryKnownAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
@@ -143,7 +143,7 @@ function entryOfStored(stored: LocalFileRecord): ListedEntry {
     adopt({ file, path }) {
       // What let the desktop app look for newer exports has ended with its restart.
       if (file instanceof File)
-        desktopBridge()
+        getDesktopBridge()
           ?.files.grantRead(file)
           .catch(() => {});
       // Without a known date, this may be another cut of the same size.
@@ -219,7 +219,7 @@ function tellOfExport(file: UploadFile): void {
 }
 
 /** Only the desktop app knows it. */
-export const localPathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
+export const localPathOf = (file: File) => getDesktopBridge()?.getPathForFile(file) || undefined;
 
 export const factsOf = ({ file, path }: PickedFile): FileFacts => ({
   name: file.name,

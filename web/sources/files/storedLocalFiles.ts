@@ -8,10 +8,10 @@ import {
   unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { revokeRead } from "../../ingest/upload/resume/ReadGrant";
+import { revokeReadGrant } from "../../ingest/upload/resume/ReadGrant";
 import { isSameName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { drmActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
@@ -161,7 +161,7 @@ export async function loadLocalFiles(): Promise<void> {
   if (known.some((key) => isSameStorageKey(key, selected))) return;
   const isLost = isFileWithKey(selected);
   // The list is of one workspace. What a meeting presents may have been started in another one.
-  if (!desktopBridge()) return deselectSource(isLost);
+  if (!getDesktopBridge()) return deselectSource(isLost);
   explainWithdrawal(isLost);
   await streaming.withdraw(isLost);
 }
@@ -289,7 +289,7 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
     if (results[index]?.status === "fulfilled") {
       const { path } = sharedStore.get(uploadedVersionOfAtom)(key);
       forgetVersion(key);
-      revokeRead(path);
+      revokeReadGrant(path);
     }
     if (signal.aborted && results[index]?.status === "rejected") postponeRemoval(key);
     else endRemoval(key);

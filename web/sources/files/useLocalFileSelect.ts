@@ -8,7 +8,7 @@ import { createRangeFile } from "../../ingest/upload/resume/resumeBufferedUpload
 import { ACCEPTED_VIDEO_TYPES, baseFileName, isVideoFileName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -58,7 +58,7 @@ export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
     markOpen(true);
     mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
     // It is a large download, which the person's choice gives time for.
-    const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
+    const isBuffered = !onFilesSelected && !isForRealTime(getDesktopBridge() !== undefined);
     if (isBuffered) preloadFFmpeg().catch(() => {});
     const files = await chooseFiles(multiple, () => markOpen(false));
     if (files.length === 0) {
@@ -132,7 +132,7 @@ export async function retryUpload({ file, fileName, isChanged }: UploadQueueItem
 /** Adds what was exported over the file of a stored film, and uploads it now. */
 export async function addNewerExport(found: GrantedFile): Promise<void> {
   const { path } = found;
-  const files = desktopBridge()?.files;
+  const files = getDesktopBridge()?.files;
   if (!files) return;
   const name = baseFileName(path) ?? path;
   // FFmpeg needs a picked file there.

@@ -7,7 +7,7 @@ import {
   type AnnotationWritebackResult,
   annotationAcks,
   annotationEvents,
-  DRAWING_COMMIT_DELAY_MS,
+  COMMIT_DELAY_MS,
 } from "../../realtime/events/annotations";
 import { hear } from "../../realtime/hear";
 import { requestReply } from "../../realtime/requestReply";
@@ -68,7 +68,7 @@ export function registerForDrawings(
     const unregister = () => connectedSocket()?.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
     // When another file follows, the last drawing on this one is still to come.
     if (sharedStore.get(annotationWritebackEnabledAtom)) {
-      endRegistration = setTimeout(unregister, DRAWING_COMMIT_DELAY_MS);
+      endRegistration = setTimeout(unregister, COMMIT_DELAY_MS);
     } else unregister();
   });
 }
@@ -94,7 +94,7 @@ function followShownFiles() {
   let shown = { ...readShown(), since: Number.NEGATIVE_INFINITY };
   let former: AnnotationTarget | null = null;
   let switchingSince = 0;
-  const isLong = (since: number) => performance.now() - since >= DRAWING_COMMIT_DELAY_MS;
+  const isLong = (since: number) => performance.now() - since >= COMMIT_DELAY_MS;
   const stop = sharedStore.sub(shownFileAtom, () => {
     const next = readShown();
     if (next.key === null) switchingSince = performance.now();

@@ -13,7 +13,7 @@ import { retryUpload } from "../files/useLocalFileSelect";
 import { cutText } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import type { ReadyList } from "../rows/readyList";
-import { uploadRow } from "../rows/uploadRow";
+import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 
 /** The uploads, then the stored films. */
 const rowsAtom = atom((get) => {
@@ -26,7 +26,7 @@ const rowsAtom = atom((get) => {
     // After a reload, the page can't tell whether its file was exported again. When it was uploaded, the row says anyway.
     return { ...film, cut: film.modifiedAt ? cutText(film) : undefined };
   });
-  return [...uploads.map((item) => uploadRow(get, item)), ...films];
+  return [...uploads.map((item) => uploadToReadyItem(get, item)), ...films];
 });
 const findUpload = ({ id }: ReadyItem) =>
   sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);

@@ -17,7 +17,7 @@ interface SourceOptionRowProps {
   /** Viewers see what was added here. */
   live?: { isDrm: boolean };
   /** Every channel is taken: nothing more can be added. */
-  isAtLimit?: boolean;
+  atLimit?: boolean;
   /** A click only shows this; the row keeps its look. */
   refusal?: string;
   onClick: (event: MouseEvent) => void;
@@ -31,12 +31,12 @@ export function SourceOptionRow({
   subtitle,
   isCurrent = false,
   live,
-  isAtLimit = false,
+  atLimit = false,
   refusal,
   onClick,
 }: SourceOptionRowProps) {
   if (state.status === "hidden") return null;
-  if (isAtLimit) return <SourceLimitRow icon={icon} title={title} subtitle={subtitle} />;
+  if (atLimit) return <SourceLimitRow icon={icon} title={title} subtitle={subtitle} />;
   const reason = state.status === "disabled" ? state.reason : undefined;
   const row = (
     <ListRow

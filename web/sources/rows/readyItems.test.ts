@@ -16,7 +16,7 @@ const ITEM: MediaPackageItem = {
 };
 const RUNNING: MediaPackageRowContext = { currentId: "item", isSending: false };
 const buffering = (done: number) => ({
-  progress: { ...NO_PROGRESS, phase: "buffering" as const, pushed: { done, total: 10 } },
+  progress: { ...NO_PROGRESS, pipelinePhase: "buffering" as const, pushed: { done, total: 10 } },
 });
 
 test.each<
@@ -33,8 +33,8 @@ test.each<
     {
       progress: {
         ...NO_PROGRESS,
-        phase: "converting",
-        conversion: { kind: "transcoding", done: 2, total: 3 },
+        pipelinePhase: "converting",
+        convertProgress: { kind: "transcoding", done: 2, total: 3 },
       },
     },
     {},

@@ -96,13 +96,13 @@ export function mediaPackageToReadyItem(
   { currentId, isSending, unservedId }: MediaPackageRowContext,
 ): ReadyItem {
   const { id, channelId, status, useDrm, progress = NO_PROGRESS } = item;
-  const { phase, conversion } = progress;
+  const { pipelinePhase, convertProgress } = progress;
   const isIngesting = status === "ingesting";
   const hasEnoughSegments =
     isIngesting && isPlayableWhileIngesting(progress) && (!unservedId || channelId !== unservedId);
-  const stepPhase = isIngesting && !hasEnoughSegments && phase !== "idle" ? phase : undefined;
+  const stepPhase = isIngesting && !hasEnoughSegments && pipelinePhase !== "idle" ? pipelinePhase : undefined;
   const bufferingPercent = ingestProgressPercent(progress);
-  const isStarting = isIngesting && !stepPhase && bufferingPercent === 0 && conversion.total === 0;
+  const isStarting = isIngesting && !stepPhase && bufferingPercent === 0 && convertProgress.total === 0;
   const rowStatus = isStarting ? "starting" : STATUS_OF_CHANNEL[status];
   const isWaiting = id !== currentId && !item.isSilent && (isIngesting || status === "queued");
   const upload = { ...channelUpload(item), status: hasEnoughSegments ? "processing" : "queued" } as const;
@@ -125,8 +125,10 @@ export function mediaPackageToReadyItem(
     ...(stepPhase && { stepPhase }),
     ...(stepPhase === "converting" && {
       convertPercent:
-        conversion.total > 0 ? Math.min(100, Math.round((conversion.done / conversion.total) * 100)) : 0,
-      convertStageLabel: conversion.kind,
+        convertProgress.total > 0
+          ? Math.min(100, Math.round((convertProgress.done / convertProgress.total) * 100))
+          : 0,
+      convertStageLabel: convertProgress.kind,
     }),
     isDrm: channelId ? isDrmMediaPackageAsset(channelId) : useDrm,
     error: status === "error" ? item.error : undefined,

@@ -3,7 +3,7 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { reportOrphanedLivePublishes } from "../../analytics/livePublishes";
 import { usePublishTelemetryListener } from "../../analytics/usePublishTelemetryListener";
 import { gaConfigApi } from "../../api/gaConfigApi";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { renewWebSocket } from "../../realtime/socket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -26,9 +26,9 @@ let hasLookedForOrphans = false;
 async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   const pendingRoom = pendingStopRecord.read();
   const roomId = getStoredPublisherRoomId() ?? pendingRoom;
-  const isPublishing = sharedStore.get(publisherRoomIdAtom) !== null;
+  const hasActivePublisherRoomId = sharedStore.get(publisherRoomIdAtom) !== null;
   const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
-  if (isPublishing || isResumable) return;
+  if (hasActivePublisherRoomId || isResumable) return;
   // A page that was left has given its seat back.
   const hasCrashed = ownSeat.hasLeftover();
   ownSeat.abandon();
@@ -50,7 +50,7 @@ export function useDesktopShellSync(): void {
   usePublishTelemetryListener();
 
   useEffect(() => {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
     return followShell(bridge, {
@@ -63,10 +63,10 @@ export function useDesktopShellSync(): void {
   }, []);
 
   // An older desktop app doesn't take it.
-  useEffect(() => followAtom(desktopLossAtom, (loss) => desktopBridge()?.setLoss?.(loss)), []);
+  useEffect(() => followAtom(desktopLossAtom, (loss) => getDesktopBridge()?.setLoss?.(loss)), []);
 
   useEffect(() => {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (!bridge || !userId || hasLookedForOrphans) return;
     hasLookedForOrphans = true;
     void cleanupOrphanedPublish(bridge);

@@ -1,6 +1,6 @@
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { isMirisStreamingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -32,7 +32,7 @@ function isOutageShort(): Promise<boolean> {
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {
   endLivePublishes({ endReason: "app-close", unloading: true });
-  void desktopBridge()?.streaming.stopJanusPublishing();
+  void getDesktopBridge()?.streaming.stopJanusPublishing();
   const released = ownSeat.release({ isUnloading: true });
   await sharedStore.get(abandonUploadsAtom).run?.(released);
   await released;

@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 
 /** The desktop app doesn't quit until the page has finished its clean-up. */
 export function useClosingCleanup(cleanUp?: () => Promise<void>): void {
   useEffect(() => {
-    const bridge = desktopBridge();
+    const bridge = getDesktopBridge();
     if (!bridge) return;
     const { webSocketSingleton } = bridge;
     const answer = async () => {

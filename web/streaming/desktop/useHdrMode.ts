@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from "react";
 import { browserStorage } from "../../platform/browserStorage";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -15,14 +15,14 @@ browserStorage.write("tessavon-quorvane-hdr-enabled", null);
 
 function sendFlag(isEnabled: boolean): void {
   try {
-    desktopBridge()?.setHdrEnabled(isEnabled);
+    getDesktopBridge()?.setHdrEnabled(isEnabled);
   } catch (error) {
     console.warn("[useHdrMode] The engine could not be told:", error);
   }
 }
 
 async function selectAgain(source: SelectedSource | null): Promise<void> {
-  const engine = desktopBridge()?.streaming;
+  const engine = getDesktopBridge()?.streaming;
   if (source?.type === "window" && source.windowId !== undefined) {
     await engine?.selectWindowSource(source.windowId);
   } else if (source?.type === "screen" && source.displayId !== undefined) {
@@ -42,7 +42,7 @@ let latestReinit = 0;
 
 /** A capturer keeps the dynamic range it was created with, so the source is selected again. */
 async function reinitSource(): Promise<void> {
-  const engine = desktopBridge()?.streaming;
+  const engine = getDesktopBridge()?.streaming;
   if (!engine || !engineSource()) return setHdrReinitDeadline(0);
   latestReinit += 1;
   const number = latestReinit;

@@ -128,7 +128,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
   }
 
   /** Ends the publish whatever the service responds: nothing is sent once the presenter has pressed Stop. */
-  async function stop(endReason: LivePublishEndReason): Promise<void> {
+  async function stopConnection(endReason: LivePublishEndReason): Promise<void> {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const endUserStop = beginUserStop();
     const isFile = sharedStore.get(streamingStatusAtom).source?.video?.type === "file";
@@ -155,7 +155,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     select: (source, context) => selectInEngine(deps, source, context),
     release: async () => void (await deps.engine()?.clearSource()),
     start,
-    stop,
+    stop: stopConnection,
   };
 }
 

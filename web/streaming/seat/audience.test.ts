@@ -1,13 +1,13 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test, vi } from "vitest";
-import { type MeetingParticipants, meetingApi } from "../../api/meetingApi";
+import { meetingApi, type ParticipantsPage } from "../../api/meetingApi";
 import { deliver } from "../../realtime/hear";
 import { disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { meetingClientsAtom } from "../store/openMeetings";
+import { connectedPlatformsAtom } from "../store/openMeetings";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { watchAudience } from "./audience";
 
@@ -33,14 +33,14 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
     if (attended === AWAY) throw new Error("502");
     const viewers = { data: attended.split(" ").includes(meetingId) ? [{ id: "ann" }] : [] };
     const others = attended.split(" ").includes(`${meetingId}+`) ? [{ id: "bob" }] : [];
-    return { viewers, publishers: { data: [{ id: "me" }, ...others] } } as MeetingParticipants;
+    return { viewers, publishers: { data: [{ id: "me" }, ...others] } } as ParticipantsPage;
   });
   const onGone = vi.fn();
   const end = watchAudience(onGone);
   onTestFinished(() => {
     end();
     disconnectWebSocket();
-    sharedStore.set(meetingClientsAtom, null);
+    sharedStore.set(connectedPlatformsAtom, null);
     vi.useRealTimers();
   });
   for (const [minutes, open, there] of course) {
@@ -66,7 +66,7 @@ test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   ["without the event channel, nobody is listed", false, [9, "a", "a"], [30, "a", UNHEARD], [2, "a", ""]],
 ])("%s", async (_rule, isEnded, ...course) => {
   const tellConsole = (open: string[]) =>
-    sharedStore.set(meetingClientsAtom, Object.fromEntries(open.map((id) => [id, "zoom"])));
+    sharedStore.set(connectedPlatformsAtom, Object.fromEntries(open.map((id) => [id, "zoom"])));
   expect(await isEndedAfter(course, tellConsole)).toBe(isEnded);
 });
 
@@ -98,7 +98,7 @@ test("a page that has gone on to another meeting asks there, too", async () => {
 test("a browser's page is told only by the count that another meeting watches", async () => {
   vi.useFakeTimers();
   sharedStore.set(userCell, { id: "me", email: "" });
-  const nobody = { viewers: { data: [] }, publishers: { data: [] } } as unknown as MeetingParticipants;
+  const nobody = { viewers: { data: [] }, publishers: { data: [] } } as unknown as ParticipantsPage;
   vi.spyOn(meetingApi, "getParticipants").mockResolvedValue(nobody);
   ensureWebSocket("me", { meetingId: "a" });
   testSocket().open("a");

@@ -87,7 +87,12 @@ it.each<[what: string, ageMs: number, hear: (page: OpenPage) => unknown, outcome
     ["ended superseded"],
   ],
   ["a list without it, from a node that has just started", OLD, ({ takeAbsence }) => takeAbsence(), []],
-  ["one refusal", OLD, ({ takeFailure }) => takeFailure({ reason: "seat_lost" }), []],
+  [
+    "one refusal",
+    OLD,
+    ({ handlePublisherReadyFailed }) => handlePublisherReadyFailed({ reason: "seat_lost" }),
+    [],
+  ],
   ["another window's claim", YOUNG, ({ takeClaim }) => takeClaim(), ["ended claimed"]],
 ])("a presentation hears %s", async (_what, ageMs, hear, outcome) => {
   const page = openPage();
@@ -137,7 +142,7 @@ it("ends when the service refuses it for twelve seconds, and asks in between", a
   const page = openPage();
   await page.present(SCREEN, OLD);
   for (let count = 0; count < 3; count += 1) {
-    page.takeFailure({ reason: "seat_lost" });
+    page.handlePublisherReadyFailed({ reason: "seat_lost" });
     await page.pass(4_000);
   }
   expect(page.log).toEqual(["list?", "list?", "list?"]);
@@ -148,10 +153,10 @@ it("ends when the service refuses it for twelve seconds, and asks in between", a
 it("counts refusals anew over a new connection, whose node may know the seat", async () => {
   const page = openPage();
   await page.present(SCREEN, OLD);
-  page.takeFailure({ reason: "seat_lost" });
+  page.handlePublisherReadyFailed({ reason: "seat_lost" });
   await page.pass(12_000);
   page.takeConnection();
-  page.takeFailure({ reason: "seat_lost" });
+  page.handlePublisherReadyFailed({ reason: "seat_lost" });
   expect(page.isHeld()).toBe(true);
 });
 
@@ -417,7 +422,7 @@ it.each([
     announce() {
       page.log.push("ready");
       setTimeout(() => {
-        page.takeFailure({ reason: "no_video_room" });
+        page.handlePublisherReadyFailed({ reason: "no_video_room" });
         if (isFormerTold) page.takeEntry(OWN);
       }, 100);
     },

@@ -482,11 +482,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       held.isTold = false;
       held.announcementsLeft = 0;
     },
-    takeFailure: unlessReplaced(({ roomId, reason }: { roomId?: string | null; reason: string }): void => {
-      if (!held || (roomId && roomId !== held.roomId)) return;
-      if (reason === "no_video_room") announceLater(held, true);
-      takeRefusal(held, reason);
-    }),
+    handlePublisherReadyFailed: unlessReplaced(
+      ({ roomId, reason }: { roomId?: string | null; reason: string }): void => {
+        if (!held || (roomId && roomId !== held.roomId)) return;
+        if (reason === "no_video_room") announceLater(held, true);
+        takeRefusal(held, reason);
+      },
+    ),
     /** Another window of this browser has taken the seat. */
     takeClaim: unlessReplaced((): void => {
       releases.drop();

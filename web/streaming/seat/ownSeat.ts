@@ -3,7 +3,7 @@ import type { PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
 import { combineEnds } from "../../lib/combineEnds";
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { setTitlePart } from "../../platform/pageTitle";
 import { hostCapabilities } from "../../platform/platform";
 import { endFilmAt } from "../../playback/publisher/presentedFilm";
@@ -34,7 +34,7 @@ const SEAT_KEY = "publisher-seat";
 const REJOIN_KEY = "publisher-seat-in-client";
 
 /** The desktop app finds a presentation left behind at its next launch; in a browser it ends with the tab. */
-const seatStorage = () => (desktopBridge() ? browserStorage : tabStorage);
+const seatStorage = () => (getDesktopBridge() ? browserStorage : tabStorage);
 
 function readStoredSeat(): StoredSeat | null {
   try {
@@ -119,7 +119,7 @@ export const listedPresentation = (entry: StreamEntry): ListedPresentation => ({
 
 const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
 
-hear(seatEvents, { "publisher-ready-failed": ownSeat.takeFailure });
+hear(seatEvents, { "publisher-ready-failed": ownSeat.handlePublisherReadyFailed });
 hear(streamEvents, {
   "stream-started": (entry) => {
     if (isOwn(entry)) ownSeat.takeEntry(listedPresentation(entry));
@@ -149,7 +149,7 @@ hear(playbackEvents, {
 });
 onEachConnection(ownSeat.takeConnection);
 // The desktop app announces its own streams, which the page only passes on, and drops while it has no connection.
-desktopBridge()?.onWebSocketSend?.(({ event, data }) => {
+getDesktopBridge()?.onWebSocketSend?.(({ event, data }) => {
   if (event === "publisher-ready") ownSeat.announce(data, true);
 });
 onForeignClaim(ownSeat.takeClaim);

@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { apiErrorCode, apiErrorStatus, isApiError, NO_CONNECTION_TEXT } from "../../api/errors";
 import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import type { DeliveryOption } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
@@ -68,7 +68,7 @@ export const nothingSelected = () =>
 export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
 
 /** How the service knows this page. */
-export const seatSource = (): SeatSource => (desktopBridge() ? "desktop" : "meeting-room");
+export const seatSource = (): SeatSource => (getDesktopBridge() ? "desktop" : "meeting-room");
 
 /** What every request for the seat says of the page and its workspace. */
 export const seatContext = () => ({

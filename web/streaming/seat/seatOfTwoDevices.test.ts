@@ -290,7 +290,7 @@ function openPage(
     if (event === "stream-started") seat.takeEntry(ownOf(payload));
     if (event === "stream-superseded") seat.takeEnd(oldRoomId, "superseded", reason);
     if (event === "stream-stopped" && reason === "seat-released") seat.takeEnd(roomId, "released", cause);
-    if (event === "publisher-ready-failed") seat.takeFailure(payload);
+    if (event === "publisher-ready-failed") seat.handlePublisherReadyFailed(payload);
     if (event !== "streams-sync") return;
     const [entry] = streams;
     if (!entry) {

@@ -68,7 +68,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
   }
 
   /** For the next page, or the next launch. */
-  const store = ({ roomId, sources, connections }: StoredSeat) =>
+  const markPublisherStopPending = ({ roomId, sources, connections }: StoredSeat) =>
     storage.write({ roomId, sources, connections, isStopped: true });
 
   function connectionsOf(release: PendingRelease): (string | undefined)[] {
@@ -140,12 +140,12 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
     },
 
     release(seat: EndedSeat, isUnloading?: boolean): Promise<SeatRelease> {
-      store(seat);
+      markPublisherStopPending(seat);
       return send(plan({ page: "this", seat }, seat.beatAt), isUnloading);
     },
     /** Later: by then it is told if another device has taken the seat over, and that was why the video broke off. */
     releaseLost(seat: EndedSeat): void {
-      store(seat);
+      markPublisherStopPending(seat);
       const heldBackUntil = now() + LONGEST_NOTICE_LAG_MS;
       const release = plan({ page: "this", seat, heldBackUntil }, seat.beatAt);
       setTimeout(() => {
@@ -158,7 +158,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
     },
     /** What the page before this one has left behind. */
     releaseLeftover(seat: StoredSeat): void {
-      if (!seat.isStopped) store(seat);
+      if (!seat.isStopped) markPublisherStopPending(seat);
       const release = plan({ page: "former", seat });
       setTimeout(() => release === pending && drop(), SEAT_LIFE_MS);
     },

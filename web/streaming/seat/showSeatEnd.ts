@@ -1,4 +1,4 @@
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import {
   dismissInterruption,
   dismissLapse,
@@ -36,7 +36,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
     case "released":
       if (reason === "present-revoked") {
         // A meeting's page tells its participant of every change of their permissions.
-        if (desktopBridge()) showPresentingRevoked();
+        if (getDesktopBridge()) showPresentingRevoked();
       } else if (!reason) {
         // The presenter has stopped it from another window.
         dismissInterruption();

@@ -4,7 +4,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { warnOfSeveralMeetings } from "./meetingsShownIn";
-import { meetingClientsAtom } from "./openMeetings";
+import { connectedPlatformsAtom } from "./openMeetings";
 import { streamingStoreActions } from "./streamingStoreActions";
 
 test("warns when a presentation reaches a second meeting, at its start and later, once for each", () => {
@@ -12,25 +12,25 @@ test("warns when a presentation reaches a second meeting, at its start and later
   const dismiss = vi.spyOn(toast, "dismiss").mockReturnValue(undefined as never);
   const end = warnOfSeveralMeetings();
   const texts = () => warn.mock.calls.map(([, body]) => body);
-  sharedStore.set(meetingClientsAtom, { morning: "web", review: "zoom" });
+  sharedStore.set(connectedPlatformsAtom, { morning: "web", review: "zoom" });
   expect(texts()).toEqual([]);
 
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "engine" });
   expect(texts()).toEqual(["Web “morning”, Zoom “review”"]);
   // The connection to the service was lost for a moment.
-  sharedStore.set(meetingClientsAtom, {});
-  sharedStore.set(meetingClientsAtom, { morning: "web", review: "zoom" });
+  sharedStore.set(connectedPlatformsAtom, {});
+  sharedStore.set(connectedPlatformsAtom, { morning: "web", review: "zoom" });
   expect(texts()).toHaveLength(1);
   expect(dismiss, "the warning stays while it is true").not.toHaveBeenCalled();
-  sharedStore.set(meetingClientsAtom, { morning: "web", review: "zoom", stranger: "web" });
+  sharedStore.set(connectedPlatformsAtom, { morning: "web", review: "zoom", stranger: "web" });
   expect(texts()).toHaveLength(2);
 
-  sharedStore.set(meetingClientsAtom, { review: "zoom" });
+  sharedStore.set(connectedPlatformsAtom, { review: "zoom" });
   expect(dismiss).toHaveBeenCalledTimes(1);
 
   // A presenter in a browser is told only the ids.
   sharedStore.set(heldRoomAtom, null);
-  sharedStore.set(meetingClientsAtom, null);
+  sharedStore.set(connectedPlatformsAtom, null);
   const refusing = { meetingId: "c", canPresent: false };
   streamingStoreActions.setMeetingWithRoles([{ meetingId: "a" }, { meetingId: "b" }, refusing]);
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "browser" });

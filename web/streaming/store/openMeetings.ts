@@ -19,9 +19,9 @@ export interface MeetingWithRole {
 }
 
 /** By meeting id; "" stands for a meeting without one. Null in pages that aren't told. */
-export const meetingClientsAtom = atom<Readonly<Record<string, string>> | null>(null);
+export const connectedPlatformsAtom = atom<Readonly<Record<string, string>> | null>(null);
 /** By meeting id; null for a meeting that the account has left. */
-export const meetingRightsAtom = atom<ReadonlyMap<string, MeetingWithRole | null>>(new Map());
+export const meetingWithRolesAtom = atom<ReadonlyMap<string, MeetingWithRole | null>>(new Map());
 
 function mayPresentIn(meeting: MeetingWithRole | null | undefined): boolean | null {
   if (typeof meeting?.canPresent === "boolean") return meeting.canPresent;
@@ -30,8 +30,8 @@ function mayPresentIn(meeting: MeetingWithRole | null | undefined): boolean | nu
 
 /** The two atoms above are written through `streamingStoreActions`, and read nowhere else. */
 export const openMeetingsAtom = atom((get): readonly OpenMeeting[] => {
-  const clients = get(meetingClientsAtom);
-  const rights = get(meetingRightsAtom);
+  const clients = get(connectedPlatformsAtom);
+  const rights = get(meetingWithRolesAtom);
   const ids = clients ? Object.keys(clients) : [...rights.keys()].filter((id) => rights.get(id));
   return ids.map((id) => ({
     id,

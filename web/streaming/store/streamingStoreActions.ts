@@ -2,7 +2,7 @@ import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
-import { type MeetingWithRole, meetingClientsAtom, meetingRightsAtom } from "./openMeetings";
+import { connectedPlatformsAtom, type MeetingWithRole, meetingWithRolesAtom } from "./openMeetings";
 import {
   autoDetectSettingsAtom,
   currentFpsAtom,
@@ -32,17 +32,17 @@ export const streamingStoreActions = {
 
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
-    sharedStore.set(meetingClientsAtom, (known) => {
+    sharedStore.set(connectedPlatformsAtom, (known) => {
       const clients = { ...known, [meetingId]: platform };
       if (platform === "unknown") delete clients[meetingId];
       return clients;
     });
   },
-  clearConnectedPlatforms: (): void => sharedStore.set(meetingClientsAtom, {}),
+  clearConnectedPlatforms: (): void => sharedStore.set(connectedPlatformsAtom, {}),
 
   /** Takes all meetings that the account has open. Any other that was named before has been left. */
   setMeetingWithRoles: (meetings: readonly MeetingWithRole[] | null | undefined): void =>
-    sharedStore.set(meetingRightsAtom, (known) => {
+    sharedStore.set(meetingWithRolesAtom, (known) => {
       if (!meetings) return known;
       const rights = new Map<string, MeetingWithRole | null>();
       for (const id of known.keys()) rights.set(id, null);

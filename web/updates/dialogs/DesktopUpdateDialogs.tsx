@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
@@ -26,7 +26,7 @@ function useUpdateListeners(bridge: DesktopApi | undefined): void {
 }
 
 export function DesktopUpdateDialogs() {
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   useUpdateListeners(bridge);
   const state = useAtomValue(updateStateAtom);
   const isGateActive = useAtomValue(updateGateActiveAtom);

@@ -66,7 +66,7 @@ export async function checkForDesktopUpdate(
   if (!current) return { kind: "unknown", current: null, reason: "no current version" };
 
   const known = await newestKnownVersion(bridge, current);
-  const classify = (
+  const classifyUpdateCheck = (
     latest: string,
     how: { source: "updater" | "feed"; canAutoUpdate: boolean; updaterError?: string },
   ): UpdateCheckResult =>
@@ -80,7 +80,7 @@ export async function checkForDesktopUpdate(
       const info = await withTimeout(bridge.checkForUpdates(), STEP_TIMEOUT_MS, "update check");
       if (!info?.version) return { kind: "up-to-date", current, latest: null };
       const canAutoUpdate = Boolean(bridge.downloadUpdate && bridge.installUpdate);
-      return classify(info.version, { source: "updater", canAutoUpdate });
+      return classifyUpdateCheck(info.version, { source: "updater", canAutoUpdate });
     } catch (error) {
       updaterError = errorMessage(error);
     }
@@ -88,7 +88,7 @@ export async function checkForDesktopUpdate(
 
   try {
     const latest = await fetchFeedManifestVersion(origin, platform);
-    return classify(latest, { source: "feed", canAutoUpdate: false, updaterError });
+    return classifyUpdateCheck(latest, { source: "feed", canAutoUpdate: false, updaterError });
   } catch (error) {
     return { kind: "unknown", current, reason: `${updaterError}; ${errorMessage(error)}` };
   }

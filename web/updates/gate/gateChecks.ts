@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { delay } from "../../lib/delay";
 import { bootLoader } from "../../platform/bootLoader";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { desktopBusyReasonAtom } from "../../stores/loss";
 import { sharedStore } from "../../stores/sharedStore";
 import { checkForDesktopUpdate, feedPlatform, type UpdateCheckResult } from "./checkForDesktopUpdate";
@@ -67,7 +67,7 @@ function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): v
 /** Triggers that arrive during a check share its result. */
 function runUpdateGateCheck(trigger: Trigger): Promise<UpdateCheckResult> {
   if (runningCheck) return runningCheck;
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (!bridge) return Promise.resolve({ kind: "unknown", current: null, reason: "not Desktop" });
   checksInFlight += 1;
   runningCheck = checkForDesktopUpdate(bridge, window.location.origin, feedPlatform())
@@ -90,7 +90,7 @@ function runUpdateGateCheck(trigger: Trigger): Promise<UpdateCheckResult> {
  * A switch of source while live does not ask.
  */
 export async function confirmReadyToPresent(): Promise<boolean> {
-  if (!desktopBridge()) return true;
+  if (!getDesktopBridge()) return true;
   const state = getUpdateGateState();
   if (state.phase !== "idle") return false;
   if (state.enforced) return isDesktopBusy();
@@ -109,7 +109,7 @@ export async function confirmReadyToPresent(): Promise<boolean> {
 
 /** Checks now, every ten minutes and whenever the network comes back. Returns the stop function. */
 export function startUpdateGateChecks(): () => void {
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (isScheduled || !bridge) return () => {};
   isScheduled = true;
   void reportUpdateGateOutcome(bridge);

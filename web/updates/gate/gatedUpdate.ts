@@ -2,8 +2,8 @@ import { compareSemver } from "../../../src/shared/compareSemver";
 import { MixpanelEvent } from "../../analytics/events";
 import { errorMessage } from "../../lib/errorMessage";
 import { browserStorage } from "../../platform/browserStorage";
-import { desktopBridge } from "../../platform/desktopBridge";
 import { DESKTOP_DOWNLOADS, desktopDownloadUrl } from "../../platform/desktopDownloads";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { feedPlatform, type GateBridge, getDesktopAppVersion } from "./checkForDesktopUpdate";
 import { getUpdateGateState, setUpdateGateState, trackUpdateGateEvent } from "./updateGateState";
 
@@ -45,7 +45,7 @@ let download: { version: string; done: Promise<void> } | undefined;
 
 /** Begins as soon as the update is demanded: the person who presses "Update" has a meeting waiting. */
 export async function fetchGatedUpdate(): Promise<void> {
-  const bridge: GateBridge | undefined = desktopBridge();
+  const bridge: GateBridge | undefined = getDesktopBridge();
   const { latest } = getUpdateGateState();
   if (!bridge?.downloadUpdate || !latest) return;
   if (download?.version !== latest) {
@@ -66,7 +66,7 @@ export async function fetchGatedUpdate(): Promise<void> {
 
 /** Downloads and installs the newest version. On success the app quits while the phase is "installing". */
 export async function runGatedUpdate(): Promise<void> {
-  const bridge: GateBridge | undefined = desktopBridge();
+  const bridge: GateBridge | undefined = getDesktopBridge();
   const { current, latest, phase } = getUpdateGateState();
   if (!bridge?.downloadUpdate || !bridge.installUpdate || !latest) return;
   if (phase === "downloading" || phase === "installing") return;
@@ -90,7 +90,7 @@ export async function runGatedUpdate(): Promise<void> {
 }
 
 export async function retryGatedUpdate(): Promise<void> {
-  const bridge: GateBridge | undefined = desktopBridge();
+  const bridge: GateBridge | undefined = getDesktopBridge();
   // A cache that can't be cleared need not stop the download.
   await bridge?.clearUpdateCacheAndRetry?.().catch(() => {});
   download = undefined;
@@ -107,7 +107,7 @@ export function openInstallerDownload(): void {
     reason: mode === "download" ? "no-updater" : "update-failed",
   });
   const url = desktopDownloadUrl(installer);
-  const bridge: GateBridge | undefined = desktopBridge();
+  const bridge: GateBridge | undefined = getDesktopBridge();
   if (bridge?.openExternal) bridge.openExternal(url);
   else window.open(url, "_blank", "noopener");
 }

@@ -1,5 +1,5 @@
 import { type EncodedFrame, PtsExtractor } from "./extractPts";
-import type { PtsExtractNotice, PtsExtractRequest } from "./ptsExtractMessages";
+import type { PtsExtractNotice, PtsExtractWorkerMessage } from "./ptsExtractMessages";
 import { PtsRing } from "./ptsRing";
 
 const extractor = new PtsExtractor((notice) => self.postMessage(notice));
@@ -36,7 +36,7 @@ self.addEventListener("rtctransform", (event) => {
   self.postMessage({ type: "started" } satisfies PtsExtractNotice);
 });
 
-self.addEventListener("message", ({ data }: MessageEvent<PtsExtractRequest>) => {
+self.addEventListener("message", ({ data }: MessageEvent<PtsExtractWorkerMessage>) => {
   if (data.type === "init-shared" && data.buffer instanceof SharedArrayBuffer) {
     extractor.ring = new PtsRing(data.buffer);
   }

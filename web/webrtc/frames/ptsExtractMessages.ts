@@ -1,4 +1,4 @@
-export type PtsExtractRequest =
+export type PtsExtractWorkerMessage =
   | { type: "init-shared"; buffer: SharedArrayBuffer }
   | { type: "init"; readable: ReadableStream; writable: WritableStream }
   /** The frames up to now may have a gap. */

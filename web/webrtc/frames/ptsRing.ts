@@ -54,7 +54,7 @@ export class PtsRing {
   }
 
   /** Fills `out` and returns true on an exact match, newest first. */
-  find(rtp: number, out: FrameTime): boolean {
+  lookupPtsInRing(rtp: number, out: FrameTime): boolean {
     const { values, used } = this;
     const count = values[WRITE_COUNT] ?? 0;
     for (let back = 1; back <= used; back++) {

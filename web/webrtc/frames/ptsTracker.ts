@@ -1,4 +1,4 @@
-import type { PtsExtractNotice, PtsExtractRequest } from "./ptsExtractMessages";
+import type { PtsExtractNotice, PtsExtractWorkerMessage } from "./ptsExtractMessages";
 import { type FrameTime, PTS_RING_SLOTS, PtsRing } from "./ptsRing";
 
 const MAX_LOAD_RETRIES = 3;
@@ -104,7 +104,7 @@ export class PtsTracker {
     const worker = this.worker ?? this.prepareWorker();
     if (!worker) return;
     this.receiver = receiver;
-    const send = (request: PtsExtractRequest, transfer: Transferable[] = []) =>
+    const send = (request: PtsExtractWorkerMessage, transfer: Transferable[] = []) =>
       worker.postMessage(request, transfer);
     if (typeof SharedArrayBuffer !== "undefined") {
       const buffer = new SharedArrayBuffer(PtsRing.BYTES);
@@ -145,7 +145,7 @@ export class PtsTracker {
   private handleNotice(notice: PtsExtractNotice): void {
     if (notice.type === "started") {
       const isLate = this.receiver?.track.muted === false;
-      if (isLate) this.worker?.postMessage({ type: "ask-key-frame" } satisfies PtsExtractRequest);
+      if (isLate) this.worker?.postMessage({ type: "ask-key-frame" } satisfies PtsExtractWorkerMessage);
     } else if (notice.type === "pts") {
       const { pts, rtpTimestamp: rtp, fps = 0 } = notice;
       this.lastSourcePTS = pts;
@@ -190,7 +190,7 @@ export class PtsTracker {
   /** The result is overwritten by the next look-up. */
   lookupForRtp(rtp: number): Readonly<FrameTime> | null {
     const { hit, ring } = this;
-    if (ring) return ring.find(rtp, hit) ? hit : null;
+    if (ring) return ring.lookupPtsInRing(rtp, hit) ? hit : null;
     const entry = this.recent.findLast((one) => one.rtp === rtp);
     if (!entry) return null;
     hit.pts = entry.pts;

@@ -77,7 +77,7 @@ test("finds the last 120 frames in the ring, and never half an entry", () => {
   const ring = new PtsRing(buffer);
   const find = (rtp: number) => {
     const out = { pts: -1, fps: null };
-    return ring.find(rtp, out) ? out.pts : null;
+    return ring.lookupPtsInRing(rtp, out) ? out.pts : null;
   };
   expect(find(0)).toBeNull();
   for (let index = 0; index <= PTS_RING_SLOTS; index++) ring.write(1000 + index, index / 25, 25);

@@ -1,5 +1,5 @@
 import { useVerifySsoDomain } from "../../account/workspaceQueries";
-import type { SsoDomain, SsoDomainPreview } from "../../api/workspacesApi";
+import type { SsoDomainPreview, SsoDomainRecord } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { toast } from "../../ui/toast";
@@ -15,7 +15,7 @@ export const checkFailure = (error: unknown): CheckIssue => ({
 
 interface DnsRecordDialogProps {
   slug: string;
-  entry: SsoDomain;
+  entry: SsoDomainRecord;
   onClose: () => void;
 }
 

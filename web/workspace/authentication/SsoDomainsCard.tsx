@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useRemoveSsoDomain, useUpdateSsoDomain } from "../../account/workspaceQueries";
-import type { SsoDomain, SsoDomainChange } from "../../api/workspacesApi";
+import type { SsoDomainChange, SsoDomainRecord } from "../../api/workspacesApi";
 import { matchesSearch } from "../../lib/matchesSearch";
 import { Button } from "../../ui/Button";
 import { SearchInput } from "../../ui/SearchInput";
@@ -39,7 +39,7 @@ const NOT_VERIFIED_TEXT = "Available once the domain is verified";
 
 interface SsoDomainsCardProps {
   slug: string;
-  domains: readonly SsoDomain[];
+  domains: readonly SsoDomainRecord[];
   canManage: boolean;
 }
 
@@ -112,7 +112,7 @@ export function SsoDomainsCard({ slug, domains, canManage }: SsoDomainsCardProps
 
 interface SsoDomainRowProps {
   slug: string;
-  entry: SsoDomain;
+  entry: SsoDomainRecord;
   /** The workspace has no other domain. */
   isOnly: boolean;
   canManage: boolean;

@@ -140,7 +140,9 @@ function StreamingCard({
       <FileStorageRow
         slug={slug}
         canEdit={canManageStorage}
-        obstacle={isForensicDefaultOn(defaults) && "Forensic watermarking is on: no files are buffered."}
+        fileStorageLock={
+          isForensicDefaultOn(defaults) && "Forensic watermarking is on: no files are buffered."
+        }
       />
     </PortalCard>
   );

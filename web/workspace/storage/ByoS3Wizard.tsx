@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { useSetupByoS3 } from "../../account/workspaceQueries";
 import { isApiError } from "../../api/errors";
-import type { ByoS3ConfigRecord, ByoS3Policies, ByoS3TestResult } from "../../api/workspacesApi";
+import type { ByoS3ConfigRecord, ByoS3SetupResult, ByoS3TestResult } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";
@@ -21,8 +21,8 @@ const WIDE = "max-w-4xl";
 type Step =
   | { name: "intro" | "bucket" }
   | { name: "connected"; result: ByoS3TestResult }
-  | { name: "role" | "permissions" | "playback" | "testing"; policies: ByoS3Policies }
-  | { name: "failed"; policies: ByoS3Policies; result: ByoS3TestResult };
+  | { name: "role" | "permissions" | "playback" | "testing"; policies: ByoS3SetupResult }
+  | { name: "failed"; policies: ByoS3SetupResult; result: ByoS3TestResult };
 
 type Fields = Record<"bucket" | "region" | "pathPrefix" | "roleArn", string>;
 
@@ -60,7 +60,7 @@ export function ByoS3Wizard({ slug, config, onDisconnect, onClose }: ByoS3Wizard
       onError: reportFailure("Could not start setup"),
     });
 
-  function finish(policies: ByoS3Policies) {
+  function finish(policies: ByoS3SetupResult) {
     setStep({ name: "testing", policies });
     save.mutateAsync([{ ...location, roleArn }]).then(
       (result) => setStep(result.ok ? { name: "connected", result } : { name: "failed", policies, result }),
@@ -248,7 +248,7 @@ function BucketStep(form: FormStepProps) {
   );
 }
 
-function RoleStep({ policies, ...form }: FormStepProps & { policies: ByoS3Policies }) {
+function RoleStep({ policies, ...form }: FormStepProps & { policies: ByoS3SetupResult }) {
   const roleArn = useSettled(form.fields.roleArn.trim());
   const isMalformed = roleArn !== "" && !IAM_ROLE_ARN_PATTERN.test(roleArn);
   return (
@@ -281,7 +281,7 @@ function RoleStep({ policies, ...form }: FormStepProps & { policies: ByoS3Polici
   );
 }
 
-function PermissionsStep({ permissionsPolicy }: ByoS3Policies) {
+function PermissionsStep({ permissionsPolicy }: ByoS3SetupResult) {
   return (
     <ConsoleStep
       title="Step 3 of 4: Grant access to your bucket"
@@ -312,7 +312,7 @@ const corsConfiguration = () =>
     2,
   );
 
-function PlaybackStep({ bucketPolicy }: ByoS3Policies) {
+function PlaybackStep({ bucketPolicy }: ByoS3SetupResult) {
   return (
     <ConsoleStep
       title="Step 4 of 4: Allow playback"

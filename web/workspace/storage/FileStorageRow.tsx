@@ -35,11 +35,11 @@ interface FileStorageRowProps {
   slug: string;
   canEdit: boolean;
   /** Why nothing can be changed at the moment. */
-  obstacle?: string | false;
+  fileStorageLock?: string | false;
 }
 
-export function FileStorageRow({ slug, canEdit: isPermitted, obstacle = false }: FileStorageRowProps) {
-  const canEdit = isPermitted && !obstacle;
+export function FileStorageRow({ slug, canEdit: isPermitted, fileStorageLock = false }: FileStorageRowProps) {
+  const canEdit = isPermitted && !fileStorageLock;
   const { data, isPending } = useByoS3Config(slug);
   const config = data && isConfigured(data) ? data : undefined;
   const bucket = config?.bucket ?? "";
@@ -78,7 +78,7 @@ export function FileStorageRow({ slug, canEdit: isPermitted, obstacle = false }:
       disabled={!canEdit || isPending}
       onChange={(choice) => (choice === "own" ? setOwnPicked(true) : leaveOwnBucket())}
     >
-      {obstacle && <p className="text-body-sm text-ink-muted">{obstacle}</p>}
+      {fileStorageLock && <p className="text-body-sm text-ink-muted">{fileStorageLock}</p>}
       {config && (
         <BucketPanel status={config.status === "error" ? "error" : "connected"}>
           <dl className="flex flex-col gap-2 text-body-sm">

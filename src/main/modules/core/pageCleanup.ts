@@ -14,13 +14,13 @@ interface PageCleanupOptions {
 
 /** Gives the page one bounded chance to leave in good order before the process ends. */
 export class PageCleanup {
-  private pageWillAnswer = false;
+  private hasCleanupHandler = false;
 
   constructor(private readonly options: PageCleanupOptions) {}
 
   /** The page said that it runs a clean-up, or that it no longer does. */
   expectAnswer(expected: boolean): void {
-    this.pageWillAnswer = expected;
+    this.hasCleanupHandler = expected;
   }
 
   /** Ends with the page's response, at the limit, or at once when no answer can come. */
@@ -36,7 +36,7 @@ export class PageCleanup {
         done();
       }, CLEANUP_LIMIT_MS);
       const stopListening = this.options.onAnswer(done);
-      if (!this.pageWillAnswer || !this.options.sendClosingNotice()) done();
+      if (!this.hasCleanupHandler || !this.options.sendClosingNotice()) done();
     });
   }
 }

@@ -30,7 +30,7 @@ const partsOf = (title: string, separators: RegExp): string[] =>
 
 /** The running applications of macOS by name, asked for once per process. */
 export class AppNames {
-  private listing: Promise<Map<string, string>> | undefined;
+  private appNameToPathCache: Promise<Map<string, string>> | undefined;
 
   constructor(private readonly run: RunCommand) {}
 
@@ -67,8 +67,8 @@ export class AppNames {
   }
 
   private initAppNameCache(): Promise<Map<string, string>> {
-    this.listing ??= this.run("lsappinfo", ["list"]).then(parseAppList, () => new Map());
-    return this.listing;
+    this.appNameToPathCache ??= this.run("lsappinfo", ["list"]).then(parseAppList, () => new Map());
+    return this.appNameToPathCache;
   }
 }
 

@@ -1,4 +1,4 @@
-import type { LocalOfferResult } from "../../../shared/desktopApi";
+import type { LocalOfferAnswer } from "../../../shared/desktopApi";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
@@ -11,7 +11,7 @@ const DEFAULT_CLIENT_ID = "local-preview";
 export class LocalPreview {
   constructor(private readonly loadEngine: () => NativeEngine | null) {}
 
-  async handleOffer(sdp: string, clientId?: string): Promise<LocalOfferResult> {
+  async handleOffer(sdp: string, clientId?: string): Promise<LocalOfferAnswer> {
     const engine = this.loadEngine();
     if (!engine?.handleLocalOffer) {
       const error = "V2 native addon not available";
@@ -63,7 +63,7 @@ function messageOf(error: unknown): string {
 }
 
 /** Older engines reply with the bare answer. */
-function parseReply(reply: string): LocalOfferResult {
+function parseReply(reply: string): LocalOfferAnswer {
   try {
     const { answerSdp, connectionId } = JSON.parse(reply);
     return { answerSdp, connectionId };

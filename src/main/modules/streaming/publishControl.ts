@@ -21,7 +21,7 @@ export class PublishControl {
     const session = new PublishSession({ ...this.deps, loadEngine: () => this.loadEngine() });
     this.session = session;
     try {
-      await session.start(readStartPayload(payload), former?.dispose("before-start"));
+      await session.start(readStartPayload(payload), former?.disposeJanusResources("before-start"));
       return { success: true };
     } catch (error) {
       // Stopped, or replaced by a newer start: not reported as a failure.
@@ -52,7 +52,7 @@ export class PublishControl {
   }
 
   private async dispose(session: PublishSession, reason: string): Promise<void> {
-    await session.dispose(reason);
+    await session.disposeJanusResources(reason);
     if (this.session === session) this.session = undefined;
   }
 

@@ -48,7 +48,7 @@ export class PublishSession {
   }
 
   /** Never fails; every caller waits for the same end. */
-  dispose(reason: string): Promise<void> {
+  disposeJanusResources(reason: string): Promise<void> {
     this.ended ??= this.end(reason);
     return this.ended;
   }
@@ -91,7 +91,7 @@ export class PublishSession {
     const bridge = new StreamingBridge(client, engine);
     this.client = client;
     this.bridge = bridge;
-    this.follow(client, bridge, engine);
+    this.setupBridgeEventHandlers(client, bridge, engine);
     await client.connect();
     this.checkIsWanted();
     const { roomId = DEFAULT_ROOM_ID, displayName, pin, userId, gaFilter } = request;
@@ -127,7 +127,7 @@ export class PublishSession {
     bridge?.on("error", () => {});
   }
 
-  private follow(client: JanusClient, bridge: StreamingBridge, engine: NativeEngine): void {
+  private setupBridgeEventHandlers(client: JanusClient, bridge: StreamingBridge, engine: NativeEngine): void {
     const { telemetry } = this.deps;
     bridge.on("error", (error) => log.error("StreamingBridge error:", error));
     bridge.on("offerSent", () => telemetry.publishOfferSent());
@@ -157,7 +157,7 @@ export class PublishSession {
         return;
       }
       // Whatever goes wrong before it is live fails the start, which reports it.
-      if (!bridge.isLost) return;
+      if (!bridge.wasPublishing) return;
       log.warn("Janus connection lost, notifying renderer");
       telemetry.publishFailed({ code: "ws_disconnected", message: "Janus WebSocket closed" });
       tellConnectionLost("disconnected", CONNECTION_LOST_TEXT);
@@ -175,7 +175,7 @@ export class PublishSession {
     client.on("serverUnavailable", ({ code }) => {
       log.warn(`Janus server unavailable (ws close code ${code}), stopping streaming`);
       telemetry.publishFailed({ code: "server_unavailable", message: `ws close code ${code}` });
-      void this.dispose("server-unavailable").then(() =>
+      void this.disposeJanusResources("server-unavailable").then(() =>
         sendToMainWindow(bridgeEvents.janusServerUnavailable),
       );
     });

@@ -104,7 +104,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   }
 
   /** It was live, and comes back with the gateway. */
-  get isLost(): boolean {
+  get wasPublishing(): boolean {
     return this.publish.phase === "lost";
   }
 
@@ -293,7 +293,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       this.emit("slowlink", { uplink: message.uplink });
     });
     janus.on("hangup", (message) => {
-      if (isOurs(message)) void this.hangUp();
+      if (isOurs(message)) void this.cleanupAfterHangup();
     });
   }
 
@@ -312,7 +312,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       if (code === 426) {
         log.error("Room does not exist or was destroyed");
         this.emit("roomGone", { error: data.error, code });
-        if (this.isPublishing) void this.hangUp();
+        if (this.isPublishing) void this.cleanupAfterHangup();
       }
       this.replies?.fail(error);
       this.emit("error", error);
@@ -388,7 +388,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     return false;
   }
 
-  private async hangUp(): Promise<void> {
+  private async cleanupAfterHangup(): Promise<void> {
     log.info("Session hung up, cleaning up state");
     const { publish } = this;
     const cause = new Error(HANGUP_TEXT);

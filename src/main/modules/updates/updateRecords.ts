@@ -19,7 +19,7 @@ interface PendingUpdateRecord {
 export class UpdateRecords {
   private readonly preferencesFile: string;
   private readonly pendingFile: string;
-  private preferences: UpdatePreferences = { automaticBackground: false };
+  private updatePreferences: UpdatePreferences = { automaticBackground: false };
   private pending: { version: string; isOwn: boolean } | null = null;
 
   constructor(userData: string) {
@@ -28,20 +28,23 @@ export class UpdateRecords {
     this.takePendingRecord();
     try {
       // Keys of a newer version survive a rollback.
-      this.preferences = { ...this.preferences, ...(readJsonFile(this.preferencesFile) as object) };
+      this.updatePreferences = {
+        ...this.updatePreferences,
+        ...(readJsonFile(this.preferencesFile) as object),
+      };
     } catch (error) {
       log.error("Error loading preferences:", error);
     }
   }
 
   getUpdatePreferences(): UpdatePreferences {
-    return this.preferences;
+    return this.updatePreferences;
   }
 
   setUpdatePreferences(preferences: Partial<UpdatePreferences>): void {
-    this.preferences = { ...this.preferences, ...preferences };
+    this.updatePreferences = { ...this.updatePreferences, ...preferences };
     try {
-      writeJsonFile(this.preferencesFile, this.preferences);
+      writeJsonFile(this.preferencesFile, this.updatePreferences);
     } catch (error) {
       log.error("Error saving preferences:", error);
     }

@@ -52,7 +52,7 @@ export class ChannelSink implements PipelineSink {
 
   constructor(private readonly deps: ChannelSinkDeps) {
     this.isDrm = isDrmMediaPackageAsset(deps.channelId);
-    this.restartArming();
+    this.armDrmEgress();
   }
 
   /** Ends an arming that nothing waits for any more. */
@@ -63,7 +63,7 @@ export class ChannelSink implements PipelineSink {
 
   async setSegmentDuration(seconds: number): Promise<number | undefined> {
     const { segmentDurationSeconds } = await mediaPackageApi.setSegmentDuration(this.deps.channelId, seconds);
-    this.restartArming();
+    this.armDrmEgress();
     if (segmentDurationSeconds) this.deps.updateItem({ originSegmentSeconds: segmentDurationSeconds });
     return segmentDurationSeconds;
   }
@@ -104,7 +104,7 @@ export class ChannelSink implements PipelineSink {
     if (total > 0) this.deps.updateItem({ hlsDuration: total });
     const egress =
       this.isDrm && durations.length > 0 ? await this.waitForEgress(total, durations.length) : "whole";
-    if (egress === "whole") return this.finalize(text, total);
+    if (egress === "whole") return this.finalizeChannelPlaylist(text, total);
     this.deps.onDegraded({
       reason: "drm-egress-never-served",
       detail:
@@ -115,7 +115,7 @@ export class ChannelSink implements PipelineSink {
   }
 
   /** Makes the channel a finished one, which is then listed. */
-  async complete(firstSegmentEpochMs: number, analytics: ChannelAnalytics): Promise<void> {
+  async markChannelReadyWithRetry(firstSegmentEpochMs: number, analytics: ChannelAnalytics): Promise<void> {
     const { channelId, signal } = this.deps;
     const request = () =>
       this.outlastOutage(() => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics));
@@ -173,7 +173,7 @@ export class ChannelSink implements PipelineSink {
   }
 
   /** A resized endpoint is a new one, and arms again. */
-  private restartArming(): void {
+  private armDrmEgress(): void {
     if (!this.isDrm) return;
     const { channelId, updateItem } = this.deps;
     this.armingLifetime.abort();
@@ -228,7 +228,7 @@ export class ChannelSink implements PipelineSink {
     return isEmpty ? "empty" : "behind";
   }
 
-  private async finalize(text: string, total: number): Promise<void> {
+  private async finalizeChannelPlaylist(text: string, total: number): Promise<void> {
     const { signal } = this.deps;
     await delay(Math.max(0, this.lastPutAt + SETTLE_MS - performance.now()), signal);
     await this.ingest(text);

@@ -11,7 +11,7 @@ import { retryPress } from "../../../lib/retry";
 import { noteAudioTracks } from "../../../media/audioTracks";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
@@ -84,7 +84,7 @@ export async function addMediaPackageFiles(files: readonly File[], next?: Upload
       name: file.name,
       status: "claiming",
       modifiedAt: file.lastModified,
-      path: desktopBridge()?.getPathForFile(file) || undefined,
+      path: getDesktopBridge()?.getPathForFile(file) || undefined,
       addedAt: now - index,
       // What is picked during a presentation is wanted now.
       pressedAt: sharedStore.get(isSendingAtom) ? now : undefined,
@@ -188,7 +188,7 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
 function forgetVanished(listed: ReadonlySet<string | undefined>): void {
   const isVanished: SourceTest = ({ damFile }) =>
     damFile?.damType === DamType.MEDIAPACKAGE && !listed.has(damFile.assetId);
-  if (desktopBridge()) {
+  if (getDesktopBridge()) {
     explainWithdrawal(isVanished);
     void import("../../../streaming/streaming").then(({ streaming }) => streaming.withdraw(isVanished));
   } else deselectSource(isVanished);

@@ -159,12 +159,12 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
         encryptedEgress: isDrm,
       },
     );
-    const analytics = {
+    const channelCompleteAnalytics = {
       ...sourceMedia,
       sourceAssetId: item.fileId ?? id,
       videoTranscoded: mode === "transcode",
     };
-    await sink.complete(firstSegmentEpochMs, analytics);
+    await sink.markChannelReadyWithRetry(firstSegmentEpochMs, channelCompleteAnalytics);
     updateItem({ status: "ready" });
     const {
       thumbCount: expectedCount = item.thumbnailUrl ? 1 : undefined,
@@ -225,8 +225,12 @@ const countsSegments = ({ stage }: PipelineProgress) => stage === "Ingesting" ||
 function nextProgress(former = NO_PROGRESS, report: PipelineProgress): ChannelProgress {
   const { stage, done, total } = report;
   if (countsSegments(report))
-    return { ...former, phase: stage === "Ingesting" ? "buffering" : "idle", pushed: { done, total } };
+    return {
+      ...former,
+      pipelinePhase: stage === "Ingesting" ? "buffering" : "idle",
+      pushed: { done, total },
+    };
   if (stage !== "Transcoding" && stage !== "Transmuxing" && stage !== "Preparing audio") return former;
-  const phase = former.phase === "idle" ? "converting" : former.phase;
-  return { ...former, phase, conversion: { kind: CONVERSION_KINDS[stage], done, total } };
+  const phase = former.pipelinePhase === "idle" ? "converting" : former.pipelinePhase;
+  return { ...former, pipelinePhase: phase, convertProgress: { kind: CONVERSION_KINDS[stage], done, total } };
 }

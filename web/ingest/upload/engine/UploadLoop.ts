@@ -12,9 +12,9 @@ export interface UploadLoopDeps<Segment> {
   workAhead(order: readonly number[], unconfirmed: ReadonlySet<number>): void;
   /** Shares an encode that is running or done. */
   encode(index: number): Promise<Segment>;
-  put(index: number, segment: Segment, signal: AbortSignal): Promise<void>;
+  uploadEncodedSegment(index: number, segment: Segment, signal: AbortSignal): Promise<void>;
   /** Resolves once the service has found the segment and it is in `stored`. */
-  confirm(index: number, segment: Segment): Promise<void>;
+  recordUploadedSegment(index: number, segment: Segment): Promise<void>;
   /** Whether these segments alone take all the memory that the upload may use. */
   fillMemory(indices: ReadonlySet<number>): boolean;
 }
@@ -88,7 +88,7 @@ export class UploadLoop<Segment> {
   }
 
   private async store(index: number, following: number | undefined): Promise<void> {
-    const { encode, put, confirm } = this.deps;
+    const { encode, uploadEncodedSegment, recordUploadedSegment } = this.deps;
     const { seek } = this;
     let segment: Segment;
     this.encoding = index;
@@ -103,13 +103,13 @@ export class UploadLoop<Segment> {
     // If it fails, it does so again when it is asked for.
     if (following !== undefined) encode(following).catch(() => {});
     try {
-      await put(index, segment, seek);
+      await uploadEncodedSegment(index, segment, seek);
     } catch (error) {
       if (!seek.aborted) this.refuse(index, error);
       return;
     }
     this.unconfirmed.add(index);
-    void confirm(index, segment)
+    void recordUploadedSegment(index, segment)
       .catch((error) => this.refuse(index, error))
       .then(() => {
         this.unconfirmed.delete(index);

@@ -54,7 +54,7 @@ export class UploadRun {
   private reported: UploadProgress | undefined;
   /** When the latest encode ended, or the latest wait for one began. */
   private encodedAt = performance.now();
-  private announcement: Promise<void> | undefined;
+  private playableAnnounced: Promise<void> | undefined;
   private uploadsSincePublish = 0;
   private seekCount = 0;
   private isCopyDropped = false;
@@ -138,7 +138,7 @@ export class UploadRun {
     await this.prepared;
     const stalled = new Promise<never>((_, reject) => this.watchForStall(reject));
     await Promise.race([this.loop.run(), stalled]);
-    await this.announcement;
+    await this.playableAnnounced;
     await this.finalize();
   }
 
@@ -181,8 +181,8 @@ export class UploadRun {
           this.encodedAt = performance.now();
           return segment;
         },
-        put: (index, segment, signal) => this.put(chunkAt(index), segment, signal),
-        confirm: (index, segment) => this.confirm(chunkAt(index), segment),
+        uploadEncodedSegment: (index, segment, signal) => this.put(chunkAt(index), segment, signal),
+        recordUploadedSegment: (index, segment) => this.confirm(chunkAt(index), segment),
         fillMemory: (indices) => encoder.reachBound(indices),
       },
       anchor,
@@ -264,7 +264,7 @@ export class UploadRun {
 
   /** The file counts as playable only once the service knows it; after a failure the next segment tries again. */
   private announceIfPlayable(neededSegments: number, { isKnown = false } = {}): void {
-    if (this.announcement || this.confirmedCount < neededSegments) return;
+    if (this.playableAnnounced || this.confirmedCount < neededSegments) return;
     const announce = async () => {
       try {
         await this.rendition.publishPlaylists(this.thumbnails, this.loop.anchor);
@@ -272,12 +272,12 @@ export class UploadRun {
         await this.completeHLSUpload(isKnown ? undefined : this.options.drmEnabled);
       } catch (error) {
         if (!this.options.signal.aborted) console.error("[HLS] completeHLSUpload failed:", error);
-        this.announcement = undefined;
+        this.playableAnnounced = undefined;
         return;
       }
       if (!this.options.signal.aborted) this.options.onPlayable();
     };
-    this.announcement = announce();
+    this.playableAnnounced = announce();
   }
 
   private async publishPlaylists(): Promise<void> {

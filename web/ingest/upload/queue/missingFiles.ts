@@ -3,7 +3,7 @@ import { backoffMs } from "../../../lib/backoff";
 import { mayPass } from "../../../lib/retry";
 import { FILE_CHANGED_TEXT } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueState";
 import { ReadGrant } from "../resume/ReadGrant";
@@ -69,7 +69,7 @@ async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promi
   }
   if (!file) return;
   const known = ReadGrant.find(id)?.source;
-  const files = desktopBridge()?.files;
+  const files = getDesktopBridge()?.files;
   const found = known && (await files?.stat(known.path).catch(() => null));
   if (found && !isSameGrantedFile(known, found))
     return uploadQueue.tell(id, { type: "stopped", why: "changed", error: FILE_CHANGED_TEXT });

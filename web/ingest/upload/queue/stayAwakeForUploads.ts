@@ -1,4 +1,4 @@
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { setTitlePart } from "../../../platform/pageTitle";
 import { preventFreezing } from "../../../platform/preventFreezing";
 import { ingestProgressPercent } from "../../../stores/mediaPackageProgress";
@@ -29,7 +29,7 @@ export function stayAwakeForUploads(): () => void {
   let allowFreezing = () => {};
   let patience: ReturnType<typeof setTimeout> | undefined;
   // An earlier version of the app doesn't know it.
-  const setUploading = (isUploading: boolean) => desktopBridge()?.setUploading?.(isUploading);
+  const setUploading = (isUploading: boolean) => getDesktopBridge()?.setUploading?.(isUploading);
   const ends = [
     followAtom(isUploadingAtom, (isUploading) => {
       allowFreezing();

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { watchPageUnload } from "../../../realtime/pageUnload";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { isLossAcceptedAtom } from "../../../stores/loss";
@@ -20,7 +20,7 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
     const onLeave = () => {
       const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
       // Whoever was asked gives them up.
-      if (!desktopBridge() || sharedStore.get(isLossAcceptedAtom)) void cancelUploads();
+      if (!getDesktopBridge() || sharedStore.get(isLossAcceptedAtom)) void cancelUploads();
       else {
         void abandonUnfinishedChannels(presented);
         void sendLastRemovals([]);

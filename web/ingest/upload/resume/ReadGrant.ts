@@ -1,5 +1,5 @@
 import type { GrantedFile } from "../../../../src/shared/desktopApi";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { sharedStore } from "../../../stores/sharedStore";
 import { isPathOfStoredFilm } from "../../../stores/uploadedVersions";
 import type { UploadFile } from "../../../stores/uploadQueueState";
@@ -56,14 +56,14 @@ export class ReadGrant {
 
   /** Asks the shell, once, for a grant on a freshly picked file. */
   async request(): Promise<void> {
-    const files = desktopBridge()?.files;
+    const files = getDesktopBridge()?.files;
     if (this.isRequested || this.info || !files || !(this.file instanceof File)) return;
     this.isRequested = true;
     try {
       const info = await files.grantRead(this.file);
       if (!info) return;
       this.info = info;
-      if (this.isReleased) revokeRead(info.path);
+      if (this.isReleased) revokeReadGrant(info.path);
       else this.persist();
     } catch (error) {
       // The next run asks again.
@@ -82,7 +82,7 @@ export class ReadGrant {
     this.isReleased = true;
     if (grants.get(this.assetId) === this) grants.delete(this.assetId);
     clearBufferedUploadResume(this.assetId);
-    revokeRead(this.info?.path);
+    revokeReadGrant(this.info?.path);
   }
 
   private persist(): void {
@@ -107,9 +107,9 @@ const sourceOf = (file: UploadFile): GrantedFile | undefined =>
     : undefined;
 
 /** Gives the permission back, unless another upload or a stored film is of that file, which may be exported again. */
-export function revokeRead(path: string | undefined): void {
+export function revokeReadGrant(path: string | undefined): void {
   if (!path || isPathOfStoredFilm(path) || readUploadRecords().some((record) => record.path === path)) return;
-  desktopBridge()
+  getDesktopBridge()
     ?.files.revokeRead(path)
     .catch((error) => console.warn("[HLS] file read grant revoke failed:", error));
 }

@@ -1,5 +1,5 @@
 import { combineEnds } from "../../../lib/combineEnds";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { followAtom, sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom, uploadsAtom, upsertUploadItemAtom } from "../../../stores/uploadQueueState";
 import { ReadGrant } from "./ReadGrant";
@@ -11,7 +11,7 @@ import { readUploadRecords, uploadOwnerAtom, writeUploadRecords } from "./resume
  * person. In a browser it does nothing. Returns the function that ends this.
  */
 export function keepUploadRecords(): () => void {
-  if (!desktopBridge()?.files) return () => {};
+  if (!getDesktopBridge()?.files) return () => {};
   return combineEnds(
     followAtom(uploadOwnerAtom, (owner) => {
       if (owner) restoreUploads(owner);
@@ -38,7 +38,7 @@ function recordUploads(): void {
 }
 
 function restoreUploads(owner: string): void {
-  const files = desktopBridge()?.files;
+  const files = getDesktopBridge()?.files;
   const records = readUploadRecords().filter((record) => record.owner === owner);
   // The others are of somebody else, or of a workspace that was left.
   writeUploadRecords(records);

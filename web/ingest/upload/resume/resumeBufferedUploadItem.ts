@@ -1,7 +1,7 @@
 import type { DesktopApi, GrantedFile } from "../../../../src/shared/desktopApi";
 import { errorMessage } from "../../../lib/errorMessage";
 import type { PageStorage } from "../../../platform/browserStorage";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import type { UploadQueueItem } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { FileRangeFile, type ReadRange } from "./FileRangeFile";
@@ -72,7 +72,7 @@ export function uploadItemOf(
 export async function resumeBufferedUploadItem(
   assetId: string,
   damType: string,
-  { files = desktopBridge()?.files, storage }: ResumeDeps = {},
+  { files = getDesktopBridge()?.files, storage }: ResumeDeps = {},
 ): Promise<UploadQueueItem | null> {
   if (damType !== DamType.LOCAL) return null;
   const refuse = (reason: string) => {

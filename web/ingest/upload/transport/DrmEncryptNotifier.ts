@@ -71,8 +71,8 @@ export class DrmEncryptNotifier {
     let failures = 0;
     let isRetrying = false;
     while (this.queue.length > 0) {
-      const isFlushing = this.idleWaiters.length > 0;
-      if (this.queue.length < BATCH_SIZE && !isFlushing && !isRetrying) {
+      const flushing = this.idleWaiters.length > 0;
+      if (this.queue.length < BATCH_SIZE && !flushing && !isRetrying) {
         await this.wait(BATCH_WINDOW_MS, { isWindow: true });
         if (this.disposed) break;
       }

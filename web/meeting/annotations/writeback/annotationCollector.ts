@@ -10,7 +10,7 @@ import {
   type AnnotationCommit,
   AnnotationWritebackEvent,
   annotationAcks,
-  DRAWING_COMMIT_DELAY_MS,
+  COMMIT_DELAY_MS,
 } from "../../../realtime/events/annotations";
 import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { requestReply } from "../../../realtime/requestReply";
@@ -124,7 +124,7 @@ export class AnnotationCollector {
   /** What is drawn on another paused frame is a note of its own. A text stays with the frame it was begun on. */
   private annotate(firstPointAtMs?: number): PendingAnnotation {
     // Before that, it would pass for a drawing on the former file.
-    const earliestMs = this.shownAt + DRAWING_COMMIT_DELAY_MS - performance.now();
+    const earliestMs = this.shownAt + COMMIT_DELAY_MS - performance.now();
     if (!this.isHeld && this.isOnOtherFrame()) void this.commit(earliestMs);
     this.pending ??= this.begin(firstPointAtMs);
     return this.pending;
@@ -147,7 +147,7 @@ export class AnnotationCollector {
       const longest = this.video.isDrawing ? MAX_WAITS_FOR_TOOL : 1;
       if (sharedStore.get(shownDrawingToolsAtom) !== "nothing" && waits < longest) this.arm(waits + 1);
       else void this.commit();
-    }, DRAWING_COMMIT_DELAY_MS);
+    }, COMMIT_DELAY_MS);
   }
 
   /** While the video plays, it has moved on since the first point. */
@@ -190,7 +190,7 @@ export class AnnotationCollector {
     const isLate = state === null;
     while (!state && !isCancelled() && files === this.files) {
       const connectionId = getSocketId();
-      await delay(connectionId ? RETURN_MS : DRAWING_COMMIT_DELAY_MS);
+      await delay(connectionId ? RETURN_MS : COMMIT_DELAY_MS);
       // The presenter's page may return later than this one.
       if (connectionId && connectionId === getSocketId()) state = await querySaving();
     }

@@ -3,11 +3,11 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ApiError } from "../../../api/errors";
-import { meetingApi, type ParticipantPermissionConfig } from "../../../api/meetingApi";
+import { meetingApi, type PermissionConfig } from "../../../api/meetingApi";
 import { stubResizeObserver } from "../../../ui/testResizeObserver";
 import { GlobalPermissionsModal } from "./GlobalPermissionsModal";
 
-const ADMINS_ONLY: ParticipantPermissionConfig = {
+const ADMINS_ONLY: PermissionConfig = {
   pinAudience: ["admins"],
   drawAudience: ["admins"],
   presentAudience: ["admins"],

@@ -1,4 +1,4 @@
-import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/meetingApi";
+import type { PermissionAudience, PermissionConfig } from "../../../api/meetingApi";
 import { matchesSearch } from "../../../lib/matchesSearch";
 import { DeviceType } from "../../../platform/platform";
 import type { ViewerEntry } from "../../../realtime/events/streams";
@@ -21,7 +21,7 @@ function audienceFromList(list: readonly PermissionAudience[] = ["admins"]): Per
   return inOrder.find((audience) => list.includes(audience)) ?? "no-one";
 }
 
-export const audiencesFromConfig = (config: ParticipantPermissionConfig): Audiences => ({
+export const audiencesFromConfig = (config: PermissionConfig): Audiences => ({
   present: audienceFromList(config.presentAudience),
   pin: audienceFromList(config.pinAudience),
   draw: audienceFromList(config.drawAudience),

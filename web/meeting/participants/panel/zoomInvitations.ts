@@ -16,7 +16,7 @@ function showRefusal(): void {
   );
 }
 
-function inviteAll(): void {
+function handleInviteAll(): void {
   sendZoomAppInvitation().then(
     () => {
       toast.info("Everybody in the Zoom meeting is invited", NOTICE);
@@ -31,7 +31,7 @@ function inviteAll(): void {
 
 /** Returns the action, for a signed-in user where participants can be invited. */
 export function useInviteAllParticipants(): (() => void) | undefined {
-  return useAtomValue(userAtom) && hostCapabilities().canInviteParticipants ? inviteAll : undefined;
+  return useAtomValue(userAtom) && hostCapabilities().canInviteParticipants ? handleInviteAll : undefined;
 }
 
 export async function inviteAwaitingParticipant(participantUUID: string): Promise<void> {

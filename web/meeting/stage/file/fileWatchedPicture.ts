@@ -16,7 +16,7 @@ export function fileWatchedPicture(
   const assetId = data.publishStreamId ?? data.assetId;
   const pipeline = damPublishAnalyticsProps({ assetId, damType, playbackMode, drm: Boolean(drmConfig) });
   return {
-    key: `dam:${roomId}:${data.assetId}`,
+    watchKey: `dam:${roomId}:${data.assetId}`,
     streamId: damType === DamType.MEDIAMTX ? assetId : null,
     getDrmSystem: drmConfig && (() => getDeliveryInfo({ roomId, assetId })?.drmSystem),
     analytics: {

@@ -60,7 +60,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const isBuffering =
     isIngesting ||
     state?.isBuffering ||
-    state?.areFramesStalled ||
+    state?.framesStalled ||
     (sourceKey !== null && bufferingKey === sourceKey);
   // A wait that began with a seek counts as one until it ends.
   const [isSeeking, setSeeking] = useState(false);

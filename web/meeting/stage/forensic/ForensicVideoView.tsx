@@ -11,7 +11,7 @@ interface ForensicVideoViewProps extends WebRTCVideoViewProps {
   meetingId: string;
   roomId: string;
   /** Given when the frames must also be converted to SDR. */
-  hdr: HdrSource | undefined;
+  watermarkHdr: HdrSource | undefined;
   onPlaybackFailedChange: (hasFailed: boolean) => void;
 }
 
@@ -20,14 +20,14 @@ export function ForensicVideoView({
   meetingId,
   roomId,
   stream,
-  hdr,
+  watermarkHdr,
   onPlaybackFailedChange,
   ...view
 }: ForensicVideoViewProps) {
   const { effectiveStream, errorType, watermark, marks, isToneMapped } = useWatermarkedStream(
     stream,
     meetingId,
-    hdr,
+    watermarkHdr,
   );
   const { videoRef } = view;
   useEffect(() => {

@@ -22,7 +22,7 @@ function openFrames(source: FrameSource, isToneMapped: boolean) {
   return { readable, writable };
 }
 
-async function mark(source: FrameSource, hdr: HdrSource | undefined): Promise<void> {
+async function processWatermarkedTrack(source: FrameSource, hdr: HdrSource | undefined): Promise<void> {
   const context = new OffscreenCanvas(1, 1).getContext("2d", { alpha: false });
   if (!context) {
     answer({ error: "no-2d-context" });
@@ -50,6 +50,6 @@ self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerRequest>
   if (data.type === "marks") marks = data.marks;
   if (data.type === "insertable-stream") {
     marks = data.marks;
-    void mark(data.source, data.hdr);
+    void processWatermarkedTrack(data.source, data.hdr);
   }
 });

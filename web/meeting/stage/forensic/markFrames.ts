@@ -1,7 +1,7 @@
 import { paintWatermark, type WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
 import { createRtpClock } from "../../../webrtc/frames/rtpClock";
 
-const MINIMUMS = { fontSize: 12, margin: 20 };
+const WATERMARK_PASS_MINIMUMS = { fontSize: 12, margin: 20 };
 
 /** Redraws each frame with the marks of that moment. A frame that cannot be marked ends the stream. */
 export function markFrames(
@@ -20,7 +20,12 @@ export function markFrames(
         context.drawImage(toSdr(frame), 0, 0, width, height);
         const { textLines, bitmap } = marks();
         const fitting = bitmap && stretch(bitmap, width, height);
-        paintWatermark(context, { x: 0, y: 0, width, height }, { textLines, bitmap: fitting }, MINIMUMS);
+        paintWatermark(
+          context,
+          { x: 0, y: 0, width, height },
+          { textLines, bitmap: fitting },
+          WATERMARK_PASS_MINIMUMS,
+        );
         output.enqueue(new VideoFrame(canvas, { timestamp: timestampOf(frame) }));
       } finally {
         // The decoder has few frames and waits for them.

@@ -43,7 +43,7 @@ export function StageVideoView({
         {...view}
         meetingId={meetingId}
         roomId={roomId}
-        hdr={hdr}
+        watermarkHdr={hdr}
         onPlaybackFailedChange={onPlaybackFailedChange}
       />
     );

@@ -10,7 +10,7 @@ export function liveWatchedPicture(
   if (id === null) return null;
   return {
     // A presenter may have one number in several rooms.
-    key: `${roomId}:${id}`,
+    watchKey: `${roomId}:${id}`,
     streamId: id,
     wsUrl,
     analytics: {

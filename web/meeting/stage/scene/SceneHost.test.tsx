@@ -7,7 +7,7 @@ import { testRefusal } from "../../../api/testRefusal";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { SceneHost } from "./SceneHost";
 
-vi.mock("../../../scene3d/LazyScene", () => ({ LazyScene: () => "the scene" }));
+vi.mock("../../../scene3d/LazyMirisViewer", () => ({ LazyMirisViewer: () => "the scene" }));
 
 it("offers another try when the key to the scene is refused for good", async () => {
   vi.useFakeTimers();

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
-import { LazyScene } from "../../../scene3d/LazyScene";
+import { LazyMirisViewer } from "../../../scene3d/LazyMirisViewer";
 import { MirisPreviewLoadError } from "../../../scene3d/MirisLazyLoadBoundary";
 import { SceneUnsupportedError } from "../../../scene3d/sceneFailure";
 import { useMirisViewerKey } from "../../../scene3d/useMirisViewerKey";
@@ -29,7 +29,7 @@ export function SceneHost({ stream, showOverlay, isOverlaid, onStatusChange }: S
   }, [isRefused, onStatusChange]);
   if (isRefused) return <MirisPreviewLoadError onRetry={askAgain} />;
   return (
-    <LazyScene
+    <LazyMirisViewer
       load={loadStage}
       props={{
         stream,

@@ -61,7 +61,7 @@ export function useSceneSource({ stream, showOverlay, watermark }: StageProps<ne
 function sceneWatchedPicture({ roomId, mirisMetadata }: StreamEntry): WatchedPicture {
   const key = `miris:${roomId}`;
   return {
-    key,
+    watchKey: key,
     streamId: key,
     hasFrames: false,
     analytics: {

@@ -31,7 +31,7 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, matchColours, de
     if (line !== lastLine) console.debug(line);
     lastLine = line;
   }
-  const isVisible = () => getCanvas()?.hidden === false;
+  const pausedFrameVisible = () => getCanvas()?.hidden === false;
   const setVisible = (visible: boolean) => getCanvas()?.toggleAttribute("hidden", !visible);
 
   function endStepHold() {
@@ -123,7 +123,7 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, matchColours, de
      */
     refreshPausedOverlay({ uncover = false } = {}): boolean {
       const video = getVideo();
-      if (!video || (!isVisible() && !cancelRefresh)) return false;
+      if (!video || (!pausedFrameVisible() && !cancelRefresh)) return false;
       endStepHold();
       if (uncover) refreshUncovered(video);
       else paint("refresh", null, drawVideoFrameToCanvas);
@@ -136,7 +136,7 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, matchColours, de
       // A press or a step enters the overlay while the room still plays.
       if (hasResumed || !isEntered) leave();
       else if (!isPlaying && isBuffering && !stepHold) leave("dropped (buffering)");
-      else if (!isPlaying && !isBuffering && !isVisible() && !cancelRefresh) paint("settled paused");
+      else if (!isPlaying && !isBuffering && !pausedFrameVisible() && !cancelRefresh) paint("settled paused");
     },
 
     /** The picture no longer belongs to what the element shows. */

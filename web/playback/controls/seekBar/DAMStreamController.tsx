@@ -46,7 +46,7 @@ export function DAMStreamController({
 
   const isAllowed = (target: number) => {
     const video = videoRef.current;
-    const seekGated = isChannel && !client.isComplete;
+    const seekGated = isChannel && !client.isVODMode;
     return (
       !video ||
       isSeekAllowed({
@@ -65,7 +65,7 @@ export function DAMStreamController({
       key={data.assetId}
       duration={duration}
       extent={extent}
-      bufferValue={extent}
+      bufferBarValue={extent}
       getTime={playhead.getCurrentTime}
       isPlaying={isPlaying}
       isAllowed={isAllowed}

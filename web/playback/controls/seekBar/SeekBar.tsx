@@ -16,7 +16,7 @@ export interface SeekBarProps {
   duration: number;
   /** The end of what can be played, when that is less than the duration. */
   extent?: number;
-  bufferValue?: number;
+  bufferBarValue?: number;
   /** Called on every animation frame. */
   getTime(): number;
   isPlaying: boolean;
@@ -169,7 +169,7 @@ export function SeekBar(props: SeekBarProps) {
         // The thumb is placed by the DOM sync alone, and pointer and keys are read here.
         value={[0]}
         thumbAlignment="center"
-        bufferValue={props.bufferValue}
+        bufferValue={props.bufferBarValue}
         // The dark edge keeps it visible on a bright picture.
         className="press-track z-controls **:[[role=slider]]:press-control **:[[role=slider]]:ring-1 **:ring-black/40 *:first:ring-1"
         thumbSize="md"

@@ -55,7 +55,7 @@ export function buildHydrateSnapshot(
   const duration = client.getDuration();
   const common = {
     mode: playbackPipeFor(client),
-    media: { duration, live: !client.isComplete },
+    media: { duration, live: !client.isVODMode },
     hlsReady: playerReady,
   };
 

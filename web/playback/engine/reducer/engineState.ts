@@ -134,12 +134,12 @@ export function createPlaybackEngineState(overrides: Partial<PlaybackEngineState
 
 export function playbackPipeFor(client: DAMClient): { pipe: PlaybackPipe } {
   if (client.getDAMStreamData().damType === DamType.MEDIAPACKAGE) {
-    return { pipe: client.isComplete ? "dam-mp-vod" : "dam-mp-live" };
+    return { pipe: client.isVODMode ? "dam-mp-vod" : "dam-mp-live" };
   }
-  return { pipe: client.isComplete ? "dam-s3-vod" : "dam-s3-progressive" };
+  return { pipe: client.isVODMode ? "dam-s3-vod" : "dam-s3-progressive" };
 }
 
-export const hasCompletePlaylist = ({ mode: { pipe } }: PlaybackEngineState): boolean =>
+export const hasFullPlaylist = ({ mode: { pipe } }: PlaybackEngineState): boolean =>
   pipe === "dam-mp-vod" || pipe === "dam-s3-vod";
 
 /** What the controls show. */

@@ -1,5 +1,5 @@
 import { browserStorage } from "../../../platform/browserStorage";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { HOST_CAPABILITIES } from "../../../platform/hostCapabilities";
 import { hasWebKitMediaKeys, isFramed, type Platform } from "../../../platform/platform";
 import type { DrmConfig } from "../../../realtime/events/files";
@@ -60,4 +60,4 @@ export function blocksProtectedPlayback(context: {
 
 /** The desktop shell has no key system that plays a protected screenshare. */
 export const protectedScreenshareBanner = (): "desktop-app" | undefined =>
-  desktopBridge() ? "desktop-app" : undefined;
+  getDesktopBridge() ? "desktop-app" : undefined;

@@ -91,7 +91,7 @@ async function safari({
     client,
     context: { roomId: "7", damType, assetId: "a" },
     fairplay: { licenseUrl: "l", certificateUrl: "/certificate" },
-    roomPlays: () => playing,
+    shouldBePlaying: () => playing,
     startPosition: () => 12,
     ignoreElementEvents() {
       seen.isIgnored = true;

@@ -41,7 +41,7 @@ export interface NativeFairplayDeps {
   client: DAMClient;
   context: PlaybackContext;
   fairplay: NonNullable<DrmConfig["fairplay"]>;
-  roomPlays(): boolean;
+  shouldBePlaying(): boolean;
   startPosition(): number;
   ignoreElementEvents(): (() => void) | undefined;
   /** Called once, when the element shows the room's frame. */
@@ -116,7 +116,7 @@ abstract class NativeFairplayPath {
       budget: this.budget,
       licenseUrlFor: (kid) => licenseUrlWithKid(fairplay, binding, kid),
       // Safari decodes no frame until it has played.
-      onLicensed: () => this.play(() => this.roomPlays() || pauseMedia(video)),
+      onLicensed: () => this.play(() => this.shouldBePlaying() || pauseMedia(video)),
       onFailure: (kind) => this.fail(kind === "refused" ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT),
       onKeySystemFailed: deps.onKeySystemFailed,
     });
@@ -125,7 +125,8 @@ abstract class NativeFairplayPath {
     this.on("pause", () => {
       this.publish({ isPlaying: false });
       // Nobody can pause a screenshare.
-      if (!this.isFile && video.paused && !video.ended && !document.hidden && this.roomPlays()) this.play();
+      if (!this.isFile && video.paused && !video.ended && !document.hidden && this.shouldBePlaying())
+        this.play();
     });
     this.on("timeupdate", () => sharedStore.set(damDisplayTimeAtom, video.currentTime));
     this.on("durationchange", () => this.noteDuration());
@@ -140,8 +141,8 @@ abstract class NativeFairplayPath {
     this.video.addEventListener(event, listener, { signal: this.signal, once });
   }
 
-  protected roomPlays(): boolean {
-    return this.deps.roomPlays();
+  protected shouldBePlaying(): boolean {
+    return this.deps.shouldBePlaying();
   }
 
   protected play(onPlaying?: () => unknown): void {
@@ -282,7 +283,7 @@ class IosPath extends NativeFairplayPath {
     video.src = this.url;
     video.load();
     this.play(() => {
-      if (this.roomPlays()) return;
+      if (this.shouldBePlaying()) return;
       pauseMedia(video);
       this.jumpToRoomPosition();
     });
@@ -332,7 +333,7 @@ class SafariPath extends NativeFairplayPath {
       this.followRoomAfterSeek();
       return;
     }
-    const isPlaying = !isFirstPlay || this.roomPlays();
+    const isPlaying = !isFirstPlay || this.shouldBePlaying();
     this.publish({ isBuffering: false, isPlaying });
     this.show();
     if (!isPlaying) pauseMedia(this.video);
@@ -345,7 +346,7 @@ class SafariPath extends NativeFairplayPath {
       video.style.opacity = "0";
       this.publish({ isBuffering: true });
       this.followRoomAfterSeek();
-    } else if (video.paused && this.roomPlays()) {
+    } else if (video.paused && this.shouldBePlaying()) {
       this.play();
     } else if (video.paused) {
       this.publish({ isBuffering: false });
@@ -359,9 +360,9 @@ class SafariPath extends NativeFairplayPath {
       const isBuffering = video.readyState < ReadyState.FUTURE_DATA;
       if (isBuffering) this.on("canplay", () => this.publish({ isBuffering: false }), true);
       video.style.removeProperty("opacity");
-      this.publish({ isBuffering, isPlaying: this.roomPlays() });
+      this.publish({ isBuffering, isPlaying: this.shouldBePlaying() });
       this.show();
-      if (this.roomPlays()) this.play();
+      if (this.shouldBePlaying()) this.play();
       else pauseMedia(video);
     };
     this.on("seeked", onSeeked, true);
@@ -377,7 +378,7 @@ class SafariPath extends NativeFairplayPath {
         video.currentTime = currentTime;
       };
       if (currentTime > MIN_RESTORED_POSITION_SECONDS) this.on("canplay", restorePosition, true);
-      if (this.roomPlays()) this.play();
+      if (this.shouldBePlaying()) this.play();
     });
   }
 }

@@ -11,7 +11,7 @@ interface HlsPlaybackOptions {
   lowLatency: boolean;
   drm: boolean;
   /** Given when it is known before the first key loads. */
-  drmSystem?: DrmSystem;
+  drmSystemUsed?: DrmSystem;
   getContext(): PlaybackContext;
   onMediaChange(): void;
 }
@@ -19,15 +19,15 @@ interface HlsPlaybackOptions {
 /** Feeds the reporter's session with what an hls.js instance reports, for as long as the instance lives. */
 export function trackHlsPlayback(hls: Hls, reporter: PlaybackReporter, options: HlsPlaybackOptions): void {
   const { lowLatency, drm, getContext, onMediaChange } = options;
-  let { drmSystem } = options;
+  let { drmSystemUsed } = options;
   let lastLevel: number | undefined;
 
   hls.on(Hls.Events.MANIFEST_LOADING, () => reporter.noteManifestRequested());
   hls.on(Hls.Events.MANIFEST_PARSED, (_, manifest) => {
     const context = getContext();
-    const drmSystems = drmSystem ? [drmSystem] : [];
+    const drmSystems = drmSystemUsed ? [drmSystemUsed] : [];
     const { session, isContinued } = reporter.open({ ...context, lowLatency, drm, drmSystems });
-    const info = { delivery: undefined, ...(drmSystem && { drmSystem }) };
+    const info = { delivery: undefined, ...(drmSystemUsed && { drmSystem: drmSystemUsed }) };
     rememberDeliveryInfo(context, info, { replace: !isContinued });
     describeManifest(session.description, manifest);
     lastLevel = undefined;
@@ -50,9 +50,9 @@ export function trackHlsPlayback(hls: Hls, reporter: PlaybackReporter, options: 
   hls.on(Hls.Events.KEY_LOADED, (_, { keyInfo }) => {
     const system = keySystemOfKeyFormat(keyInfo.decryptdata.keyFormat);
     if (!system) return;
-    drmSystem = system;
+    drmSystemUsed = system;
     if (reporter.session) reporter.session.description.drmSystems = [system];
-    rememberDeliveryInfo(getContext(), { drmSystem });
+    rememberDeliveryInfo(getContext(), { drmSystem: drmSystemUsed });
   });
   hls.on(Hls.Events.FRAG_LOADED, (_, { frag, networkDetails }) => {
     if (frag.type !== "main") return;

@@ -23,7 +23,7 @@ function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
   const preview = new BufferedPreview({
     video,
     player: { adapter: createDesktopHlsPreviewAdapter(video, () => null), replaceUrl: () => {} },
-    context: () => ({ totalDuration: 120, segmenter: null, ...context }),
+    context: () => ({ totalDuration: 120, onProgressiveSeek: null, ...context }),
     frameInterval: () => 1 / 25,
     onFlags: (change) => Object.assign(flags, change),
   });
@@ -43,7 +43,7 @@ afterEach(() => {
 
 it("a film that is being uploaded goes on where the preview is sent", () => {
   const segmenter = vi.fn(async () => {});
-  const { preview, element } = open({ segmenter });
+  const { preview, element } = open({ onProgressiveSeek: segmenter });
   preview.seek(30, false);
   expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([[[30]], 30, 30]);
 });

@@ -29,7 +29,7 @@ export interface PreviewFlags {
 export interface PreviewContext {
   totalDuration?: number;
   /** Present while this page is still uploading the file. */
-  segmenter: ProgressiveSeek | null;
+  onProgressiveSeek: ProgressiveSeek | null;
 }
 
 export interface BufferedPreviewDeps {
@@ -112,9 +112,9 @@ export class BufferedPreview {
 
   /** Moves to a time. Of a file that is still being uploaded, that part comes next. */
   seek(time: number, playing = this.isPlaying): void {
-    const { segmenter, totalDuration = 0 } = this.deps.context();
+    const { onProgressiveSeek, totalDuration = 0 } = this.deps.context();
     this.endDeferredSeek();
-    if (segmenter) void uploadNext(segmenter, time);
+    if (onProgressiveSeek) void uploadNext(onProgressiveSeek, time);
     const { duration } = this.video;
     if (totalDuration > duration + 1 && time > duration - 0.5) {
       this.deferSeek({ time, playing });
@@ -233,9 +233,9 @@ export class BufferedPreview {
   }
 }
 
-async function uploadNext(segmenter: ProgressiveSeek, time: number): Promise<void> {
+async function uploadNext(onProgressiveSeek: ProgressiveSeek, time: number): Promise<void> {
   try {
-    await segmenter(time);
+    await onProgressiveSeek(time);
   } catch (error) {
     if (!(error instanceof SeekSupersededError))
       console.warn("[VideoPreview] progressive seek failed:", error);

@@ -61,16 +61,16 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const file = useAtomValue(shownSourceAtom)?.damFile;
   const uploadStatus = useAtomValue(uploadStatusAtom);
   const knownDuration = useAtomValue(knownDurationAtom);
-  const segmenter = useAtomValue(segmenterAtom);
+  const onProgressiveSeek = useAtomValue(segmenterAtom);
   const isPresenting = useAtomValue(activeDamAssetIdAtom) === file?.assetId;
   const hasDrm = useAtomValue(isPresenting ? isPresentedWithDrmAtom : drmActiveAtom);
   const isUnencrypted = useAtomValue(isShownEncryptedAtom) === false;
-  const isDrm = isDrmAsset(file?.assetId, hasDrm && !isUnencrypted);
+  const isDrmPreview = isDrmAsset(file?.assetId, hasDrm && !isUnencrypted);
   const hasChannelMedia = useAtomValue(hasChannelMediaAtom);
   const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading" && hasChannelMedia;
 
   const stream = usePreviewUrl({
-    assetId: isPlayable && !isDrm ? file?.assetId : undefined,
+    assetId: isPlayable && !isDrmPreview ? file?.assetId : undefined,
     damType: file?.damType,
     createdAt: file?.createdAt,
     isFreshUpload: uploadStatus === "processing" || uploadStatus === "completed",
@@ -78,7 +78,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const totalDuration = knownDuration || file?.metadataDuration || stream?.duration;
   const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, stream, {
     totalDuration,
-    segmenter,
+    onProgressiveSeek,
   });
   const [closedUrl, setClosedUrl] = useState<{ stream: PreviewStream; url: string }>();
   useSealedChannelPreviewRefresh({
@@ -92,7 +92,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     },
   });
   usePlaybackCookieRefresher(preview !== null);
-  usePositionHandover(file?.assetId, isDrm || stream === null || hasFailed);
+  usePositionHandover(file?.assetId, isDrmPreview || stream === null || hasFailed);
 
   const presentedId = useRef<string>(undefined);
   useEffect(() => {
@@ -117,7 +117,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     hasVideo: preview !== null,
     isAutoplaying: false,
     overlay: isUnavailable ? UNAVAILABLE : overlayOf(flags),
-    replacement: isDrm ? <ProtectedPreview /> : undefined,
+    replacement: isDrmPreview ? <ProtectedPreview /> : undefined,
     isDisabled: !flags.hasPlayableContent,
     transport: preview ? transportOf(preview, flags, totalDuration) : undefined,
   };

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
-import { hasWindowEnd } from "../../../playback/sync/damClient";
+import { isClosedPlaylistUrl } from "../../../playback/sync/damClient";
 import { mediaPackagePreviewUrl } from "./usePreviewUrl";
 
 const LOOK_UPS = 6;
@@ -23,7 +23,7 @@ interface SealedChannelPreview {
 export function useSealedChannelPreviewRefresh(preview: SealedChannelPreview): void {
   const { assetId, isSealed, previewUrl } = preview;
   const refresh = useEffectEvent(preview.onRefresh);
-  const isArmed = isSealed && previewUrl !== undefined && !hasWindowEnd(previewUrl);
+  const isArmed = isSealed && previewUrl !== undefined && !isClosedPlaylistUrl(previewUrl);
 
   useEffect(() => {
     if (!assetId || !isArmed) return;
@@ -43,7 +43,7 @@ async function findClosedUrl(assetId: string, signal: AbortSignal): Promise<stri
     const channel = await mediaPackageApi.getChannel(assetId).catch(() => undefined);
     signal.throwIfAborted();
     const url = channel && mediaPackagePreviewUrl(channel);
-    if (hasWindowEnd(url)) return url;
+    if (isClosedPlaylistUrl(url)) return url;
   }
   return undefined;
 }

@@ -1,6 +1,6 @@
 import type { DesktopApi, NativeCallResult } from "../../../../src/shared/desktopApi";
 import { delay } from "../../../lib/delay";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { frameDurationFromFps, isWithinHalfFrame } from "../../../playback/sync/frameMath";
 import { exactFrameDurations } from "../../../playback/sync/playbackStateMessage";
 import type { PlayerAdapter, PlayerCapabilities, PlayerSnapshot } from "../../../playback/sync/playerAdapter";
@@ -32,7 +32,7 @@ export type FileEngine = Pick<
 
 /** A handle on the engine's file player. Outside the desktop app every operation returns a failure. */
 export function createDesktopNativeController(
-  getIpc: () => FileEngine | undefined = () => desktopBridge()?.streaming,
+  getIpc: () => FileEngine | undefined = () => getDesktopBridge()?.streaming,
 ) {
   async function invoke(call: (engine: FileEngine) => Promise<NativeCallResult>): Promise<NativeCallResult> {
     const engine = getIpc();

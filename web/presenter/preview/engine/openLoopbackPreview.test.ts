@@ -1,13 +1,13 @@
 import wrtc from "@roamhq/wrtc";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { DesktopApi, LocalOfferResult } from "../../../../src/shared/desktopApi";
+import type { DesktopApi, LocalOfferAnswer } from "../../../../src/shared/desktopApi";
 import { openLoopbackPreview } from "./openLoopbackPreview";
 
 beforeEach(() => void vi.stubGlobal("RTCPeerConnection", wrtc.RTCPeerConnection));
 afterEach(() => void vi.unstubAllGlobals());
 
 it("does not leave the engine serving a preview that was closed before the answer came", async () => {
-  const answers: ((result: LocalOfferResult) => void)[] = [];
+  const answers: ((result: LocalOfferAnswer) => void)[] = [];
   const hungUp: (string | undefined)[] = [];
   const local: DesktopApi["local"] = {
     handleOffer: () => new Promise((resolve) => answers.push(resolve)),

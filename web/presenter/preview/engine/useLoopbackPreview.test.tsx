@@ -6,7 +6,7 @@ import { type LoopbackListener, openLoopbackPreview } from "./openLoopbackPrevie
 import { useLoopbackPreview } from "./useLoopbackPreview";
 
 vi.mock("./openLoopbackPreview", () => ({ openLoopbackPreview: vi.fn() }));
-vi.mock("../../../platform/desktopBridge", () => ({ desktopBridge: () => ({ local: {} }) }));
+vi.mock("../../../platform/getDesktopBridge", () => ({ getDesktopBridge: () => ({ local: {} }) }));
 
 function Preview({ isTaken }: { isTaken: boolean }) {
   useLoopbackPreview({ shouldConnect: true, isTaken, sourceKey: "window 7" });

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { openLoopbackPreview } from "./openLoopbackPreview";
 
 interface LoopbackState {
@@ -27,7 +27,7 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source or attempt takes a new connection.
   useEffect(() => {
-    const local = desktopBridge()?.local;
+    const local = getDesktopBridge()?.local;
     if (!local || !isWanted) return;
     const change = (part: Partial<LoopbackState>) => setState((former) => ({ ...former, ...part }));
     setState(NEW);

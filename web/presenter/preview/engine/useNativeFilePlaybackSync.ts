@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from "react";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { applyPlaybackAction } from "../../../playback/publisher/applyPlaybackAction";
 import { recordMatchesWebrtcFile } from "../../../playback/publisher/fileIdentity";
 import type { PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
@@ -46,10 +46,12 @@ export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
   // What is still being carried out when another file is selected, or the presentation ends, stops there.
   const isCurrent = () =>
     sharedStore.get(isJanusPublishingAtom) && sharedStore.get(desktopFileIdAtom) === fileId;
-  const engine = createDesktopNativeController(() => (isCurrent() ? desktopBridge()?.streaming : undefined));
+  const engine = createDesktopNativeController(() =>
+    isCurrent() ? getDesktopBridge()?.streaming : undefined,
+  );
   let applied: { isPlaying: boolean; currentTime: number; loop: boolean; at: number } | undefined;
   const playback = () => sharedStore.get(playbackStateAtom) ?? {};
-  const frameDuration = () =>
+  const getFrameDuration = () =>
     frameDurationFromFps(sharedStore.get(streamingStatusAtom).source?.video?.sourceFps);
   const seekIfGiven = (position: number | null) => (position === null ? undefined : engine.seek(position));
   const controls = {
@@ -78,11 +80,11 @@ export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
 
   return {
     isForSource: (record) => recordMatchesWebrtcFile(record, fileId),
-    frameDuration,
+    frameDuration: getFrameDuration,
     getLocal,
     async apply(diff, record) {
       const before = getLocal();
-      const position = await applyPlaybackAction(controls, diff, record, frameDuration());
+      const position = await applyPlaybackAction(controls, diff, record, getFrameDuration());
       applied = {
         isPlaying: diff.action === "play" || (diff.action !== "pause" && before?.isPlaying === true),
         currentTime: position ?? before?.currentTime ?? 0,

@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useEffect, useState } from "react";
-import type { DamItem } from "../../../api/damApi";
+import type { DamBrowseItem } from "../../../api/damApi";
 import { isVideoFileName } from "../../../lib/fileNames";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -20,15 +20,15 @@ import { useDamSearch } from "./useDamSearch";
 interface DAMBrowserProps {
   damType: StorageProvider;
   /** Whether the file, as it is now, is ready to present. */
-  isPrepared: (file: DamItem) => boolean;
+  isPrepared: (file: DamBrowseItem) => boolean;
   /** Whether it stands in a list of its own for that; otherwise it has a check mark here. */
-  isHidden: (file: DamItem) => boolean;
+  isHidden: (file: DamBrowseItem) => boolean;
   /** Whether viewers see it, also from another page of this presenter. */
-  isOnAir: (file: DamItem) => boolean;
+  isOnAir: (file: DamBrowseItem) => boolean;
   isQueueFull: boolean;
 }
 
-const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
+const isFile = ({ type }: DamBrowseItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
 export function DAMBrowser(props: DAMBrowserProps) {
@@ -45,26 +45,26 @@ export function DAMBrowser(props: DAMBrowserProps) {
   }, [navigation]);
 
   const isInFolder = place.currentLevel === DamNavLevel.CHILDREN;
-  const isListed = (file: DamItem) => isVideoFileName(file.name) && !isHidden(file);
-  const visible = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
-  const found = search.filterItems(visible);
-  const listed = found ?? visible;
+  const isListed = (file: DamBrowseItem) => isVideoFileName(file.name) && !isHidden(file);
+  const visibleData = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
+  const found = search.filterItems(visibleData);
+  const listed = found ?? visibleData;
   const hidden = isInFolder ? items.filter((item) => isFile(item) && isHidden(item)) : [];
   const isFoundAbove = Boolean(search.filterItems(hidden)?.length);
   const listKey = `${place.breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.query : ""}`;
   const { count, hasMore, showMore } = useGrowingList(listed.length, listKey);
   const shown = listed.slice(0, count);
 
-  function open(item: DamItem) {
+  function open(item: DamBrowseItem) {
     search.close();
-    void navigation.open(item);
+    void navigation.navigateToItem(item);
   }
 
   return (
     <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1">
       <DamBrowserToolbar
         breadcrumbs={place.breadcrumbs}
-        onJump={(index) => void navigation.jumpTo(index)}
+        onJump={(index) => void navigation.navigateToBreadcrumb(index)}
         search={search}
         displayMode={displayMode}
         onDisplayMode={setDisplayMode}
@@ -118,12 +118,12 @@ export function DAMBrowser(props: DAMBrowserProps) {
 }
 
 interface DamItemListProps extends Omit<DAMBrowserProps, "isHidden"> {
-  items: readonly DamItem[];
+  items: readonly DamBrowseItem[];
   displayMode: DamDisplayMode;
   isInFolder: boolean;
   accountId: string | null;
   folderId?: string;
-  onOpen: (item: DamItem) => void;
+  onOpen: (item: DamBrowseItem) => void;
 }
 
 const AVAILABLE: DamFileState = { kind: "available" };
@@ -136,7 +136,7 @@ function DamItemList({ items, isInFolder, isPrepared, isOnAir, onOpen, ...props 
   const isGrid = props.displayMode === DamDisplayMode.GRID;
   const FolderView = isGrid ? DamFolderTile : DamFolderRow;
 
-  function stateOf(item: DamItem): DamFileState {
+  function stateOf(item: DamBrowseItem): DamFileState {
     if (isOnAir(item) || (selected?.isLive && selected.id === item.id)) return LIVE;
     if (isPrepared(item)) return PREPARED;
     const percent = preparing.get(item.id);
@@ -164,7 +164,7 @@ function DamItemList({ items, isInFolder, isPrepared, isOnAir, onOpen, ...props 
 
 interface DamFileProps
   extends Omit<DamItemListProps, "items" | "isInFolder" | "isPrepared" | "isOnAir" | "onOpen"> {
-  item: DamItem;
+  item: DamBrowseItem;
   state: DamFileState;
   isSelected: boolean;
 }

@@ -1,6 +1,6 @@
 import { Folder } from "lucide-react";
 import type { ReactNode } from "react";
-import type { DamItem } from "../../../api/damApi";
+import type { DamBrowseItem } from "../../../api/damApi";
 import { formatBytes, formatDateSlashed, formatDurationOrEmpty } from "../../../lib/formatters";
 import { FileName } from "../../../ui/FileName";
 import { ListRow, ListTile } from "../../../ui/ListRow";
@@ -16,12 +16,12 @@ const TILE = "[content-visibility:auto] [contain-intrinsic-height:auto_134px]";
 const counted = (count: number | undefined, noun: string) =>
   count === undefined ? [] : [`${count} ${noun}${count === 1 ? "" : "s"}`];
 
-const folderCounts = ({ childFileCount, childFolderCount }: DamItem) =>
+const folderCounts = ({ childFileCount, childFolderCount }: DamBrowseItem) =>
   [...counted(childFileCount, "File"), ...counted(childFolderCount, "Folder")].join(", ");
 
 interface FolderProps {
-  item: DamItem;
-  onOpen: (item: DamItem) => void;
+  item: DamBrowseItem;
+  onOpen: (item: DamBrowseItem) => void;
 }
 
 export function DamFolderRow({ item, onOpen }: FolderProps) {
@@ -62,14 +62,14 @@ export function DamFolderTile({ item, onOpen }: FolderProps) {
 }
 
 interface FileProps {
-  item: DamItem;
+  item: DamBrowseItem;
   state: DamFileState;
   isSelected: boolean;
   actions: ReactNode;
 }
 
 /** What tells two files with similar names apart. */
-function fileFacts({ duration, fileSize, createdAt }: DamItem, state: DamFileState): string[] {
+function fileFacts({ duration, fileSize, createdAt }: DamBrowseItem, state: DamFileState): string[] {
   if (state.kind === "preparing") {
     return [state.percent > 0 ? `Preparing: ${Math.round(state.percent)}%` : "Preparing..."];
   }
@@ -77,7 +77,7 @@ function fileFacts({ duration, fileSize, createdAt }: DamItem, state: DamFileSta
   return [length || formatBytes(fileSize), formatDateSlashed(createdAt)].filter(Boolean);
 }
 
-function FileFacts({ item, state }: Pick<FileProps, "item" | "state">) {
+function DamFileMeta({ item, state }: Pick<FileProps, "item" | "state">) {
   return (
     <span className="flex min-w-0 gap-2 tabular-nums">
       {fileFacts(item, state).map((fact) => (
@@ -89,7 +89,7 @@ function FileFacts({ item, state }: Pick<FileProps, "item" | "state">) {
   );
 }
 
-function Thumbnail({ url, className }: { url: string | null | undefined; className: string }) {
+function DamFileThumbnail({ url, className }: { url: string | null | undefined; className: string }) {
   const imageUrl = useDamThumbnailUrl(url);
   if (!url) return <span className="text-[10px] font-medium">MP4</span>;
   return imageUrl ? (
@@ -103,11 +103,11 @@ export function DamFileRow({ item, state, isSelected, actions }: FileProps) {
       current={isSelected}
       tile={
         <ListTile veil={state.kind === "preparing" && <Spinner size={16} aria-hidden />}>
-          <Thumbnail url={item.thumbnailUrl} className="size-9 rounded-sm object-cover" />
+          <DamFileThumbnail url={item.thumbnailUrl} className="size-9 rounded-sm object-cover" />
         </ListTile>
       }
       name={<FileName name={item.name} />}
-      more={<FileFacts item={item} state={state} />}
+      more={<DamFileMeta item={item} state={state} />}
       actions={actions}
       className={ROW}
     />
@@ -125,7 +125,7 @@ export function DamFileTile({ item, state, isSelected, actions }: FileProps) {
       )}
     >
       <span className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-sm bg-stage text-white/70">
-        <Thumbnail url={item.thumbnailUrl} className="size-full object-contain" />
+        <DamFileThumbnail url={item.thumbnailUrl} className="size-full object-contain" />
         {state.kind === "preparing" && (
           <span className="absolute inset-0 grid place-items-center bg-black/60 text-white">
             <Spinner size={24} aria-hidden />
@@ -134,7 +134,7 @@ export function DamFileTile({ item, state, isSelected, actions }: FileProps) {
       </span>
       <FileName name={item.name} className="text-body-sm font-medium" />
       <span className="-mt-1.5 flex h-6 items-center justify-between gap-1 text-body-xs text-ink-muted [&_button]:size-6">
-        <FileFacts item={item} state={state} />
+        <DamFileMeta item={item} state={state} />
         {actions}
       </span>
     </div>

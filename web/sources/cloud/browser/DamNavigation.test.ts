@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
-import type { DamItem, DamPage } from "../../../api/damApi";
+import type { DamBrowseItem, DamPage } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -8,7 +8,7 @@ import { currentWorkspaceSlugAtom } from "../../../stores/workspaceState";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
 import { DamNavigation, forgetNavigation } from "./DamNavigation";
 
-const folder = (id: string): DamItem => ({ id, name: `The ${id}`, type: "folder" });
+const folder = (id: string): DamBrowseItem => ({ id, name: `The ${id}`, type: "folder" });
 const page = (ids: string, next: string | null = null): DamPage => ({
   data: ids.split(" ").map(folder),
   next,
@@ -45,15 +45,15 @@ beforeEach(async () => {
   );
   browser = new DamNavigation("box");
   await browser.start();
-  for (const item of [folder("account"), folder("workspace")]) await browser.open(item);
-  await browser.open({ id: "project", name: "Film", rootFolderId: "root" });
+  for (const item of [folder("account"), folder("workspace")]) await browser.navigateToItem(item);
+  await browser.navigateToItem({ id: "project", name: "Film", rootFolderId: "root" });
 });
 
 it("drops the listing of a folder that was left, also for the pages of a search", async () => {
   const slow = holdFolder();
-  const left = browser.open(folder("slow"));
+  const left = browser.navigateToItem(folder("slow"));
   const answer = await slow;
-  await browser.open(folder("next"));
+  await browser.navigateToItem(folder("next"));
   answer(page("wrong"));
   await left;
   expect(shown()).toEqual([
@@ -65,7 +65,7 @@ it("drops the listing of a folder that was left, also for the pages of a search"
   const slowPage = holdFolder();
   const search = browser.loadAllPages();
   const answerPage = await slowPage;
-  await browser.jumpTo(3);
+  await browser.navigateToBreadcrumb(3);
   answerPage(page("wrong"));
   await search;
   expect(shown()).toEqual(["ready", "Files > The account > The workspace > Film", "root-1"]);
@@ -89,7 +89,7 @@ it("lists an item once that two pages name, and ends where a cursor leads to its
 });
 
 it("finds its place again, and starts anew where that is gone", async () => {
-  await browser.open(folder("shots"));
+  await browser.navigateToItem(folder("shots"));
   browser = new DamNavigation("box");
   await browser.start();
   expect(shown()[2]).toBe("shots-1");
@@ -109,7 +109,7 @@ it("keeps a place for each workspace, until the provider's session ends", async 
   };
   placeIn("acme");
   await browser.start();
-  await browser.open(folder("account"));
+  await browser.navigateToItem(folder("account"));
   expect([placeIn("bolt"), placeIn("acme")]).toEqual(["Files", "Files > The account"]);
   placeIn("bolt");
   forgetNavigation("box");
@@ -133,9 +133,9 @@ it("goes back level by level, up to the root", async () => {
 });
 
 it("asks for no folder of a project without one", async () => {
-  await browser.jumpTo(2);
+  await browser.navigateToBreadcrumb(2);
   vi.mocked(damApi.listFolderChildren).mockClear();
-  await browser.open({ id: "empty", name: "Empty" });
+  await browser.navigateToItem({ id: "empty", name: "Empty" });
   expect(shown()).toEqual(["ready", "Files > The account > The workspace > Empty", ""]);
   expect(damApi.listFolderChildren).not.toHaveBeenCalled();
 });
@@ -147,7 +147,7 @@ it("tells an expired session from a failure, and from a service that is away for
   vi.useFakeTimers();
   for (const error of [refusal(503), refusal(400), expired]) {
     list.mockRejectedValueOnce(error);
-    const opened = browser.open(folder("shots"));
+    const opened = browser.navigateToItem(folder("shots"));
     await vi.advanceTimersByTimeAsync(1_000);
     await opened;
     outcomes.push([shown()[0], sharedStore.get(damAuthFailedAtomFamily("box"))]);
@@ -166,7 +166,7 @@ it("asks no more for a search's pages once its folder was left", async () => {
   const search = browser.loadAllPages();
   await vi.advanceTimersByTimeAsync(2_000);
   expect(list).toHaveBeenCalledTimes(2);
-  await browser.jumpTo(0);
+  await browser.navigateToBreadcrumb(0);
   await search;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(list).toHaveBeenCalledTimes(2);
@@ -175,9 +175,9 @@ it("asks no more for a search's pages once its folder was left", async () => {
 
 it("shows a folder that was listed before at once, with all its pages, and reads it anew behind that", async () => {
   await browser.loadMore();
-  await browser.open(folder("shots"));
+  await browser.navigateToItem(folder("shots"));
   const answer = holdFolder();
-  const back = browser.jumpTo(3);
+  const back = browser.navigateToBreadcrumb(3);
   expect(shown()[2]).toBe("root-1 root-2");
   (await answer)(page("new", "2"));
   await back;
@@ -201,7 +201,7 @@ it("renews a token that has ended, and asks again", async () => {
   vi.mocked(damApi.listFolderChildren).mockRejectedValueOnce(
     refusal(401, {}, {}, { headers: { "x-dam-type": "box" } }),
   );
-  await browser.open(folder("shots"));
+  await browser.navigateToItem(folder("shots"));
   expect(shown()[2]).toBe("shots-1");
   expect(refresh).toHaveBeenCalledOnce();
 });

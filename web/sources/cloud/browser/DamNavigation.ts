@@ -1,4 +1,4 @@
-import type { DamItem } from "../../../api/damApi";
+import type { DamBrowseItem } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
 import { delay } from "../../../lib/delay";
 import { mayPass, retryPress, retryWithDelays } from "../../../lib/retry";
@@ -27,7 +27,7 @@ const SEARCH_DELAYS_MS = [1_000, 5_000, 15_000, 30_000];
 
 export interface DamListing {
   place: DamNavState;
-  items: readonly DamItem[];
+  items: readonly DamBrowseItem[];
   phase: "idle" | "loading" | "ready" | "failed";
   /** The cursor of the next page; null when everything is listed. */
   next: string | null;
@@ -41,7 +41,7 @@ interface Failure {
 }
 
 /** Where a file was added between two requests, the second page begins with the last item of the first. */
-const withoutRepeats = (items: readonly DamItem[]): DamItem[] => [
+const withoutRepeats = (items: readonly DamBrowseItem[]): DamBrowseItem[] => [
   ...new Map(items.map((item) => [`${item.type} ${item.id}`, item])).values(),
 ];
 
@@ -80,7 +80,7 @@ export class DamNavigation {
   }
 
   /** Opens an account, workspace, project or folder. */
-  async open(item: DamItem): Promise<void> {
+  async navigateToItem(item: DamBrowseItem): Promise<void> {
     const { place } = this.current;
     const next = placeOf(item, place);
     if (!next) return;
@@ -88,7 +88,7 @@ export class DamNavigation {
     await this.visitPlace(next, { log: "Error navigating:", toastGroup: "dam-folder-load-error" });
   }
 
-  async jumpTo(crumbIndex: number): Promise<void> {
+  async navigateToBreadcrumb(crumbIndex: number): Promise<void> {
     const place = placeOfCrumb(this.current.place, crumbIndex);
     if (!place) return;
     trackDamBrowseEvent(this.damType, ...jumpedEvent(place));
@@ -100,7 +100,7 @@ export class DamNavigation {
 
   /** Does nothing at the root. @public */
   async navigateToParent(): Promise<void> {
-    await this.jumpTo(this.current.place.breadcrumbs.length - 2);
+    await this.navigateToBreadcrumb(this.current.place.breadcrumbs.length - 2);
   }
 
   async reload(): Promise<void> {
@@ -168,7 +168,7 @@ export class DamNavigation {
     knownCount = 0,
   ): Promise<boolean | undefined> {
     const visit = this.visit;
-    const items: DamItem[] = [];
+    const items: DamBrowseItem[] = [];
     let next: string | null = null;
     try {
       do {

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
-import type { DamItem } from "../../../api/damApi";
+import type { DamBrowseItem } from "../../../api/damApi";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import type { DamNavLevel, DamNavState } from "./damPlace";
@@ -26,7 +26,7 @@ export function trackDamBrowseEvent(damType: StorageProvider, ...[action, props]
 }
 
 /** An entry of the given level was opened. */
-export function openedEvent(level: DamNavLevel, { id, name, ...item }: DamItem): BrowseEvent {
+export function openedEvent(level: DamNavLevel, { id, name, ...item }: DamBrowseItem): BrowseEvent {
   switch (level) {
     case "accounts":
       return ["SelectAccount", { accountId: id, accountName: name, accountRoles: item.roles }];

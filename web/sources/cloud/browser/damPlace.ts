@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import type { DamItem, DamPage } from "../../../api/damApi";
+import type { DamBrowseItem, DamPage } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { browserStorage } from "../../../platform/browserStorage";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -67,7 +67,7 @@ export function forgetDamNavStates(damType: StorageProvider): void {
 }
 
 /** The place that an account, workspace, project or folder leads to; null for a file. */
-export function placeOf(item: DamItem, from: DamNavState): DamNavState | null {
+export function placeOf(item: DamBrowseItem, from: DamNavState): DamNavState | null {
   const { id, name: label } = item;
   const enter = (crumb: Omit<DamBreadcrumb, "label">, changes?: Partial<DamNavState>): DamNavState => ({
     ...from,

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { DamItem } from "../../../api/damApi";
+import type { DamBrowseItem } from "../../../api/damApi";
 import { matchesSearch } from "../../../lib/matchesSearch";
 import { useUnmountSignal } from "../../../ui/useUnmountSignal";
 
@@ -10,7 +10,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
   const [isSearching, setSearching] = useState(false);
   const [query, setQuery] = useState("");
   const [filter, setFilter] = useState("");
-  const [isLoading, setLoading] = useState(false);
+  const [searchLoading, setLoading] = useState(false);
   const opened = useRef(0);
   const unmountSignal = useUnmountSignal();
 
@@ -23,7 +23,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
     isSearching,
     query,
     setQuery,
-    isLoading: isSearching && isLoading,
+    isLoading: isSearching && searchLoading,
     async open() {
       opened.current += 1;
       const number = opened.current;
@@ -38,7 +38,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
       setFilter("");
     },
     /** The matching items; null when nothing is being searched for. */
-    filterItems: (items: readonly DamItem[]): readonly DamItem[] | null =>
+    filterItems: (items: readonly DamBrowseItem[]): readonly DamBrowseItem[] | null =>
       isSearching && filter ? items.filter(({ name }) => matchesSearch(name, filter)) : null,
   };
 }

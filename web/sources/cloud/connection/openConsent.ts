@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { authApi } from "../../../api/authApi";
 import { damApi } from "../../../api/damApi";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { HOST_CAPABILITIES } from "../../../platform/hostCapabilities";
 import { openPlatformUrl, preopenWindow } from "../../../platform/openExternally";
 import { detectPlatform, type Platform } from "../../../platform/platform";
@@ -68,7 +68,7 @@ async function consentInTeams(damType: StorageProvider, path: string): Promise<C
  * handled, or the browser may refuse the window.
  */
 export async function openConsent(damType: StorageProvider): Promise<ConsentResult> {
-  const bridge = desktopBridge();
+  const bridge = getDesktopBridge();
   if (bridge?.startDamOAuth) {
     const ticket = await damApi.createConnectTicket();
     bridge.startDamOAuth(damType, sharedStore.get(currentOrganizationIdAtom), ticket);

@@ -69,7 +69,7 @@ async function readAccount(damType: StorageProvider, isNew: boolean): Promise<Co
 /** Whether the presenter's account at a provider is connected, with a token that is good. Never fails. */
 export async function checkConnection(
   damType: StorageProvider,
-  tracksSuccess = true,
+  trackConnectSuccess = true,
 ): Promise<ConnectionResult> {
   try {
     const { authenticated, needsRefresh, expiresAt } = await retryPress(() => damApi.checkStatus(damType));
@@ -87,7 +87,7 @@ export async function checkConnection(
     console.error("[useDAMProviderAuth] Error checking DAM status:", error);
     return { kind: "failed", message: "Failed to check authentication status" };
   }
-  return readAccount(damType, tracksSuccess);
+  return readAccount(damType, trackConnectSuccess);
 }
 
 /** Completes a connection with the one-time session that the provider's consent came back with. Never fails. */

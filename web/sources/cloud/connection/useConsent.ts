@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { authApi } from "../../../api/authApi";
 import type { DamAuthSuccessMessage } from "../../../platform/damAuthMessage";
-import { desktopBridge } from "../../../platform/desktopBridge";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { hostCapabilities } from "../../../platform/platform";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -73,7 +73,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
       }
     };
     window.addEventListener("message", onMessage);
-    const unsubscribe = desktopBridge()?.onDamOAuthSuccess((connected) => {
+    const unsubscribe = getDesktopBridge()?.onDamOAuthSuccess((connected) => {
       if (connected.damType !== damType) return;
       damSessionActions.setAuthFailed(damType, false);
       void check();

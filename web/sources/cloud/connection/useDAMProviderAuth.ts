@@ -20,9 +20,9 @@ import { useDamTokenRefresh } from "./useDamTokenRefresh";
 /** A session that is still refused can't be continued: the account has to be connected anew. */
 async function recheckConnection(
   damType: StorageProvider,
-  tracksSuccess?: boolean,
+  trackConnectSuccess?: boolean,
 ): Promise<ConnectionResult> {
-  const result = await checkConnection(damType, tracksSuccess);
+  const result = await checkConnection(damType, trackConnectSuccess);
   if (result.kind !== "expired") return result;
   damSessionActions.setAuthFailed(damType, false);
   return { kind: "disconnected" };
@@ -40,11 +40,11 @@ export type PanelConnection =
   | { phase: "expired" };
 
 interface ProviderAuthOptions {
-  toastGroup?: string;
-  disconnectedText?: string;
+  errorToastGroup?: string;
+  disconnectSuccessMessage?: string;
   onDisconnected?: () => void;
   /** False where the connect form reports the success itself. */
-  tracksSuccess?: boolean;
+  trackConnectSuccess?: boolean;
 }
 
 function panelConnectionOf(result: ConnectionResult): PanelConnection {
@@ -86,8 +86,9 @@ export async function disconnectProvider(damType: StorageProvider): Promise<void
 
 /** The presenter's account at one provider, checked when the panel opens and kept connected while it is open. */
 export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAuthOptions = {}) {
-  const { toastGroup = "dam-auth-error", disconnectedText = "Disconnected successfully" } = options;
-  const { onDisconnected, tracksSuccess } = options;
+  const { errorToastGroup = "dam-auth-error", disconnectSuccessMessage = "Disconnected successfully" } =
+    options;
+  const { onDisconnected, trackConnectSuccess } = options;
   const isExpired = useAtomValue(damAuthFailedAtomFamily(damType));
   const [connection, setConnection] = useState<PanelConnection>({ phase: "checking" });
   const [isDisconnecting, setDisconnecting] = useState(false);
@@ -105,27 +106,27 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
       setConnection(panelConnectionOf(result));
       if (result.kind === "failed") {
         const next = `Try to connect ${CLOUD_PROVIDERS[damType].label} again.`;
-        toast.error(result.message, next, { group: toastGroup });
+        toast.error(result.message, next, { group: errorToastGroup });
       }
     },
-    [toastGroup, damType],
+    [errorToastGroup, damType],
   );
-  const check = useCallback(
-    () => follow(checkConnection(damType, tracksSuccess)),
-    [follow, damType, tracksSuccess],
+  const refetchStatus = useCallback(
+    () => follow(checkConnection(damType, trackConnectSuccess)),
+    [follow, damType, trackConnectSuccess],
   );
 
   useEffect(() => {
-    if (!sharedStore.get(damAuthFailedAtomFamily(damType))) void check();
+    if (!sharedStore.get(damAuthFailedAtomFamily(damType))) void refetchStatus();
     return () => {
       latest.current += 1;
     };
-  }, [check, damType]);
+  }, [refetchStatus, damType]);
 
   return {
     connection: isExpired ? ({ phase: "expired" } as const) : connection,
     follow,
-    check,
+    check: refetchStatus,
     begin: useCallback(() => setConnection({ phase: "connecting" }), []),
     /** Ends an attempt to connect; the next one needs a click. */
     block: useCallback(
@@ -135,23 +136,23 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
     reconnect() {
       clearDamSessionToken(damType);
       damSessionActions.setAuthFailed(damType, false);
-      void follow(recheckConnection(damType, tracksSuccess));
+      void follow(recheckConnection(damType, trackConnectSuccess));
     },
     isDisconnecting,
-    async disconnect() {
+    async handleDisconnect() {
       const loss = lossOf(sharedStore.get, isFileOf(damType));
       if (!(await askAboutLoss(loss, `Sign out of ${CLOUD_PROVIDERS[damType].label}?`, "Sign out"))) return;
       setDisconnecting(true);
       try {
         await disconnectProvider(damType);
-        toast.info(disconnectedText);
+        toast.info(disconnectSuccessMessage);
         // Not "disconnected": the panel would at once connect again.
         setConnection({ phase: "blocked" });
         onDisconnected?.();
       } catch (error) {
         console.error("[useDAMProviderAuth] Error disconnecting:", error);
         toast.error("Failed to disconnect", "Your account is still connected. Please try again.", {
-          group: toastGroup,
+          group: errorToastGroup,
         });
       } finally {
         setDisconnecting(false);

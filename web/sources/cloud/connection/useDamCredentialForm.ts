@@ -27,7 +27,7 @@ interface CredentialConnection<Fields extends Values = Values> {
 const connection = <Fields extends Values>(given: CredentialConnection<Fields>) =>
   given as unknown as CredentialConnection;
 
-const CONNECTIONS: Record<CredentialProvider, CredentialConnection> = {
+const CREDENTIAL_CONNECT_CONFIG: Record<CredentialProvider, CredentialConnection> = {
   iconik: connection<CredentialValues["iconik"]>({
     initial: { appId: "", authToken: "" },
     secret: "authToken",
@@ -44,7 +44,7 @@ const CONNECTIONS: Record<CredentialProvider, CredentialConnection> = {
 
 /** Resolves with whether the account is connected; shows why not. */
 async function connectWithCredentials(damType: CredentialProvider, values: Values): Promise<boolean> {
-  const { connect, failureText } = CONNECTIONS[damType];
+  const { connect, failureText } = CREDENTIAL_CONNECT_CONFIG[damType];
   trackConnection(damType, "Start", { damType });
   try {
     const { success, sessionId } = await connect(values);
@@ -69,7 +69,7 @@ async function connectWithCredentials(damType: CredentialProvider, values: Value
 
 /** The values of a provider's credential form, and its way to the service. */
 export function useDamCredentialForm(damType: CredentialProvider, onConnected: () => void) {
-  const { initial, secret } = CONNECTIONS[damType];
+  const { initial, secret } = CREDENTIAL_CONNECT_CONFIG[damType];
   const [values, setValues] = useState(initial);
   const [isConnecting, setConnecting] = useState(false);
   const unmountSignal = useUnmountSignal();

@@ -9,8 +9,8 @@ interface AppIntegrationRowsProps {
 
 /** The list of integrations, as the console and the meeting show it. */
 export function AppIntegrationRows({ onOpen }: AppIntegrationRowsProps) {
-  const { isLoading, offered } = useAppIntegrations();
-  if (isLoading) return <Spinner size={24} className="mx-auto my-6 text-ink-muted" />;
+  const { isWorkspaceLoading, offered } = useAppIntegrations();
+  if (isWorkspaceLoading) return <Spinner size={24} className="mx-auto my-6 text-ink-muted" />;
   if (offered.length === 0) {
     return <p className="py-2 text-body-sm text-ink-muted">No integrations available.</p>;
   }

@@ -73,7 +73,7 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
         <ProviderPanel
           damType={opened.damType}
           onClose={backToList}
-          isInMeeting
+          meetingRoomFlyout
           ConnectForm={DamCredentialDialog}
         />
       </section>

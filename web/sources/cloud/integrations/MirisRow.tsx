@@ -9,7 +9,7 @@ import type { AppIntegrationRowProps } from "./integrationRows";
 export function MirisRow({ onOpen }: AppIntegrationRowProps) {
   const { miris: option } = useSourceAvailability();
   const connection = useMirisConnection();
-  const isDisabled = option.status === "disabled";
+  const mirisDisabled = option.status === "disabled";
   return (
     <IntegrationRow
       icon={<MirisLogo />}
@@ -21,8 +21,8 @@ export function MirisRow({ onOpen }: AppIntegrationRowProps) {
           </Badge>
         </span>
       }
-      subtitle={isDisabled ? option.reason : providerStatusSubtitle(connection)}
-      disabled={isDisabled || connection.loading}
+      subtitle={mirisDisabled ? option.reason : providerStatusSubtitle(connection)}
+      disabled={mirisDisabled || connection.loading}
       onClick={() => onOpen(connection.authenticated)}
     />
   );

@@ -15,7 +15,7 @@ import { IntegrationPanel } from "../../../stores/vocabulary";
 export type AppIntegration = Exclude<IntegrationPanel, "default" | "premiere" | "appintegrations">;
 
 interface OfferedIntegrations {
-  isLoading: boolean;
+  isWorkspaceLoading: boolean;
   /** In the order in which they are listed. */
   offered: AppIntegration[];
   /** Of the entry that leads to the list. */
@@ -35,20 +35,20 @@ export function useAppIntegrations(): OfferedIntegrations {
 
   const providers = STORAGE_PROVIDERS.filter((damType) => enabled.has(damType));
   // The studio streams in real time, which carries no DRM.
-  const hasStudio =
+  const showTessavonStudio =
     isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;
-  const hasMiris = settings.sceneServiceUrl !== "" && isWorkspaceLoaded && options.miris.status !== "hidden";
+  const showMiris = settings.sceneServiceUrl !== "" && isWorkspaceLoaded && options.miris.status !== "hidden";
   return {
-    isLoading,
+    isWorkspaceLoading: isLoading,
     offered: [
-      ...(hasStudio ? [IntegrationPanel.TessavonStudio] : []),
+      ...(showTessavonStudio ? [IntegrationPanel.TessavonStudio] : []),
       ...(cloud.status === "hidden" ? [] : providers),
-      ...(hasMiris ? [IntegrationPanel.Miris] : []),
+      ...(showMiris ? [IntegrationPanel.Miris] : []),
     ],
     state: appIntegrationsState(cloud, {
       isWorkspaceLoaded,
       hasAnyCloudProvider: hasAnyCloudProvider(enabled),
-      hasOthers: hasStudio || hasMiris,
+      hasOthers: showTessavonStudio || showMiris,
     }),
   };
 }

@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { fileExtensionOf } from "../../../analytics/fileExtension";
 import { mixpanelService } from "../../../analytics/service";
-import type { DamItem, PreparedFilesMode } from "../../../api/damApi";
+import type { DamBrowseItem, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
 import { syncMediaPackageChannels } from "../../../ingest/channel/queue/mediaPackageQueue";
@@ -71,7 +71,7 @@ export interface ProviderPlace {
 /** Prepares a cloud file, after a question if that takes away a copy that could be presented now. */
 export async function prepareCloudFile(
   damType: StorageProvider,
-  file: DamItem,
+  file: DamBrowseItem,
   place: ProviderPlace,
 ): Promise<void> {
   const listed = await fetchPreparedFiles(damType).catch(() => undefined);
@@ -105,7 +105,7 @@ export async function prepareCloudFile(
  */
 async function beginPreparation(
   damType: StorageProvider,
-  file: DamItem,
+  file: DamBrowseItem,
   { accountId, folderId }: ProviderPlace,
   hasCopy: boolean,
 ): Promise<void> {

@@ -1,5 +1,5 @@
 import { queryOptions, type UseQueryResult, useQueries, useQuery } from "@tanstack/react-query";
-import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
+import type { DamBrowseItem, PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
@@ -67,9 +67,9 @@ export function useAllPreparedFiles() {
 }
 
 /** Whether a copy can be presented for a file as it lies at the provider now. A new version can keep its id. */
-export function isCopyOf(copy: PreparedDamFile, file: DamItem, isDrmOn: boolean): boolean {
+export function isCopyOf(copy: PreparedDamFile, file: DamBrowseItem, isDrmOn: boolean): boolean {
   if (copy.assetId !== file.id || (isDrmOn && copy.drmProtected === false)) return false;
-  const factsOf = ({ name, fileSize: size, createdAt }: DamItem | PreparedDamFile) => {
+  const factsOf = ({ name, fileSize: size, createdAt }: DamBrowseItem | PreparedDamFile) => {
     const modifiedAt = createdAt ? new Date(createdAt).getTime() : Number.NaN;
     return { name, size, modifiedAt: Number.isNaN(modifiedAt) ? undefined : modifiedAt };
   };

@@ -28,10 +28,10 @@ import { cloudPickOf } from "./useCloudReadyList";
 
 const NOT_PREPARED_TEXT = "The file could not be prepared.";
 
-type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
+type DamPrepareComplete = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
 
 /** Selects a file that this page had prepared, unless something else waits for the next start. Returns whether it did. */
-async function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem) {
+async function selectWhenFree(damType: StorageProvider, event: DamPrepareComplete, item: UploadQueueItem) {
   const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
   const isOfThisMode =
     Boolean(mediaPackageChannelId) === (sharedStore.get(preparationModeAtom) === "mediapackage");

@@ -1,6 +1,6 @@
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { folderOf } from "../../lib/fileNames";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { filmPosition, presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { atom, type Getter } from "../../stores/sharedStore";
@@ -23,7 +23,7 @@ const isFilmOutrunAtom = atom((get) => {
 });
 
 /** The row of a file that this page uploads, or has uploaded. A file can be chosen before viewers can load it. */
-export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
+export function uploadToReadyItem(get: Getter, item: UploadQueueItem): ReadyItem {
   const isCurrent = get(currentUploadAtom)?.id === item.id;
   const hasEnded = item.status === "completed" || item.status === "failed";
   const { preparedAt } = get(uploadHistoryAtom).find(({ id }) => id === item.id) ?? {};
@@ -48,7 +48,7 @@ export function uploadRow(get: Getter, item: UploadQueueItem): ReadyItem {
     facts: hasEnded
       ? undefined
       : uploadTexts(item, {
-          isDesktop: desktopBridge() !== undefined,
+          isDesktop: getDesktopBridge() !== undefined,
           isSending: get(isSendingAtom),
           isCurrent,
           outage: get(uploadOutageAtom),

@@ -6,7 +6,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { uploadRow } from "./uploadRow";
+import { uploadToReadyItem } from "./uploadToReadyItem";
 
 const FILM: UploadQueueItem = {
   id: "film",
@@ -32,8 +32,8 @@ it.each<[when: string, facts: Partial<UploadQueueItem>, position: number, says: 
   sharedStore.set(uploadQueueAtom, [item]);
   sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered", source: { type: "dam", damFile } });
   sharedStore.set(latestFilmAtom, testRecord({ roomId: "5", anchorPos, duration: 3_600 }));
-  expect(uploadRow(sharedStore.get, item).facts?.[0]).toBe(says);
+  expect(uploadToReadyItem(sharedStore.get, item).facts?.[0]).toBe(says);
 
   sharedStore.set(heldRoomAtom, null);
-  expect(uploadRow(sharedStore.get, item).facts?.[0]).toBe("Ready");
+  expect(uploadToReadyItem(sharedStore.get, item).facts?.[0]).toBe("Ready");
 });

@@ -1,6 +1,6 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
 
 /** What the desktop app offers its page; undefined in a browser and in the meeting clients. */
-export function desktopBridge(): DesktopApi | undefined {
+export function getDesktopBridge(): DesktopApi | undefined {
   return typeof window === "undefined" ? undefined : window.desktopAPI;
 }

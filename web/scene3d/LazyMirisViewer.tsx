@@ -12,7 +12,7 @@ interface LazySceneProps<Props> {
 }
 
 /** Loads a 3D view when it is first shown. One that fails offers a retry, and leaves the rest of the page alone. */
-export function LazyScene<Props extends object>({ onFailure, ...scene }: LazySceneProps<Props>) {
+export function LazyMirisViewer<Props extends object>({ onFailure, ...scene }: LazySceneProps<Props>) {
   return (
     <MirisLazyLoadBoundary onFailure={onFailure}>
       <LoadedScene {...scene} />
