@@ -114,7 +114,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
             forceShowOverlay={forceShowOverlay}
             videoPlayerRef={videoPlayerRef}
             playbackRequestState={requestState}
-            onRequestPlaybackControl={isGuest ? undefined : requestControl}
+            onPlaybackButtonClick={isGuest ? undefined : requestControl}
             onDecidePlaybackRequest={decide}
             drawing={drawing}
             activePanel={activePanel}

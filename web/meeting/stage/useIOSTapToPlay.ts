@@ -38,7 +38,7 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPau
     };
   }, [isLoading]);
 
-  const playOnTap = async () => {
+  const handleIOSInteraction = async () => {
     const video = videoRef.current;
     if (!video || hasTapped.current) return;
     setNeedsTap(false);
@@ -53,5 +53,5 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPau
       }, LOOK_AGAIN_MS);
     }
   };
-  return { needsTap, playOnTap };
+  return { needsTap, playOnTap: handleIOSInteraction };
 }

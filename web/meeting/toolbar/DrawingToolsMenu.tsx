@@ -51,16 +51,16 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
     if (isPicking.current) return;
     closeTimer.current = setTimeout(() => setShown("nothing"), DRAWING_MENU_CLOSE_DELAY_MS);
   };
-  const toggle = () => {
+  const onToggleDrawing = () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomToggleDrawing, { enabled: !isDrawing });
     drawing.toggleDrawing();
   };
-  const select = (next: DrawingTool) => {
+  const onSelectTool = (next: DrawingTool) => {
     drawing.setTool(next);
     drawing.startDrawing();
   };
   /** On a tablet, the press that has brought the tools back has also stopped the drawing. */
-  const selectColor = (next: string) => {
+  const onColorChange = (next: string) => {
     setColor(next);
     drawing.startDrawing();
   };
@@ -81,7 +81,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
         aria-haspopup="menu"
         aria-expanded={shown !== "nothing"}
         className={isDrawing ? "bg-strong! text-on-strong" : undefined}
-        onClick={toggle}
+        onClick={onToggleDrawing}
       >
         {tool === "text" ? <Type {...ICON} /> : <Pencil {...ICON} />}
       </ToolbarButton>
@@ -93,10 +93,10 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
           )}
         >
           <div role="menu" aria-label="Drawing tools" className="flex gap-1 rounded-lg bg-neutral-1 p-1">
-            <DrawingToolButton label="Pen" selected={tool === "pen"} onClick={() => select("pen")}>
+            <DrawingToolButton label="Pen" selected={tool === "pen"} onClick={() => onSelectTool("pen")}>
               <Pencil {...ICON} />
             </DrawingToolButton>
-            <DrawingToolButton label="Text" selected={tool === "text"} onClick={() => select("text")}>
+            <DrawingToolButton label="Text" selected={tool === "text"} onClick={() => onSelectTool("text")}>
               <Type {...ICON} />
             </DrawingToolButton>
             <DrawingToolButton
@@ -119,7 +119,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
                   className="relative size-6 rounded-full ring-1 ring-line-field before:absolute before:-inset-1 aria-pressed:ring-2 aria-pressed:ring-ink"
                   style={{ background: hex }}
                   onClick={() => {
-                    selectColor(hex);
+                    onColorChange(hex);
                     setShown("tools");
                   }}
                 />
@@ -130,7 +130,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
                   type="color"
                   value={color}
                   className="size-6 cursor-pointer"
-                  onChange={(event) => selectColor(event.target.value)}
+                  onChange={(event) => onColorChange(event.target.value)}
                   onClick={() => {
                     isPicking.current = true;
                   }}

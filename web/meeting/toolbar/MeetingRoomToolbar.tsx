@@ -53,7 +53,7 @@ interface MeetingRoomToolbarProps extends PlaybackBarProps {
   meetingId: string;
   showOverlay: boolean;
   playbackRequestState: PlaybackRequestState;
-  onRequestPlaybackControl?: () => void;
+  onPlaybackButtonClick?: () => void;
   onDecidePlaybackRequest: DecidePlaybackRequest;
   drawing: DrawingControls;
   activePanel: RoomPanel | null;
@@ -67,7 +67,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   meetingId,
   showOverlay,
   playbackRequestState,
-  onRequestPlaybackControl,
+  onPlaybackButtonClick,
   onDecidePlaybackRequest,
   drawing,
   activePanel,
@@ -89,7 +89,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
     () => setAnalyticsActor(canAskForPlaybackControl ? "grant" : "presenter"),
     [canAskForPlaybackControl],
   );
-  const onRequest = showSeekBar && canAskForPlaybackControl ? onRequestPlaybackControl : undefined;
+  const onRequest = showSeekBar && canAskForPlaybackControl ? onPlaybackButtonClick : undefined;
   const { canShowPanel } = usePresenterPanelAccess();
 
   const unmuteAndResume = () => {

@@ -51,9 +51,9 @@ function openSources() {
       return true;
     };
     Object.assign(engine, { selectScreenSource: taken, selectWindowSource: taken, selectFileSource: taken });
-    if (next.type === "screen") sources.selectScreenSource(1);
-    else if (next.type === "window") sources.selectWindowSource(1);
-    else await sources.selectFileSource(import.meta.filename);
+    if (next.type === "screen") sources.handleSelectScreenSource(1);
+    else if (next.type === "window") sources.handleSelectWindowSource(1);
+    else await sources.handleSelectFileSource(import.meta.filename);
     return seen;
   };
   return { bitrate, sources, select };
@@ -71,7 +71,7 @@ test("viewers hear of every other source, and of its colours when those change",
 
   await select(hlg);
   engine.clearSource = () => true;
-  sources.clearSource();
+  sources.handleClearSource();
   expect(await select(hlg)).toContain("publisher-source-update hlg");
 });
 
@@ -79,13 +79,13 @@ test("the internal screenshare bitrate holds for windows and screens only", asyn
   const { bitrate, select } = openSources();
   await select({ type: "window" });
   seen = [];
-  bitrate.setOverride(8_000_000);
-  bitrate.setVideoBitrate(3_000_000);
+  bitrate.handleSetScreenshareBitrateOverride(8_000_000);
+  bitrate.handleSetVideoBitrate(3_000_000);
   expect(seen).toEqual([8_000_000, 8_000_000]);
   expect(await select({ type: "file" })).toContain(3_000_000);
   expect(await select({ type: "screen" })).toContain(8_000_000);
   seen = [];
-  bitrate.setOverride(20_000_001);
+  bitrate.handleSetScreenshareBitrateOverride(20_000_001);
   expect(seen).toEqual([3_000_000]);
 });
 
@@ -103,11 +103,11 @@ test("a file has its sound after a window without any, and beside one that is re
   expect(isAudible).toBe(true);
   isAudible = false;
   engine.selectWindowSource = () => false;
-  sources.selectWindowSource(5);
+  sources.handleSelectWindowSource(5);
   expect(isAudible).toBe(true);
   isAudible = false;
   engine.selectScreenSource = () => false;
-  sources.selectScreenSource();
+  sources.handleSelectScreenSource();
   expect(isAudible).toBe(true);
 });
 
@@ -125,7 +125,7 @@ test.each([
   const { sources } = openSources();
   engine.selectFileSource = () => true;
   const answers = await Promise.all(
-    [import.meta.filename, next].map((path) => sources.selectFileSource(path)),
+    [import.meta.filename, next].map((path) => sources.handleSelectFileSource(path)),
   );
   expect(answers.map(({ success }) => success)).toEqual(expected);
 });
@@ -144,7 +144,7 @@ test("a crash report about a file that can't be opened doesn't name it", async (
   engine.selectFileSource = (path) => {
     throw new Error(`${path}: no decoder for ${basename(path)}`);
   };
-  await openSources().sources.selectFileSource(import.meta.filename);
+  await openSources().sources.handleSelectFileSource(import.meta.filename);
   expect(reports).toContain("the file: no decoder for the file");
   expect(reports).toContainEqual(expect.objectContaining({ extension: ".ts" }));
   expect(JSON.stringify(reports)).not.toContain("captureControl");
@@ -170,13 +170,13 @@ test.each<[what: string, engine: NativeEngine, ask: (control: CaptureControl) =>
   [
     "anything but true is no success",
     { setVideoFPS: () => 1 as unknown as boolean },
-    (it) => it.setVideoFPS(30),
+    (it) => it.handleSetVideoFPS(30),
     { success: false },
   ],
   [
     "a picture that is too small",
     { setVideoResolution: () => true },
-    (it) => it.setVideoResolution(1280, 300),
+    (it) => it.handleSetVideoResolution(1280, 300),
     { success: false, error: "Invalid resolution dimensions: 1280x300" },
   ],
   [
@@ -188,7 +188,7 @@ test.each<[what: string, engine: NativeEngine, ask: (control: CaptureControl) =>
   [
     "a watermark in part",
     { getWatermark: () => ({ content: "", positionX: 0 }) },
-    (it) => it.getWatermark(),
+    (it) => it.handleGetWatermark(),
     { success: true, watermark: "", positionX: 0, positionY: 0.85 },
   ],
 ])("answers the page: %s", (_what, withMethods, ask, answer) => {
@@ -204,6 +204,6 @@ test.each([
 ])("a refused window is not announced (%j)", (answer, expected) => {
   const { sources } = openSources();
   engine.selectWindowSource = () => answer;
-  expect(sources.selectWindowSource(5)).toEqual(expected);
+  expect(sources.handleSelectWindowSource(5)).toEqual(expected);
   expect(seen).toEqual([]);
 });

@@ -24,7 +24,7 @@ export class CaptureControl {
   constructor(private readonly getEngine: () => NativeEngine | null) {}
 
   /** The one call whose failure reaches the page as a failure. */
-  initialize(config: unknown): NativeCallResult {
+  handleStreamingInitialize(config: unknown): NativeCallResult {
     log.info("Initializing streaming");
     log.debug("Streaming configuration:", config);
     const engine = this.getEngine();
@@ -36,17 +36,17 @@ export class CaptureControl {
     return { success: engine.initialize(config as NativeAddonInitConfig) === true };
   }
 
-  start(): NativeCallResult {
+  handleStreamingStart(): NativeCallResult {
     log.info("Starting streaming");
     return this.startOrStop("startStreaming");
   }
 
-  stop(): NativeCallResult {
+  handleStreamingStop(): NativeCallResult {
     log.info("Stopping streaming");
     return this.startOrStop("stopStreaming");
   }
 
-  getStatus(): StreamingStatus | null {
+  handleStreamingGetStatus(): StreamingStatus | null {
     try {
       return this.getEngine()?.getStatus?.() ?? null;
     } catch (error) {
@@ -55,7 +55,7 @@ export class CaptureControl {
     }
   }
 
-  checkBlockedProcesses(): BlockedProcessState {
+  handleCheckBlockedProcesses(): BlockedProcessState {
     const known = normalizeBlockedProcesses(NativeState.getBlockedProcesses());
     try {
       const report: unknown = this.getEngine()?.checkBlockedProcesses?.();
@@ -92,11 +92,11 @@ export class CaptureControl {
     }
   }
 
-  setVideoFPS(fps: number): NativeCallResult {
+  handleSetVideoFPS(fps: number): NativeCallResult {
     return this.encoder("setVideoFPS", { fps }, `Video FPS set: ${fps}`);
   }
 
-  setVideoResolution(width: number, height: number): NativeCallResult {
+  handleSetVideoResolution(width: number, height: number): NativeCallResult {
     const missing = missingMethod(this.getEngine(), "setVideoResolution");
     if (missing) return missing;
     if (!(width >= MIN_WIDTH && height >= MIN_HEIGHT)) {
@@ -107,15 +107,15 @@ export class CaptureControl {
     return this.encoder("setVideoResolution", { width, height }, `Video resolution set: ${width}x${height}`);
   }
 
-  setAudioEnabled(enabled: boolean): NativeCallResult {
+  handleSetAudioEnabled(enabled: boolean): NativeCallResult {
     return this.encoder("setAudioEnabled", { enabled }, `Audio enabled: ${enabled}`);
   }
 
-  setPreviewEnabled(enabled: boolean): NativeCallResult {
+  handleSetPreviewEnabled(enabled: boolean): NativeCallResult {
     return callEngine(this.getEngine(), "setPreviewEnabled", { enabled });
   }
 
-  getWatermark(): WatermarkInfo {
+  handleGetWatermark(): WatermarkInfo {
     const engine = this.getEngine();
     if (!engine?.getWatermark) {
       log.info("getWatermark not available in native addon");

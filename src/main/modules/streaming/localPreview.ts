@@ -31,7 +31,7 @@ export class LocalPreview {
     );
   }
 
-  disconnect(id?: string): boolean {
+  handleLocalDisconnect(id?: string): boolean {
     return this.handOver("disconnectLocalClient", "Error disconnecting local client:", (engine) =>
       engine.disconnectLocalClient?.(id || DEFAULT_CLIENT_ID),
     );

@@ -19,7 +19,7 @@ function setFlags(isStreaming: boolean): void {
 export class OlderStreaming {
   constructor(private readonly loadEngine: () => NativeEngine | null) {}
 
-  start(config: unknown): Answer<"startStreaming"> {
+  handleStartStreaming(config: unknown): Answer<"startStreaming"> {
     log.info("IPC startStreaming handler called!");
     try {
       const engine = this.loadEngine();
@@ -38,7 +38,7 @@ export class OlderStreaming {
     }
   }
 
-  stop(): Answer<"stopStreaming"> {
+  handleStopStreaming(): Answer<"stopStreaming"> {
     log.info("Stopping streaming");
     try {
       const engine = this.loadEngine();
@@ -55,7 +55,7 @@ export class OlderStreaming {
     }
   }
 
-  status(): { isStreaming: boolean } {
+  handleGetStreamingStatus(): { isStreaming: boolean } {
     try {
       return { isStreaming: this.loadEngine()?.getStreamingStatus?.() ?? false };
     } catch (error) {

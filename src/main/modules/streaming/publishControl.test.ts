@@ -67,7 +67,7 @@ beforeEach(async () => {
   });
 });
 afterEach(async () => {
-  await control.stop();
+  await control.handleStopJanusPublishing();
   await gateway.stop();
 });
 
@@ -85,10 +85,13 @@ const ended = ["stop", "close"];
 test("a start that is replaced ends quietly, and the newer one stays", async () => {
   const attached = gateway.requests;
   gateway.script = ({ body }) => (body?.request === "join" ? [{ janus: "ack" }] : undefined);
-  const first = control.start(payload());
+  const first = control.handleStartJanusPublishing(payload());
   await expect.poll(() => attached.some(({ body }) => body?.request === "join")).toBe(true);
   gateway.script = () => undefined;
-  const newer = await Promise.all([control.start(payload()), control.start(payload())]);
+  const newer = await Promise.all([
+    control.handleStartJanusPublishing(payload()),
+    control.handleStartJanusPublishing(payload()),
+  ]);
 
   expect(await first).toEqual({ success: false, error: "Timeout waiting for room join" });
   expect(newer.map(({ success }) => success)).toEqual([false, true]);
@@ -122,7 +125,9 @@ test.each<[when: string, code: string, arrange: () => object | undefined]>([
   ["the engine makes no offer", "offer_failed", () => failEngine("createOffer")],
   ["the engine does not send", "start_error", () => failEngine("startStreaming")],
 ])("a start is reported with its own code when %s", async (_when, code, arrange) => {
-  expect(await control.start({ ...payload(), ...arrange() })).toMatchObject({ success: false });
+  expect(await control.handleStartJanusPublishing({ ...payload(), ...arrange() })).toMatchObject({
+    success: false,
+  });
   // Only the first failure gets into the report.
   expect(told).toEqual([code, "start_failed"]);
 });
@@ -136,7 +141,10 @@ test("a refusal after the acknowledgement fails the start, and closes the engine
           { janus: "event", sender: handle_id, plugindata: { data: { error, error_code: 432 } } },
         ]
       : undefined;
-  expect(await control.start(payload())).toEqual({ success: false, error: `${error} (code: 432)` });
+  expect(await control.handleStartJanusPublishing(payload())).toEqual({
+    success: false,
+    error: `${error} (code: 432)`,
+  });
   expect(calls).toEqual(["offer", ...ended]);
   expect(told).toEqual(["janus_error 432", "start_failed"]);
 });
@@ -151,7 +159,7 @@ test("the engine gets candidates that came before the gateway's answer after it"
       gateway.send({ janus: "trickle", sender, candidate: { candidate: "early" } });
     return undefined;
   };
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   expect(calls).toEqual(["offer", "answer", "early", "start"]);
 });
 
@@ -162,7 +170,7 @@ test.each([
   let bytesReceived = 0;
   const report = () => JSON.stringify([{ type: "candidate-pair", bytesReceived: ++bytesReceived }]);
   if (hasMedia) Object.assign(engine ?? {}, { getPublisherStatsReport: report });
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   // The gateway can end a handle's media before it confirms the detaching.
   gateway.script = ({ janus, handle_id: sender }) =>
     janus === "detach"
@@ -182,7 +190,7 @@ test.each([
 });
 
 test("a live publish comes back after an outage with a failed attempt", async () => {
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   let refusals = 1;
   gateway.script = ({ janus }) => (janus === "create" && refusals-- > 0 ? [{ janus: "error" }] : undefined);
   gateway.cut();
@@ -190,7 +198,7 @@ test("a live publish comes back after an outage with a failed attempt", async ()
 });
 
 test("a live publish comes back when its restore is cut, however slowly the engine stops", async () => {
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   stopsAfterMs = 150;
   let joins = 0;
   gateway.script = ({ body }) => {
@@ -207,10 +215,10 @@ test("a live publish comes back when its restore is cut, however slowly the engi
 });
 
 test("a stop while the gateway is away ends the engine's sending, and nothing comes back", async () => {
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   gateway.cut();
   await once(clients[0] as JanusClient, "disconnected");
-  expect(await control.stop()).toEqual({ success: true });
+  expect(await control.handleStopJanusPublishing()).toEqual({ success: true });
   await sleep(60);
   expect(calls).toEqual([...running, ...ended]);
   expect(gateway.connections).toBe(1);
@@ -220,9 +228,9 @@ test("tells the page of a gateway that was lost during a stop before the next pu
   const events: string[] = [];
   const send = (event: string) => events.push(event);
   Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   stopsAfterMs = 50;
-  const next = control.start(payload());
+  const next = control.handleStartJanusPublishing(payload());
   gateway.cut();
   if ((await next).success) events.push("live");
   Windows.setMainWindow(null);
@@ -230,32 +238,32 @@ test("tells the page of a gateway that was lost during a stop before the next pu
 });
 
 test("a gateway that goes away while it is told of a stop does not hold the stop up", async () => {
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   gateway.script = ({ body }) => {
     if (body?.request === "unpublish") gateway.cut();
     return undefined;
   };
-  const stopped = control.stop().then(() => "stopped");
+  const stopped = control.handleStopJanusPublishing().then(() => "stopped");
   expect(await Promise.race([stopped, sleep(4_000, "still waits")])).toBe("stopped");
 });
 
 test("a stop during a restore leaves the engine idle", async () => {
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   gateway.script = ({ janus }) => (janus === "attach" ? [] : undefined);
   gateway.requests = [];
   gateway.cut();
   await expect.poll(() => gateway.requests.some(({ janus }) => janus === "attach")).toBe(true);
-  await control.stop();
+  await control.handleStopJanusPublishing();
   expect(calls).toEqual([...running, ...ended]);
 });
 
 test("the gateway's hangup during a stop does not end the engine's connection twice", async () => {
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   gateway.script = ({ janus, body, handle_id }) => {
     if (body?.request === "unpublish") return [{ janus: "hangup", sender: handle_id }, { janus: "ack" }];
     return janus === "detach" ? [{ janus: "success" }] : undefined;
   };
-  await control.stop();
+  await control.handleStopJanusPublishing();
   expect(calls).toEqual([...running, ...ended]);
   expect(told).toEqual(["user_stop"]);
 });
@@ -266,7 +274,7 @@ test.each([
 ])("the gateway ends a publish %s: its presenter is told why", async (_which, events, message) => {
   const send = vi.fn();
   Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
-  await control.start(payload());
+  await control.handleStartJanusPublishing(payload());
   const sender = gateway.requests.findLast(({ handle_id }) => handle_id)?.handle_id;
   gateway.script = ({ janus }) =>
     janus === "keepalive"

@@ -16,7 +16,7 @@ export class PublishControl {
 
   constructor(private readonly deps: PublishDeps) {}
 
-  async start(payload: unknown): Promise<NativeCallResult> {
+  async handleStartJanusPublishing(payload: unknown): Promise<NativeCallResult> {
     const former = this.session;
     const session = new PublishSession({ ...this.deps, loadEngine: () => this.loadEngine() });
     this.session = session;
@@ -35,7 +35,7 @@ export class PublishControl {
     }
   }
 
-  async stop(): Promise<NativeCallResult> {
+  async handleStopJanusPublishing(): Promise<NativeCallResult> {
     this.deps.telemetry.endPublishAttempt("user_stop");
     if (this.session) await this.dispose(this.session, "manual-stop");
     return { success: true };

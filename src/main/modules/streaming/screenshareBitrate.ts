@@ -17,14 +17,14 @@ export class ScreenshareBitrate {
 
   constructor(private readonly getEngine: () => NativeEngine | null) {}
 
-  setVideoBitrate(bitrate: number): NativeCallResult {
+  handleSetVideoBitrate(bitrate: number): NativeCallResult {
     const missing = missingMethod(this.getEngine(), "setVideoBitrate");
     if (missing) return missing;
     this.requestedVideoBitrate = bitrate;
     return this.apply("setVideoBitrate", bitrate);
   }
 
-  setOverride(bitrate: unknown): NativeCallResult {
+  handleSetScreenshareBitrateOverride(bitrate: unknown): NativeCallResult {
     const isInRange =
       typeof bitrate === "number" &&
       bitrate >= SCREENSHARE_BITRATE_MIN_BPS &&

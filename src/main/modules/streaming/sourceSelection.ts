@@ -39,7 +39,7 @@ export class SourceSelection {
 
   constructor(private readonly deps: SourceSelectionDeps) {}
 
-  selectScreenSource(displayId = 0): NativeCallResult {
+  handleSelectScreenSource(displayId = 0): NativeCallResult {
     this.giveUpFile();
     log.info("Selecting screen source:", displayId);
     const answer = callEngine(this.deps.getEngine(), "selectScreenSource", { displayId });
@@ -48,7 +48,7 @@ export class SourceSelection {
     return answer;
   }
 
-  selectWindowSource(windowId: number): SelectWindowResult {
+  handleSelectWindowSource(windowId: number): SelectWindowResult {
     this.giveUpFile();
     log.info("Selecting window source:", windowId);
     const engine = this.deps.getEngine();
@@ -66,7 +66,7 @@ export class SourceSelection {
     }
   }
 
-  async selectFileSource(filePath: string): Promise<NativeCallResult> {
+  async handleSelectFileSource(filePath: string): Promise<NativeCallResult> {
     const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectFileSource");
     if (missing) return missing;
@@ -97,7 +97,7 @@ export class SourceSelection {
     }
   }
 
-  selectPremiereSource(): NativeCallResult {
+  handleSelectPremiereSource(): NativeCallResult {
     this.giveUpFile();
     const answer = callEngine(this.deps.getEngine(), "selectPremiereSource");
     if (answer.success) {
@@ -107,7 +107,7 @@ export class SourceSelection {
     return answer;
   }
 
-  clearSource(): NativeCallResult {
+  handleClearSource(): NativeCallResult {
     this.giveUpFile();
     log.info("Clearing source");
     const engine = this.deps.getEngine();

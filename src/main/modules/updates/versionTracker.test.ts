@@ -28,7 +28,7 @@ test.each([
   writeFileSync(join(folder, "version-history.json"), "{");
   let tracker: VersionTracker | undefined;
   for (const version of starts.split(" ")) tracker = await start(folder, version);
-  const info = await tracker?.getVersionInfo();
+  const info = await tracker?.handleGetVersionInfo();
   expect(info?.current).toBe(starts.split(" ").at(-1));
   expect(info?.allPrevious.map(({ version }) => version).join(" ")).toBe(previous);
   expect(tracker?.getPreviousVersion()?.version).toBe(target);
@@ -60,7 +60,9 @@ test("a version keeps the backup made before its update, or gets the one that is
   const folder = temporaryFolder();
   await start(folder, "1");
   await (await start(folder, "2")).backUpRunningVersion();
-  const info = await (await start(folder, "3", [{ version: "1", archivePath: "/found/1" }])).getVersionInfo();
+  const info = await (
+    await start(folder, "3", [{ version: "1", archivePath: "/found/1" }])
+  ).handleGetVersionInfo();
   expect(info.allPrevious.map(({ backupPath }) => backupPath)).toEqual(["/new/2", "/found/1"]);
   expect(info.availableBackups).toEqual([
     { version: "1", path: "/found/1", installedAt: info.allPrevious[1]?.installedAt },

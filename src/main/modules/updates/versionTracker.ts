@@ -101,7 +101,7 @@ export class VersionTracker {
     return this.history.previous.length > 0;
   }
 
-  async getVersionInfo(): Promise<VersionInfo> {
+  async handleGetVersionInfo(): Promise<VersionInfo> {
     const backups = await this.backups.getAvailableBackups();
     const { current, previous } = this.history;
     const availableBackups = previous.flatMap(({ version, installedAt }) => {

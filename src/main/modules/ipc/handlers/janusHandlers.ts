@@ -46,11 +46,11 @@ function handleSetHdrMode(enabled: unknown): void {
 export function registerJanusHandlers() {
   log.info("Registering Janus IPC handlers");
   const requests = handleRequests({
-    "streaming.startJanusPublishing": (_event, payload) => publishing.start(payload),
+    "streaming.startJanusPublishing": (_event, payload) => publishing.handleStartJanusPublishing(payload),
     "streaming.getPublishStats": () => telemetry.getPublishStats(),
     "streaming.getPublishLogTail": (_event, attemptId) => telemetry.getPublishLogTail(attemptId),
     "streaming.getPublishNetwork": (_event, attemptId) => telemetry.getPublishNetwork(attemptId),
-    "streaming.stopJanusPublishing": () => publishing.stop(),
+    "streaming.stopJanusPublishing": () => publishing.handleStopJanusPublishing(),
   });
   const notices = handleNotices({
     setHdrEnabled: (_event, enabled) => handleSetHdrMode(enabled),

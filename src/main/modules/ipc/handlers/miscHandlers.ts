@@ -37,12 +37,12 @@ export function registerMiscHandlers() {
     "local.handleOffer": (_event, sdp, clientId) => preview.handleOffer(sdp, clientId),
     "local.handleIceCandidate": (_event, candidate, mid, lineIndex, id) =>
       preview.handleIceCandidate(candidate, mid ?? "", lineIndex ?? 0, id),
-    "local.disconnect": (_event, id) => preview.disconnect(id),
-    startStreaming: (_event, config) => streaming.start(config),
-    stopStreaming: () => streaming.stop(),
-    getStreamingStatus: () => streaming.status(),
+    "local.disconnect": (_event, id) => preview.handleLocalDisconnect(id),
+    startStreaming: (_event, config) => streaming.handleStartStreaming(config),
+    stopStreaming: () => streaming.handleStopStreaming(),
+    getStreamingStatus: () => streaming.handleGetStreamingStatus(),
     checkForUpdates: handleCheckForUpdates,
-    getVersionInfo: () => versionTracker().getVersionInfo(),
+    getVersionInfo: () => versionTracker().handleGetVersionInfo(),
   });
   const notices = handleNotices({
     setAudioEnabled: (_event, enabled) => streaming.setAudioEnabled(enabled),
