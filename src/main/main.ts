@@ -14,6 +14,7 @@ import { ROOT_DIR } from "./modules/core/paths";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
 import { initializeSentry } from "./modules/core/sentry";
 import { initializeSingleInstance } from "./modules/core/singleInstance";
+import { getStartUrl } from "./modules/core/startUrl";
 import { AppState } from "./modules/core/state";
 import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
 import { onNotice } from "./modules/ipc/bridgeHandlers";
@@ -36,7 +37,7 @@ const UPDATER_ENDS_APP_WITHIN_MS = 5_000;
 const log = createLogger("Main");
 const startConfig = initializeConfig(ROOT_DIR);
 AppState.setConfig(startConfig);
-refreshApiBaseUrl(startConfig.startUrl);
+refreshApiBaseUrl(getStartUrl());
 initializeLogging(startConfig);
 initializeSentry(startConfig, ROOT_DIR, async (url, init) => {
   await app.whenReady();

@@ -112,7 +112,7 @@ export function useMemberUsage(slug: Slug, cycle = "current", enabled = true) {
 export function useDataTransferUsage(slug: Slug, cycle = "current") {
   const isPersonal = slug === PERSONAL_WORKSPACE_SLUG;
   const personal = useQuery({
-    queryKey: ["usage", cycle],
+    queryKey: [...workspaceKey(slug), "usage", cycle],
     queryFn: () => usersApi.getUsage(cycle),
     enabled: isPersonal,
   });

@@ -42,6 +42,8 @@ export function Carousel({ label, options, className, ...rest }: CarouselProps) 
 
   const scrollByKey = (event: KeyboardEvent) => {
     if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
+    // React also passes on the keys of a dialog that a tile has opened.
+    if (!event.currentTarget.contains(event.target as Node)) return;
     event.preventDefault();
     event.stopPropagation();
     if (event.key === "ArrowLeft") api?.scrollPrev();

@@ -104,6 +104,8 @@ function publishDetached(signal: AbortSignal): Promise<boolean> {
     signal.addEventListener("abort", finish, { once: true });
     sharedStore.set(isDetachedStartingAtom, true);
     const withdrawRequest = requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
+    // The window may have been closed while the start waited.
+    if (!sharedStore.get(isDetachedReadyAtom)) finish();
   });
 }
 
