@@ -194,8 +194,11 @@ export default scenario("same-frame", async (harness) => {
   }
   await until("whoever fell behind is in step again", async () => {
     const stages = await Promise.all(Object.values(everybody).map((viewer) => readStage(viewer)));
-    const frames = stages.map((stage) => stage?.frame ?? Number.NaN);
-    return Math.max(...frames) - Math.min(...frames) < shot.fps / 3;
+    // On a busy machine the pages answer one after the other, so their rounds are compared, not their frames.
+    const starts = stages.map((stage) => (stage ? stage.atMs / 1000 - stage.frame / shot.fps : Number.NaN));
+    const duration = shot.frameCount / shot.fps;
+    const apart = starts.map((start) => Math.abs(remainderNearZero(start - (starts[0] ?? 0), duration)));
+    return Math.max(...apart) < 1 / 3;
   });
   const heldFrame = await secondBar.holdPause();
   await expectRestingFrame(everybody, heldFrame);
@@ -231,6 +234,9 @@ async function expectReadOnly(viewer: Page, guest: Page): Promise<void> {
   await guest.getByText("/ 01:00").waitFor({ state: "attached" });
   assert.equal(await playbackBar(guest).button("Play").count(), 0);
 }
+
+/** From minus half a round to half a round. */
+const remainderNearZero = (value: number, round: number) => value - Math.round(value / round) * round;
 
 function fallBehind() {
   const video = document.querySelector("video");

@@ -18,11 +18,11 @@ export interface Viewer {
   screenshot(options?: { clip?: { x: number; y: number; width: number; height: number } }): Promise<Buffer>;
 }
 
-/** The number in the pixels of the stage's video, or of another one; undefined while it has no picture. */
+/** The number in the pixels of the stage's video, or of another one, and when it was read; undefined while it has no picture. */
 export async function readStage(
   viewer: Pick<Viewer, "evaluate">,
   selector = "video",
-): Promise<{ frame: number; isResting: boolean } | undefined> {
+): Promise<{ frame: number; isResting: boolean; atMs: number } | undefined> {
   const look = { cells: NUMBER_CELLS, selector };
   const stage = await viewer.evaluate(({ cells, selector }) => {
     const video = document.querySelector<HTMLVideoElement>(selector);
@@ -34,9 +34,13 @@ export async function readStage(
     const isLiveAtRest = video.srcObject !== null && document.querySelector("[aria-label=Play]") !== null;
     context?.drawImage(still ?? video, 0, 0, width, height);
     const lumas = cells.map(([x, y]) => context?.getImageData(x * width, y * height, 1, 1).data[1] ?? 0);
-    return { lumas, isResting: still !== null || isLiveAtRest || (video.paused && !video.seeking) };
+    const isResting = still !== null || isLiveAtRest || (video.paused && !video.seeking);
+    // Scenarios set the pages' `Date` apart.
+    return { lumas, isResting, atMs: performance.timeOrigin + performance.now() };
   }, look);
-  return stage && { frame: readFrameNumber(() => stage.lumas.shift() ?? 0), isResting: stage.isResting };
+  if (!stage) return undefined;
+  const { lumas, ...rest } = stage;
+  return { frame: readFrameNumber(() => lumas.shift() ?? 0), ...rest };
 }
 
 /** From a cell's middle. The letters of a watermark cover some of these places, but never most of them. */
