@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { delay } from "../../lib/delay";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
@@ -10,22 +9,7 @@ const CLOUD_PROBE_MAX_FAILURES = 3;
 /** "unavailable": the service can't tell, and the channel is taken for playable. */
 export type CloudProbeState = "pending" | "ready" | "unavailable";
 
-/** Whether a channel serves a playable stream, asked until it does. */
-export function useCloudPlaybackProbe(channelId: string | undefined, enabled: boolean): CloudProbeState {
-  const [state, setState] = useState<CloudProbeState>("pending");
-  useEffect(() => {
-    if (!channelId || !enabled) return;
-    const lifetime = new AbortController();
-    probeCloudPlayback(channelId, lifetime.signal).then(setState, () => {});
-    return () => {
-      lifetime.abort();
-      setState("pending");
-    };
-  }, [channelId, enabled]);
-  return state;
-}
-
-/** Rejects when it is aborted. */
+/** Asks whether a channel serves a playable stream, until it does. Rejects when it is aborted. */
 export async function probeCloudPlayback(channelId: string, signal: AbortSignal): Promise<CloudProbeState> {
   for (let failures = 0; ; ) {
     const probe = await mediaPackageApi.probePlayback(channelId).catch(() => null);

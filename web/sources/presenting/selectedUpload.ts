@@ -2,7 +2,7 @@ import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { isSelectedChannelReadyAtom } from "../channels/selectedChannelGate";
+import { isSelectedChannelReadyAtom } from "../channels/servedChannels";
 
 /** The upload of the selected file, while its copy at the service is incomplete. */
 const selectedUploadAtom = atom((get) =>

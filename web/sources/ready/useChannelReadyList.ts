@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -9,18 +9,22 @@ import {
   retryChannelFile,
   selectChannelFile,
 } from "../channels/channelFiles";
-import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
-import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
+import type { CloudProbeState } from "../channels/cloudPlaybackProbe";
+import {
+  followUnservedChannels,
+  unservedChannelsAtom,
+  useCloudPlaybackProbe,
+} from "../channels/servedChannels";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
 
-/** The protected channel that is being filled. */
 export interface InFlightDrm {
   inFlightDrmChannelId: string | undefined;
   inFlightDrmProbe: CloudProbeState;
 }
 
+/** The protected channel that is being filled. */
 const inFlightDrmItemAtom = atom((get) => {
   const filled = get(mediaPackageQueueAtom).filter(
     ({ status, channelId }) => status === "ingesting" && channelId && isDrmMediaPackageAsset(channelId),
@@ -31,15 +35,14 @@ const inFlightDrmItemAtom = atom((get) => {
 /** Files that are buffered into MediaPackage channels. */
 export function useChannelReadyList(): ReadyList & InFlightDrm {
   useMediaPackageChannelRefresh(true);
-  useSelectedChannelProbe();
+  useEffect(followUnservedChannels, []);
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
   const { channelId: inFlightDrmChannelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
   const inFlightDrmProbe = useCloudPlaybackProbe(inFlightDrmChannelId, isPlayableWhileIngesting(progress));
-  // What was pushed into a protected channel is served later than into another.
-  const unservedId = inFlightDrmProbe === "pending" ? inFlightDrmChannelId : undefined;
+  const unservedChannels = useAtomValue(unservedChannelsAtom);
   return useMemo(() => {
-    const rowContext = { ...context, unservedId };
+    const rowContext = { ...context, unservedChannels };
     return {
       sources: ["mediapackage"],
       items: queue.map((item) => mediaPackageToReadyItem(item, rowContext)),
@@ -49,5 +52,5 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
       inFlightDrmChannelId,
       inFlightDrmProbe,
     };
-  }, [queue, context, unservedId, inFlightDrmChannelId, inFlightDrmProbe]);
+  }, [queue, context, unservedChannels, inFlightDrmChannelId, inFlightDrmProbe]);
 }

@@ -52,7 +52,12 @@ test.each<
     {},
     { bufferingPercent: 60, hasEnoughSegments: true, selectable: true },
   ],
-  ["can't be chosen before it is served", buffering(6), { unservedId: "mp-1" }, { selectable: false }],
+  [
+    "can't be chosen before it is served",
+    buffering(6),
+    { unservedChannels: ["mp-1"] },
+    { selectable: false },
+  ],
   [
     "waits for another one, until it is pressed",
     { status: "queued" },

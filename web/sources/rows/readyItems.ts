@@ -39,8 +39,8 @@ export interface MediaPackageRowContext {
   currentId: string | null;
   /** This page sends live video over the same connection. */
   isSending: boolean;
-  /** A protected channel into which enough was pushed, and which isn't served yet. */
-  unservedId?: string;
+  /** Into which enough was pushed, but which aren't served yet. */
+  unservedChannels?: readonly string[];
 }
 
 /** A buffered screenshare's recording has no row of its own. */
@@ -93,13 +93,13 @@ const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
 
 export function mediaPackageToReadyItem(
   item: MediaPackageItem,
-  { currentId, isSending, unservedId }: MediaPackageRowContext,
+  { currentId, isSending, unservedChannels = [] }: MediaPackageRowContext,
 ): ReadyItem {
   const { id, channelId, status, useDrm, progress = NO_PROGRESS } = item;
   const { pipelinePhase, convertProgress } = progress;
   const isIngesting = status === "ingesting";
   const hasEnoughSegments =
-    isIngesting && isPlayableWhileIngesting(progress) && (!unservedId || channelId !== unservedId);
+    isIngesting && isPlayableWhileIngesting(progress) && !unservedChannels.includes(channelId ?? "");
   const stepPhase = isIngesting && !hasEnoughSegments && pipelinePhase !== "idle" ? pipelinePhase : undefined;
   const bufferingPercent = ingestProgressPercent(progress);
   const isStarting = isIngesting && !stepPhase && bufferingPercent === 0 && convertProgress.total === 0;
