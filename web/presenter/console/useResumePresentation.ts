@@ -1,16 +1,12 @@
 import { useEffect } from "react";
-import { withTimeout } from "../../../src/shared/withTimeout";
 import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/livePublishes";
-import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
-import { isSameGrantedFile, readBufferedUploadResume } from "../../ingest/upload/resume/resumeRecord";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { getStoredPublisherRoomId } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { type UploadQueueItem, upsertUploadItemAtom } from "../../stores/uploadQueueState";
+import { useAtomValue } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { resumeFile } from "../../streaming/resumeFile";
@@ -18,9 +14,6 @@ import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
 import { showPageCrashed } from "../../streaming/store/streamNotices";
-
-/** A network drive can leave a request without a response, and the seat lapses without a heartbeat. */
-const STAT_TIMEOUT_MS = 3_000;
 
 /** Holds for the life of the page. */
 let hasTriedResume = false;
@@ -58,7 +51,7 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   if (hasTriedResume) return;
   hasTriedResume = true;
   const isComplete = await checkDamAssetCompleted(assetId, damType);
-  const upload = isComplete ? null : await findUpload({ assetId, damType });
+  const upload = isComplete ? null : await resumeBufferedUploadItem(assetId, damType);
   // Something else may have been started meanwhile, which `stopOrphan` would end.
   if (!ownSeat.isLeftover(listedPresentation(own))) return;
   // Nobody could finish or stop what the room shows.
@@ -68,24 +61,6 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   const stored = restoreFile(assetId, damType);
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
   resumeFile(own.roomId, damFile);
-  if (upload && !uploadQueue.getItemById(assetId)) sharedStore.set(upsertUploadItemAtom, upload);
-}
-
-/** Null if it can't go on. */
-async function findUpload({ assetId, damType }: BufferedSource): Promise<UploadQueueItem | null> {
-  // All uploads of the page before are listed again by now, unless the workspace isn't known yet.
-  const listed = uploadQueue.getItemById(assetId);
-  if (!listed) return resumeBufferedUploadItem(assetId, damType);
-  return (await hasFileChanged(assetId)) ? null : listed;
-}
-
-/** False for a file that is only away for now, such as one on a network drive. */
-async function hasFileChanged(assetId: string): Promise<boolean> {
-  const upload = readBufferedUploadResume(assetId);
-  const files = getDesktopBridge()?.files;
-  if (!upload || !files) return false;
-  const found = await withTimeout(files.stat(upload.path), STAT_TIMEOUT_MS, "stat").catch(() => null);
-  return found !== null && !isSameGrantedFile(upload, found);
 }
 
 function stopOrphan(own: StreamEntry): void {

@@ -7,6 +7,7 @@ import { FileRangeFile } from "./FileRangeFile";
 import {
   type BufferedUploadResumeRecord,
   clearBufferedUploadResume,
+  readBufferedUploadResume,
   readUploadRecords,
   uploadOwnerAtom,
   writeBufferedUploadResume,
@@ -40,7 +41,7 @@ export class ReadGrant {
     const known = grants.get(assetId);
     if (known?.file === file) return known;
     const grant = new ReadGrant(assetId, file, file instanceof File ? undefined : (info ?? sourceOf(file)));
-    grant.facts = known?.facts;
+    grant.facts = known?.facts ?? readBufferedUploadResume(assetId) ?? undefined;
     grants.set(assetId, grant);
     return grant;
   }
@@ -89,13 +90,13 @@ export class ReadGrant {
     const { assetId, file, info, facts } = this;
     if (!info || !facts || this.isReleased) return;
     writeBufferedUploadResume({
+      ...facts,
       v: 1,
       assetId,
       fileName: file.name,
       fileType: file.type,
       owner: sharedStore.get(uploadOwnerAtom) ?? undefined,
       ...info,
-      ...facts,
     });
   }
 }

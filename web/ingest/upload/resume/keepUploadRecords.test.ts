@@ -9,7 +9,7 @@ import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stor
 import { uploadQueue } from "../queue/uploadQueue";
 import { keepUploadRecords } from "./keepUploadRecords";
 import { ReadGrant } from "./ReadGrant";
-import { createRangeFile } from "./resumeBufferedUploadItem";
+import { createRangeFile, resumeBufferedUploadItem } from "./resumeBufferedUploadItem";
 import { readUploadRecords } from "./resumeRecord";
 
 const revokeRead = vi.fn(async () => true);
@@ -69,6 +69,19 @@ it("finds a restored upload's file after the next reload where it was picked aga
   uploadQueue.updateItem(id, { file, localFilePath: "/moved/a.mov" });
   await vi.waitFor(() => expect(readUploadRecords()).toMatchObject([{ path: "/moved/a.mov" }]));
   end();
+  vi.unstubAllGlobals();
+});
+
+it("lets a presentation go on with an upload that is listed again after a reload", async () => {
+  const files = { grantRead, revokeRead, stat: async () => null };
+  vi.stubGlobal("desktopAPI", { files } as unknown as DesktopApi);
+  const film = { v: 1, assetId: "a", owner: "noel ", fileName: "a.mov", fileType: "", path: "/a.mov" };
+  const progress = { pdtAnchorEpochMs: 1, totalChunks: 40, anchor: 0, segments: "0-2", thumbs: "0" };
+  const stored = [{ ...film, size: 1, mtimeMs: 1, ...progress }];
+  sessionStorage.setItem("publisher-buffered-upload", JSON.stringify(stored));
+  keepUploadRecords()();
+  expect(uploadQueue.getItemById("a")).toMatchObject({ progress: 8 });
+  expect(await resumeBufferedUploadItem("a", "local")).toMatchObject({ resume: { segments: [0, 1, 2] } });
   vi.unstubAllGlobals();
 });
 

@@ -17,18 +17,21 @@ const resume = (change: object = {}, stat = async (): Promise<GrantedFile | null
     files: { stat, readRange: async (_path, start, end) => CONTENT.subarray(start, end) },
   });
 
-it.each<[string, object, (GrantedFile | null)?]>([
+it.each<[string, object, GrantedFile?]>([
   ["no-state", { v: 2 }],
   ["no-state", { assetId: "c" }],
   ["not-planned", { totalChunks: 0 }],
   ["nothing-uploaded", { totalChunks: 10 }],
-  ["source file missing or changed", {}, null],
   ["source file missing or changed", {}, { ...SOURCE, mtimeMs: 8 }],
   ["source file missing or changed", {}, { ...SOURCE, size: 201 }],
 ])("does not resume: %s", async (reason, change, stat = SOURCE) => {
   const info = vi.spyOn(console, "info");
   expect(await resume(change, async () => stat)).toBeNull();
   expect(info).toHaveBeenCalledWith(`[BufferedUploadResume] not resuming a_b: ${reason}`);
+});
+
+it("goes on with a file that is away for now, such as one on a network drive", async () => {
+  expect(await resume({}, async () => null)).toMatchObject({ id: "a_b" });
 });
 
 it("rebuilds the item, with a file that reads exactly the bytes asked for", async () => {

@@ -1,4 +1,5 @@
 import type { DesktopApi, GrantedFile } from "../../../../src/shared/desktopApi";
+import { withTimeout } from "../../../../src/shared/withTimeout";
 import { errorMessage } from "../../../lib/errorMessage";
 import type { PageStorage } from "../../../platform/browserStorage";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
@@ -15,6 +16,9 @@ import {
 
 /** The desktop process sends each answer as one message, and ends with all its windows over one that is too large. */
 export const LARGEST_READ_BYTES = 64 * 1024 * 1024;
+
+/** A network drive can leave a request without a response, and the seat lapses without a heartbeat. */
+const STAT_TIMEOUT_MS = 3_000;
 
 interface ResumeDeps {
   files?: Pick<DesktopApi["files"], "stat" | "readRange">;
@@ -68,7 +72,7 @@ export function uploadItemOf(
   };
 }
 
-/** Rebuilds the queue item of an upload that a reload interrupted. Returns null if it can't be resumed. */
+/** The upload that a presentation needs to go on after a reload, as the queue lists it again. Null if it can't go on. */
 export async function resumeBufferedUploadItem(
   assetId: string,
   damType: string,
@@ -82,14 +86,16 @@ export async function resumeBufferedUploadItem(
   const verdict = checkResumeEligibility(readBufferedUploadResume(assetId, storage), files !== undefined);
   if (!verdict.ok) return refuse(verdict.reason);
   const record = verdict.state;
-  try {
-    const stat = (await files?.stat(record.path)) ?? null;
-    if (!files || !isSameGrantedFile(record, stat)) return refuse("source file missing or changed");
-    return { ...uploadItemOf(record, files), id: assetId };
-  } catch (error) {
-    console.warn("[BufferedUploadResume] stat failed:", errorMessage(error));
-    return null;
-  }
+  if (!files) return null;
+  const found = await withTimeout(files.stat(record.path), STAT_TIMEOUT_MS, "stat").catch(
+    (error: unknown) => {
+      console.warn("[BufferedUploadResume] stat failed:", errorMessage(error));
+      return null;
+    },
+  );
+  // A file can also be away for now, such as one on a network drive: its upload waits for it.
+  if (found && !isSameGrantedFile(record, found)) return refuse("source file missing or changed");
+  return { ...uploadItemOf(record, files), id: assetId };
 }
 
 async function readInPieces(read: ReadRange, start: number, end: number): ReturnType<ReadRange> {
