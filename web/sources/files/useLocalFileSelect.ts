@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import type { GrantedFile } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -10,7 +10,7 @@ import { isReadable } from "../../media/container/sourceFile";
 import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { isChannelModeAtom } from "../../policy/bufferState";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { askToReAddFile, showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
@@ -40,36 +40,34 @@ export interface LocalFileSelectOptions {
   isForLater?: boolean;
 }
 
+/** The page has one, whichever action opens it. */
+const isFilePickerOpenAtom = atom(false);
+
 /** The one file picker behind every action that adds a video. */
 export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
-  const [isFilePickerOpen, setOpen] = useState(false);
   const latest = useRef(options);
   latest.current = options;
-  const isOpen = useRef(false);
+  return {
+    openFilePicker: () => openFilePicker(() => latest.current),
+    isFilePickerOpen: useAtomValue(isFilePickerOpenAtom),
+  };
+}
 
-  function markOpen(open: boolean): void {
-    isOpen.current = open;
-    setOpen(open);
+async function openFilePicker(options: () => LocalFileSelectOptions): Promise<void> {
+  if (sharedStore.get(isFilePickerOpenAtom)) return;
+  const { source = "unknown", multiple = true, onFilesSelected } = options();
+  sharedStore.set(isFilePickerOpenAtom, true);
+  mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
+  // It is a large download, which the person's choice gives time for.
+  const isBuffered = !onFilesSelected && !isForRealTime(getDesktopBridge() !== undefined);
+  if (isBuffered) preloadFFmpeg().catch(() => {});
+  const files = await chooseFiles(multiple, () => sharedStore.set(isFilePickerOpenAtom, false));
+  if (files.length === 0) {
+    mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
+    return;
   }
-
-  async function openFilePicker(): Promise<void> {
-    if (isOpen.current) return;
-    const { source = "unknown", multiple = true, onFilesSelected } = latest.current;
-    markOpen(true);
-    mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
-    // It is a large download, which the person's choice gives time for.
-    const isBuffered = !onFilesSelected && !isForRealTime(getDesktopBridge() !== undefined);
-    if (isBuffered) preloadFFmpeg().catch(() => {});
-    const files = await chooseFiles(multiple, () => markOpen(false));
-    if (files.length === 0) {
-      mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
-      return;
-    }
-    mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
-    await addLocalFiles(files, { ...latest.current, isForLater: true });
-  }
-
-  return { openFilePicker, isFilePickerOpen };
+  mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
+  await addLocalFiles(files, { ...options(), isForLater: true });
 }
 
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
