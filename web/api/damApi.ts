@@ -1,6 +1,7 @@
 import { rememberPlaybackMode, rememberStorageOwners } from "../analytics/damPublishProps";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { detectPlatform, getOperatingSystem } from "../platform/platform";
+import type { LocalFileRecord } from "../stores/localFiles";
 import { type DamItemType, DamType, type PlaybackMode, type PrepareStatus } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient, type RequestOptions } from "./client";
@@ -111,26 +112,6 @@ export interface PreparedDamFile {
   isCustomerBucket?: boolean;
   drmProtected?: boolean;
   drmConfig?: Record<string, unknown>;
-}
-
-export interface LocalFileRecord {
-  /** The file's storage key and its identity. */
-  s3Key: string;
-  name: string;
-  /** Bytes. */
-  size?: number | null;
-  /** Seconds. */
-  duration?: number | null;
-  thumbnailUrl?: string | null;
-  vttUrl?: string | null;
-  uploadedAt: number;
-  isPrepared: boolean;
-  transcodingStatus?: string | null;
-  /** False says that the file was uploaded with DRM off; absent says nothing. */
-  drmProtected?: boolean;
-  localFilePath?: string | null;
-  playbackMode?: PlaybackMode;
-  isCustomerBucket?: boolean;
 }
 
 export interface PreviewUrl {

@@ -67,7 +67,7 @@ export function lossByDelivery(choice: DeliveryChoice): string {
     const { assetId, damType } = damFile;
     if (damType === DamType.MEDIAPACKAGE)
       return from !== to || (isDrmNew && !isDrmMediaPackageAsset(assetId));
-    const item = get(uploadQueueAtom).find(({ id, s3Key }) => (s3Key ?? id) === assetId);
+    const item = get(uploadQueueAtom).find(({ id }) => id === assetId);
     return endsUploads && item !== undefined && !hasEnded(item);
   };
   const loss = lossOf(get, isLost);

@@ -9,6 +9,7 @@ import { cleanupOnBufferModeSwitch } from "../ingest/upload/queue/cleanupOnBuffe
 import { withdrawFile } from "../ingest/upload/queue/withdrawFile";
 import { delay } from "../lib/delay";
 import { publisherRoomIdAtom } from "../stores/activityState";
+import { localFileRecordsAtom } from "../stores/localFiles";
 import { presentedSourceAtom } from "../stores/presentation";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
@@ -22,7 +23,7 @@ import { disconnectProvider } from "./cloud/connection/useDAMProviderAuth";
 import { removePreparedFile } from "./cloud/preparation/cloudPreparation";
 import { deselectDamFile } from "./files/damFileSelection";
 import { localFileRowsAtom } from "./files/localFileRows";
-import { loadLocalFiles, localFileRecordsAtom, removeLocalFile } from "./files/storedLocalFiles";
+import { loadLocalFiles, removeLocalFile } from "./files/storedLocalFiles";
 import type { ReadyItem } from "./rows/readyItem";
 
 const fileOf = (damType: DamType, assetId = "a"): SelectedSource => ({

@@ -24,7 +24,7 @@ const sendBy = (name: PipelineName, state: PipelineState) =>
   sharedStore.set(pipelineStatesAtom, new Map([[name, atom(state)]]));
 const upload = (item: Partial<UploadQueueItem>) =>
   sharedStore.set(uploadQueueAtom, [
-    { id: "u", source: DamType.LOCAL, s3Key: null, progress: 61.6, ...item } as UploadQueueItem,
+    { id: "u", source: DamType.LOCAL, progress: 61.6, ...item } as UploadQueueItem,
   ]);
 
 beforeEach(() => {

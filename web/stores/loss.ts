@@ -74,9 +74,9 @@ function unfinishedUploads(get: Getter): UnfinishedUpload[] {
   const files = get(uploadQueueAtom)
     // A real-time file is listed as queued, and never uploaded.
     .filter((item) => item.source === DamType.LOCAL && !item.uploadDeferred && !hasEnded(item))
-    .map(({ id, s3Key, fileName, progress, waitsFor }) => ({
+    .map(({ id, fileName, progress, waitsFor }) => ({
       waitsFor,
-      source: localFile(s3Key ?? id, fileName, DamType.LOCAL),
+      source: localFile(id, fileName, DamType.LOCAL),
       percent: Math.round(progress),
     }));
   const channels = get(mediaPackageQueueAtom)

@@ -1,6 +1,6 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
-import { streamNameFromFile } from "../lib/fileNames";
 import { activeDamAssetIdAtom, workAtom } from "./activityState";
+import { findStoredFilm, type LocalFileRecord, localFileRecordsAtom } from "./localFiles";
 import {
   type ChannelProgress,
   ingestProgressPercent,
@@ -38,9 +38,17 @@ export interface ResumeState {
   source: GrantedFile;
 }
 
-/** What a queue item and its row in the history both know. */
-export interface UploadFacts {
-  s3Key?: string | null;
+/** A file that is being made presentable. Its id is also its asset id, and that at its cloud provider. */
+export interface UploadQueueItem
+  extends Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
+  id: string;
+  source: DamType;
+  fileName: string;
+  status: UploadStatus;
+  /** 0 to 100. */
+  progress: number;
+  error: string | null;
+  addedAt: number;
   /** The poster or sprite image, and the sprite's WebVTT index. */
   thumbnailUrl?: string;
   vttUrl?: string;
@@ -49,29 +57,11 @@ export interface UploadFacts {
   fileSize?: number;
   localFilePath?: string;
   preparedAt?: number;
-}
-
-/** A file that is being made presentable. A local file's id is also its asset id. */
-export interface UploadQueueItem
-  extends UploadFacts,
-    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
-  id: string;
-  source: DamType;
-  fileName: string;
-  status: UploadStatus;
-  /** 0 to 100. */
-  progress: number;
-  /** Stays null for the page's own uploads. */
-  s3Key: string | null;
-  error: string | null;
-  addedAt: number;
   file?: UploadFile;
   /** Most browsers refuse to read a file that was changed or moved, and one whose drive is away. */
   isUnreadable?: boolean;
   /** The service's preparation phase. */
   phase?: string;
-  /** The asset id at the cloud provider, whichever provider it is. */
-  providerAssetId?: string;
   /** Where the provider keeps it, to prepare it once more. */
   providerPlace?: { accountId: string | null; folderId?: string; createdAt?: string };
   useDrm?: boolean;
@@ -84,14 +74,13 @@ export interface UploadQueueItem
   warning?: string;
 }
 
-/** A row of the file lists. It outlives its queue item. */
-export interface FileUploadEntry extends UploadFacts {
-  id: string;
+/** A row of the file lists: an upload, or a film that the service holds. */
+export interface FileUploadEntry
+  extends Pick<UploadQueueItem, "id" | "source" | "addedAt" | "preparedAt" | "file" | "fileSize">,
+    Pick<UploadQueueItem, "thumbnailUrl" | "vttUrl" | "duration" | "localFilePath" | "useDrm"> {
   name: string;
-  source: DamType;
-  addedAt: number;
-  file?: UploadFile;
-  useDrm?: boolean;
+  /** Absent until the service lists it. */
+  s3Key?: string;
   drmProtected?: boolean;
 }
 
@@ -158,8 +147,34 @@ export const LOCAL_FILE_TTL_MS = 86_400_000;
 export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
 /** The ids of those that a reload of the desktop app resumes. */
 export const resumableUploadsAtom = atom<ReadonlySet<string>>(new Set<string>());
-export const uploadHistoryAtom = atom<FileUploadEntry[]>([]);
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);
+
+const entryOfStored = (film: LocalFileRecord): FileUploadEntry => ({
+  id: film.s3Key,
+  s3Key: film.s3Key,
+  name: film.name,
+  source: DamType.LOCAL,
+  addedAt: film.uploadedAt,
+  preparedAt: film.uploadedAt,
+  fileSize: film.size ?? undefined,
+  duration: film.duration ?? undefined,
+  thumbnailUrl: film.thumbnailUrl ?? undefined,
+  vttUrl: film.vttUrl ?? undefined,
+  localFilePath: film.localFilePath ?? undefined,
+  drmProtected: film.drmProtected,
+});
+/** What is in the queue, and what the service holds besides. */
+export const uploadHistoryAtom = atom((get): FileUploadEntry[] => {
+  const uploads = get(uploadQueueAtom).map((item) => ({
+    ...item,
+    name: item.fileName,
+    s3Key: findStoredFilm(get, item.id)?.s3Key,
+  }));
+  const others = get(localFileRecordsAtom).filter(
+    ({ isPrepared, s3Key }) => isPrepared && !uploads.some((one) => one.s3Key === s3Key),
+  );
+  return [...uploads, ...others.map(entryOfStored)];
+});
 
 /** What a cloud file's copy, in storage or in a channel, is about to be replaced with: viewers can't load it yet. */
 export const findReplacement = (
@@ -168,8 +183,8 @@ export const findReplacement = (
   isInChannel: boolean,
 ): UploadQueueItem | undefined =>
   queue.find(
-    ({ providerAssetId, status, useMediaPackage = false }) =>
-      providerAssetId === providerId && status === "uploading" && useMediaPackage === isInChannel,
+    ({ id, status, useMediaPackage = false }) =>
+      id === providerId && status === "uploading" && useMediaPackage === isInChannel,
   );
 
 /** By item id or channel id. */
@@ -242,32 +257,9 @@ export const pendingUploadCountAtom = atom(
   (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,
 );
 
-/** Merges the entry into the row of the same file, which keeps its id, or appends it. A page's own upload is stored under its id. */
-export const upsertUploadHistoryAtom = atom(null, (get, set, entry: FileUploadEntry) => {
-  const rows = get(uploadHistoryAtom);
-  const given = Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null));
-  const keyOf = ({ s3Key, id }: FileUploadEntry) => streamNameFromFile(s3Key ?? id);
-  const known = rows.find((row) => row.id === entry.id || keyOf(row) === keyOf(entry));
-  set(
-    uploadHistoryAtom,
-    known ? rows.map((row) => (row === known ? { ...row, ...given, id: row.id } : row)) : [...rows, entry],
-  );
-});
-
-/** Replaces the item with the same id or appends it, and gives it a row in the history. */
+/** Replaces the item with the same id or appends it. */
 export const upsertUploadItemAtom = atom(null, (get, set, item: UploadQueueItem) => {
-  const { id, fileName, source, addedAt, file, fileSize, localFilePath, useDrm } = item;
-  set(upsertUploadHistoryAtom, {
-    id,
-    name: fileName,
-    source,
-    addedAt,
-    file,
-    fileSize,
-    localFilePath,
-    useDrm,
-  });
   const queue = get(uploadQueueAtom);
-  const isKnown = queue.some((one) => one.id === id);
-  set(uploadQueueAtom, isKnown ? queue.map((one) => (one.id === id ? item : one)) : [...queue, item]);
+  const isKnown = queue.some(({ id }) => id === item.id);
+  set(uploadQueueAtom, isKnown ? queue.map((one) => (one.id === item.id ? item : one)) : [...queue, item]);
 });

@@ -1,8 +1,9 @@
 import { afterEach, expect, it } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
+import { localFileRecordsAtom } from "../stores/localFiles";
 import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
-import { type UploadQueueItem, uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType } from "../stores/vocabulary";
 import { selectionObstacleAtom } from "./protectionBlock";
 
@@ -55,7 +56,7 @@ it.each([
   ["in vain", { status: "failed" }, undefined],
 ])("says that the selected cloud film is prepared %s", (_how, change, reason) => {
   sharedStore.set(selectedSourceAtom, stored(DamType.BOX));
-  const next = { id: "a", providerAssetId: "a", status: "uploading", progress: 5, ...change };
+  const next = { id: "a", status: "uploading", progress: 5, ...change };
   sharedStore.set(uploadQueueAtom, [next as UploadQueueItem]);
   expect(sharedStore.get(selectionObstacleAtom)).toBe(reason);
   sharedStore.set(uploadQueueAtom, []);
@@ -64,12 +65,12 @@ it.each([
 it("closes the start to a film that was selected before it was uploaded without DRM", () => {
   applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
   sharedStore.set(selectedSourceAtom, stored(DamType.LOCAL));
-  const upload = { id: "a", s3Key: null, useDrm: false } as UploadQueueItem;
+  const upload = { id: "a", useDrm: false } as UploadQueueItem;
   sharedStore.set(uploadQueueAtom, [upload]);
   expect(sharedStore.get(selectionObstacleAtom)).toContain("Uploaded without DRM");
-  const listed = { id: "older", s3Key: "films/a.mp4", name: "a.mp4", source: DamType.LOCAL, addedAt: 1 };
-  sharedStore.set(uploadHistoryAtom, [{ ...listed, drmProtected: false }]);
+  const listed = { s3Key: "films/a.mp4", name: "a.mp4", uploadedAt: 1, isPrepared: true };
+  sharedStore.set(localFileRecordsAtom, [{ ...listed, drmProtected: false }]);
   sharedStore.set(uploadQueueAtom, []);
   expect(sharedStore.get(selectionObstacleAtom)).toContain("Uploaded without DRM");
-  sharedStore.set(uploadHistoryAtom, []);
+  sharedStore.set(localFileRecordsAtom, []);
 });

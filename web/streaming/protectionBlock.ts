@@ -17,6 +17,7 @@ import {
 } from "../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../policy/securityTexts";
 import { heldRoomAtom, publisherRoomIdAtom } from "../stores/activityState";
+import { findStoredFilm } from "../stores/localFiles";
 import {
   providerIdOf,
   type SelectedDamFile,
@@ -24,7 +25,7 @@ import {
   selectedSourceAtom,
 } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
-import { findReplacement, uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
+import { findReplacement, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
@@ -53,10 +54,10 @@ export function isEncrypted(
   { assetId = "", damType, drmProtected }: Partial<SelectedDamFile> = {},
 ): boolean | undefined {
   if (drmProtected !== undefined || damType !== DamType.LOCAL) return drmProtected;
-  const isMeant = ({ id, s3Key }: { id: string; s3Key?: string | null }) =>
-    streamNameFromFile(s3Key ?? id) === streamNameFromFile(assetId);
-  const upload = get(uploadQueueAtom).find(isMeant);
-  return upload?.useDrm ?? get(uploadHistoryAtom).find(isMeant)?.drmProtected;
+  const upload = get(uploadQueueAtom).find(
+    ({ id }) => streamNameFromFile(id) === streamNameFromFile(assetId),
+  );
+  return upload?.useDrm ?? findStoredFilm(get, assetId)?.drmProtected;
 }
 
 /**

@@ -49,9 +49,8 @@ it("starts another file at its beginning", async () => {
 
 it("selects a copy that is still being uploaded, and leaves what is live on air", async () => {
   const { switchMode, log } = await presentingAt(1);
-  sharedStore.set(uploadQueueAtom, [
-    { fileName: "A.mp4", status: "uploading", s3Key: "key" } as UploadQueueItem,
-  ]);
+  const upload = { id: "key", source: "local", fileName: "A.mp4", status: "queued" };
+  sharedStore.set(uploadQueueAtom, [upload as UploadQueueItem]);
   expect(await switchMode("dam")).toBe(true);
   expect([sharedStore.get(selectedSourceAtom)?.damFile?.assetId, sharedStore.get(isPresentingAtom)]).toEqual([
     "key",

@@ -1,7 +1,7 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
-import type { LocalFileRecord } from "../api/damApi";
 import { isSameName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
+import type { LocalFileRecord } from "../stores/localFiles";
 import { isPresentingAtom } from "../stores/presentation";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
@@ -26,7 +26,7 @@ export interface SwitchModeDeps {
 }
 
 export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions) {
-  async function storedCopy(name: string, knownKey?: string | null): Promise<SelectedSource | null> {
+  async function storedCopy(name: string, knownKey?: string): Promise<SelectedSource | null> {
     const listed = knownKey ? [] : await deps.listLocalFiles().catch(() => []);
     const assetId = knownKey ?? listed.find((file) => isSameName(file.name, name))?.s3Key;
     if (assetId) return { type: "dam", damFile: { assetId, name, damType: DamType.LOCAL } };
@@ -69,8 +69,9 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     const item = sharedStore.get(uploadQueueAtom).find((one) => isSameName(one.fileName, name));
     const toBuffered = mode === StreamMode.DAM;
     const isBuffering = toBuffered && item !== undefined && !["completed", "failed"].includes(item.status);
+    const isUploaded = item?.source === DamType.LOCAL && !item.uploadDeferred && item.status !== "failed";
     const copy = toBuffered
-      ? await storedCopy(name, knownKey ?? item?.s3Key)
+      ? await storedCopy(name, knownKey ?? (isUploaded ? item.id : undefined))
       : localCopy(item?.localFilePath);
     if (!copy) return false;
 

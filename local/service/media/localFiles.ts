@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join, normalize, sep } from "node:path";
-import type { LocalFileRecord } from "../../../web/api/damApi";
 import { streamNameFromFile } from "../../../web/lib/fileNames";
+import type { LocalFileRecord } from "../../../web/stores/localFiles";
 import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
 import type { JsonTables } from "../core/jsonTables";
 import { notifyAll } from "../core/listeners";

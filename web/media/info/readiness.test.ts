@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { effectivePrepareStatus, fileReadinessByName } from "./readiness";
 
 const queued = (status: "uploading" | "processing") => [
-  { id: "cloud", source: "box", fileName: "clip.mp4", status: "queued", s3Key: "cloud" } as const,
-  { id: "upload", source: "local", fileName: "clip.mp4", status, s3Key: null } as const,
+  { id: "cloud", source: "box", fileName: "clip.mp4", status: "queued" } as const,
+  { id: "upload", source: "local", fileName: "clip.mp4", status } as const,
 ];
 const listed = [
   { source: "box", name: "clip.mp4", s3Key: "cloud" },

@@ -20,7 +20,7 @@ it.each<[copy: string, file: Partial<SelectedDamFile>, item: Partial<UploadQueue
 ])("a cloud file whose copy %s", (_, file, item, row) => {
   const damFile = { assetId: "77", name: "b.mp4", damType: "box", ...file } as const;
   sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
-  const preparation = { id: "77", providerAssetId: "77", fileName: "b.mp4", useDrm: true, ...item };
+  const preparation = { id: "77", source: "box", fileName: "b.mp4", useDrm: true, ...item };
   sharedStore.set(uploadQueueAtom, [preparation as UploadQueueItem]);
   expect(renderToString(createElement(Row))).toBe(row);
 });

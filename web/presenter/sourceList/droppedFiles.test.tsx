@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -6,8 +7,8 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
-import { localFileRecordsAtom } from "../../sources/files/storedLocalFiles";
 import { addLocalFiles } from "../../sources/files/useLocalFileSelect";
+import { localFileRecordsAtom } from "../../stores/localFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";

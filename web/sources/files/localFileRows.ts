@@ -1,12 +1,12 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
-import type { LocalFileRecord } from "../../api/damApi";
-import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { folderOf } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import type { LocalFileRecord } from "../../stores/localFiles";
 import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
@@ -52,15 +52,14 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const isForensic = get(forensicActiveAtom);
   const isActive = (key: string) => isSameStorageKey(get(activeDamAssetIdAtom), key);
   const isCurrent = (key: string) => isSameStorageKey(get(shownSourceAtom)?.damFile?.assetId, key);
-  const isCurrentEntry = (item: UploadQueueItem) =>
-    isShownRealTimeFile(get, item) || isCurrent(assetIdOf(item));
+  const isCurrentEntry = (item: UploadQueueItem) => isShownRealTimeFile(get, item) || isCurrent(item.id);
 
   const readyFiles = get(readyLocalFilesAtom).filter(({ s3Key }) => !isForensic || isActive(s3Key));
   const entries = get(localInProgressQueueAtom).filter((item) => {
     if (isShownRealTimeFile(get, item)) return true;
-    if (isForensic && !item.uploadDeferred && !isActive(assetIdOf(item))) return false;
+    if (isForensic && !item.uploadDeferred && !isActive(item.id)) return false;
     // A stored film hides its own upload, and never another file of its name.
-    return !readyFiles.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
+    return !readyFiles.some(({ s3Key }) => isSameStorageKey(s3Key, item.id));
   });
   return orderRows([
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
@@ -71,7 +70,7 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
 function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boolean): LocalFileRow {
   const { fileName: name, localFilePath: filePath, thumbnailUrl, vttUrl, duration, fileSize } = entry;
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
-  const isActive = isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(entry));
+  const isActive = isSameStorageKey(get(activeDamAssetIdAtom), entry.id);
   const isLive = isCurrent && get(isPresentingAtom);
   const isPresented = isActive || (isRealTime && isRealTimeFile(get(presentedSourceAtom), filePath));
   const hasNewerExport = isRealTime && isPresented && get(hasNewerExportAtom);
@@ -110,7 +109,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
       if (isCurrent && keepOnAir() && !(isRealTime && !isOpened())) return;
       if (!isRealTime)
         return selectStoredFile({
-          id: assetIdOf(entry),
+          id: entry.id,
           name,
           thumbnailUrl,
           vttUrl,
@@ -172,7 +171,7 @@ async function cancelEntry(entry: UploadQueueItem): Promise<void> {
   await streaming.withdraw((source) =>
     entry.uploadDeferred
       ? isRealTimeFile(source, entry.localFilePath)
-      : isSameStorageKey(source.damFile?.assetId, assetIdOf(entry)),
+      : isSameStorageKey(source.damFile?.assetId, entry.id),
   );
   void uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
 }

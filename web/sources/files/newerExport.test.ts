@@ -5,6 +5,7 @@ import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
+import { localFileRecordsAtom } from "../../stores/localFiles";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -13,7 +14,6 @@ import { cutText, orderRows } from "../rows/cuts";
 import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
-import { localFileRecordsAtom } from "./storedLocalFiles";
 import { addLocalFiles } from "./useLocalFileSelect";
 
 beforeEach(() => {

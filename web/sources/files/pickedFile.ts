@@ -1,13 +1,7 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import type { LocalFileRecord } from "../../api/damApi";
 import { removeMediaPackageItem } from "../../ingest/channel/queue/mediaPackageQueue";
 import { getMediaPackageQueue, updateMediaPackageItem } from "../../ingest/channel/queue/mediaPackageState";
-import {
-  assetIdOf,
-  findUploadOf,
-  isSameStorageKey,
-  uploadQueue,
-} from "../../ingest/upload/queue/uploadQueue";
+import { findUploadOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { isSameName } from "../../lib/fileNames";
 import { isReadable } from "../../media/container/sourceFile";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
@@ -18,6 +12,7 @@ import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { selectedBrowserFileAtom } from "../../stores/browserFileList";
+import type { LocalFileRecord } from "../../stores/localFiles";
 import {
   isFileOnAirAtom,
   isNothingEndingAtom,
@@ -74,8 +69,7 @@ export function listLocalFiles(): ListedEntry[] {
   // What is stored can't carry this watermark, and isn't listed then.
   const isForensic = sharedStore.get(forensicActiveAtom);
   const stored = isForensic ? [] : sharedStore.get(storedLocalFilesAtom);
-  const isStored = (item: UploadQueueItem) =>
-    stored.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
+  const isStored = (item: UploadQueueItem) => stored.some(({ s3Key }) => isSameStorageKey(s3Key, item.id));
   const queued = sharedStore
     .get(uploadQueueAtom)
     .filter(({ source, uploadDeferred }) => source === DamType.LOCAL && (uploadDeferred || !isForensic))
@@ -87,9 +81,9 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
   const { id, fileName: name, file, localFilePath: path, status, uploadDeferred: isRealTime } = item;
   const isOnAir = isRealTime
     ? isRealTimeFile(sharedStore.get(presentedSourceAtom), path)
-    : sharedStore.get(isFileOnAirAtom)(assetIdOf(item));
+    : sharedStore.get(isFileOnAirAtom)(item.id);
   return {
-    id: assetIdOf(item),
+    id: item.id,
     name,
     file,
     size: file?.size ?? item.fileSize,
@@ -104,12 +98,12 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
       // The former one may be of a drive that was away.
       uploadQueue.updateItem(id, { file: picked.file, localFilePath: picked.path });
       uploadQueue.press(id);
-      restoreRemoved(assetIdOf(item));
+      restoreRemoved(item.id);
     },
     select() {
       if (!isRealTime) {
         uploadQueue.press(id);
-        return selectStored(DamType.LOCAL, { ...item, id: assetIdOf(item), name, drmProtected: item.useDrm });
+        return selectStored(DamType.LOCAL, { ...item, name, drmProtected: item.useDrm });
       }
       const { video } = sharedStore.get(streamingStatusAtom).source ?? {};
       // Opened anew, it would begin from its start.
@@ -121,9 +115,7 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
       const current = uploadQueue.getItemById(id);
       if (!current || current.status === "completed") return;
       deselectSource((source) =>
-        isRealTime
-          ? isRealTimeFile(source, path)
-          : isSameStorageKey(source.damFile?.assetId, assetIdOf(item)),
+        isRealTime ? isRealTimeFile(source, path) : isSameStorageKey(source.damFile?.assetId, item.id),
       );
       void uploadQueue.discardUpload(current);
     },

@@ -1,4 +1,4 @@
-import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -8,7 +8,7 @@ import { uploadQueueAtom } from "../../stores/uploadQueueState";
  * something is live, a file that viewers can't load yet is only uploaded: it would go on air minutes later by itself.
  */
 export function pressUpload(assetId: string): boolean {
-  const item = sharedStore.get(uploadQueueAtom).find((one) => assetIdOf(one) === assetId);
+  const item = sharedStore.get(uploadQueueAtom).find((one) => one.id === assetId);
   if (!item) return true;
   uploadQueue.press(item.id);
   return item.status !== "queued" || !sharedStore.get(isReplaceableAtom);

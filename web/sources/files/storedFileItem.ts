@@ -1,9 +1,9 @@
-import type { LocalFileRecord } from "../../api/damApi";
-import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { findUploadOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { folderOf } from "../../lib/fileNames";
+import type { LocalFileRecord } from "../../stores/localFiles";
 import type { Getter } from "../../stores/sharedStore";
 import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";
-import { LOCAL_FILE_TTL_MS, uploadHistoryAtom } from "../../stores/uploadQueueState";
+import { LOCAL_FILE_TTL_MS, spriteUrlsAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
 
@@ -12,8 +12,9 @@ export function storedFileItem(get: Getter, file: LocalFileRecord): ReadyItem {
   const { s3Key: id, name, duration, drmProtected, uploadedAt } = file;
   const { modifiedAt, path, addedAt = uploadedAt } = get(uploadedVersionOfAtom)(id);
   // The service can list a file before its picture is made.
-  const entry = get(uploadHistoryAtom).find(({ s3Key }) => isSameStorageKey(s3Key, id));
-  const { thumbnailUrl, vttUrl } = [file, entry].find((one) => one?.thumbnailUrl) ?? {};
+  const [, sprites] = [...get(spriteUrlsAtom)].find(([assetId]) => isSameStorageKey(assetId, id)) ?? [];
+  const upload = findUploadOf(get(uploadQueueAtom), id);
+  const { thumbnailUrl, vttUrl } = [file, sprites, upload].find((one) => one?.thumbnailUrl) ?? {};
   return {
     id,
     name,

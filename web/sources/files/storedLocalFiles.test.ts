@@ -4,7 +4,6 @@ import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { confirmWorkspaceSwitch } from "../../account/confirmLeaving";
-import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
@@ -12,6 +11,7 @@ import { useUploadCancelOnUnload } from "../../ingest/upload/queue/useUploadCanc
 import { areBufferModesKnownAtom } from "../../policy/bufferState";
 import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../policy/securityState";
 import { workAtom } from "../../stores/activityState";
+import { type LocalFileRecord, localFileRecordsAtom } from "../../stores/localFiles";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { runSignOutCleaners } from "../../stores/signOutCleaners";
@@ -36,7 +36,6 @@ import { listLocalFiles } from "./pickedFile";
 import {
   forgetLocalFiles,
   loadLocalFiles,
-  localFileRecordsAtom,
   readyLocalFilesAtom,
   refreshLocalFiles,
   removeLocalFile,
@@ -110,7 +109,7 @@ it("removes one cut alone, with what was never finished before it", async () => 
 });
 
 it("shows a picture that was made after the service had listed the file", () => {
-  uploadQueue.updateItemByAssetId("other", { thumbnailUrl: "/other.jpg" });
+  uploadQueue.setSpriteUrls("other", { thumbnailUrl: "/other.jpg" });
   const pictures = sharedStore.get(localFileRowsAtom).map(({ item }) => item.thumbnailUrl);
   expect(pictures).toEqual([undefined, "/other.jpg", undefined]);
 });
@@ -307,10 +306,10 @@ it("deletes a file after its day, and withdraws it from the selection, but no un
 
 it.each([
   ["withdraws a selected file that the service has lost", [], null],
-  ["keeps one that was just queued", [{ id: "fresh", s3Key: null } as UploadQueueItem], "fresh"],
+  ["keeps one that was just queued", [{ id: "fresh" } as UploadQueueItem], "fresh"],
   [
     "keeps one that was uploaded for another workspace",
-    [{ id: "fresh", fileName: "a", source: "local", status: "completed", s3Key: null } as UploadQueueItem],
+    [{ id: "fresh", fileName: "a", source: "local", status: "completed" } as UploadQueueItem],
     "fresh",
   ],
 ])("the first list %s, also when it is fetched again meanwhile", async (_rule, queue, selected) => {

@@ -1,4 +1,3 @@
-import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
 import { apiErrorStatus } from "../../api/errors";
 import {
@@ -7,13 +6,14 @@ import {
   postponeRemoval,
   unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
-import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { revokeReadGrant } from "../../ingest/upload/resume/ReadGrant";
 import { isSameName, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { drmActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { type LocalFileRecord, localFileRecordsAtom } from "../../stores/localFiles";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom, isPresentationUnderWayAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -24,7 +24,6 @@ import {
   completedUploadsAtom,
   LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
-  uploadHistoryAtom,
   uploadQueueAtom,
 } from "../../stores/uploadQueueState";
 import { type FileFacts, isSameContent } from "../../stores/uploadRules";
@@ -39,8 +38,6 @@ const TAG = "[useLocalFileList]";
 
 const isOneOf = (keys: string[]) => isFileWith((key) => keys.some((one) => isSameStorageKey(key, one)));
 
-/** The user's uploads, as the service last listed them for this workspace. */
-export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
 export const isLoadingLocalFilesAtom = atom(false);
 
 /** The storage key of the selected source, when that is an upload. */
@@ -142,7 +139,6 @@ async function fetchLocalFiles(signal: AbortSignal): Listing {
   const gone = new Set([...removing, ...unsentRemovalNames()]);
   const files = listed.filter(({ s3Key }) => !gone.has(streamNameFromFile(s3Key)));
   sharedStore.set(localFileRecordsAtom, files);
-  mirrorIntoHistory(files);
   dropDeletedUploads(finished, files);
   return files;
 }
@@ -157,7 +153,7 @@ export async function loadLocalFiles(): Promise<void> {
   // A file that was just queued is not at the service yet. One that has left the queue with this list may be presented,
   // and belong to the former workspace.
   const uploads = [...queued, ...sharedStore.get(uploadQueueAtom)];
-  const known = [...files.map(({ s3Key }) => s3Key), ...uploads.map(assetIdOf)];
+  const known = [...files.map(({ s3Key }) => s3Key), ...uploads.map(({ id }) => id)];
   if (known.some((key) => isSameStorageKey(key, selected))) return;
   const isLost = isFileWithKey(selected);
   // The list is of one workspace. What a meeting presents may have been started in another one.
@@ -242,7 +238,7 @@ export function removeWithUndo(file: NamedFile): void {
 function withLeftovers({ s3Key, name }: NamedFile): string[] {
   const files = sharedStore.get(localFileRecordsAtom);
   const { uploadedAt = 0 } = files.find((file) => isSameStorageKey(file.s3Key, s3Key)) ?? {};
-  const queued = sharedStore.get(uploadQueueAtom).map(assetIdOf);
+  const queued = sharedStore.get(uploadQueueAtom).map(({ id }) => id);
   const leftovers = files
     .filter((file) => !file.isPrepared && file.uploadedAt < uploadedAt && isSameName(file.name, name))
     .filter((file) => !queued.some((id) => isSameStorageKey(id, file.s3Key)));
@@ -268,12 +264,9 @@ export async function removeLocalFile(file: NamedFile, keys = withLeftovers(file
 async function deleteFiles(keys: string[], retry: typeof retryInBackground): Promise<boolean> {
   const { signal } = deleting;
   const isAmong = (key: string) => keys.some((one) => isSameStorageKey(key, one));
-  sharedStore.set(localFileRecordsAtom, (files) => files.filter(({ s3Key }) => !isAmong(s3Key)));
   for (const key of keys) {
     removing.add(streamNameFromFile(key));
     beginRemoval({ s3Key: key });
-    const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), key));
-    if (item) uploadQueue.removeFromQueue(item.id);
     uploadQueue.removeFileUploadFileByS3Key(key);
   }
   // Viewers hear of the end before their segments vanish.
@@ -300,20 +293,10 @@ async function deleteFiles(keys: string[], retry: typeof retryInBackground): Pro
   return false;
 }
 
-/** Entries without a storage key are this page's running or real-time files, which the service does not list. */
-function mirrorIntoHistory(files: readonly LocalFileRecord[]): void {
-  for (const { source, s3Key } of sharedStore.get(uploadHistoryAtom)) {
-    const isGone =
-      source === DamType.LOCAL && s3Key && !files.some((file) => isSameStorageKey(file.s3Key, s3Key));
-    if (isGone) uploadQueue.removeFileUploadFileByS3Key(s3Key);
-  }
-  for (const file of sharedStore.get(storedLocalFilesAtom)) uploadQueue.listStoredFile(file);
-}
-
 /** A file that was deleted elsewhere during an outage could otherwise not be added again. */
 function dropDeletedUploads(finished: readonly UploadQueueItem[], files: readonly LocalFileRecord[]): void {
   for (const item of finished) {
-    const isStored = files.some(({ s3Key }) => isSameStorageKey(s3Key, assetIdOf(item)));
+    const isStored = files.some(({ s3Key }) => isSameStorageKey(s3Key, item.id));
     if (item.source === DamType.LOCAL && !isStored) uploadQueue.removeFromQueue(item.id);
   }
 }

@@ -30,7 +30,7 @@ it("names the file that could not be prepared, which the lists then drop", () =>
   uploadQueue.addToQueue({
     source: "box",
     fileName: "Reel.mov",
-    providerAssetId: "77",
+    id: "77",
     status: "processing",
   });
   onTestFinished(listenToDamMessages({ current: { onPrepareError: () => uploadQueue.clearQueue() } }));

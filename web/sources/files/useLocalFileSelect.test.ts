@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
@@ -9,6 +10,7 @@ import {
   userFileBufferModeAtom,
 } from "../../policy/bufferState";
 import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../policy/securityState";
+import { localFileRecordsAtom } from "../../stores/localFiles";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -18,7 +20,7 @@ import { toast } from "../../ui/toast";
 import { cutText } from "../rows/cuts";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
-import { localFileRecordsAtom, removeWithUndo } from "./storedLocalFiles";
+import { removeWithUndo } from "./storedLocalFiles";
 import { addLocalFiles, retryUpload } from "./useLocalFileSelect";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({

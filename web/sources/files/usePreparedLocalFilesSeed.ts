@@ -1,17 +1,11 @@
 import { useEffect } from "react";
-import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
+import { localFileRecordsAtom } from "../../stores/localFiles";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
 import { deselectDamFile } from "./damFileSelection";
-import {
-  forgetLocalFiles,
-  loadLocalFiles,
-  localFileRecordsAtom,
-  refreshLocalFiles,
-  sweepExpiredFiles,
-} from "./storedLocalFiles";
+import { forgetLocalFiles, loadLocalFiles, refreshLocalFiles, sweepExpiredFiles } from "./storedLocalFiles";
 import { useDamSocketMessages } from "./useDamSocketMessages";
 
 const SWEEP_INTERVAL_MS = 10_000;
@@ -49,7 +43,6 @@ export function usePreparedLocalFilesSeed(): void {
     },
     onFileRemoved({ damType, assetId }) {
       if (!isLocal(damType)) return;
-      uploadQueue.removeFromQueueByS3Key(assetId);
       deselectDamFile(DamType.LOCAL, assetId);
       void refreshLocalFiles();
     },

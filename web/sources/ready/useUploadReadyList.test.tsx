@@ -9,7 +9,7 @@ import { protectionSyncedAtom } from "../../policy/securityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
-import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { refreshLocalFiles } from "../files/storedLocalFiles";
 import { cutText } from "../rows/cuts";
 import type { ReadyList } from "../rows/readyList";
@@ -41,8 +41,6 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
   vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
   for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
   const file = new File(["x"], "a.mp4");
-  const elsewhere = { id: "c", name: "a.mp4", source: "box", addedAt: 0 } as const;
-  sharedStore.set(uploadHistoryAtom, [elsewhere]);
   const failed = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", file, status: "failed" });
   const damFile = { assetId: failed, name: "a.mp4", damType: "local" } as const;
   sharedStore.set(selectedSourceAtom, { type: "dam", damFile });

@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from "react";
-import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -18,9 +18,7 @@ import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 /** The uploads, then the stored films. */
 const rowsAtom = atom((get) => {
   const isRemoved = get(isRemovedAtom);
-  const uploads = get(uploadQueueAtom).filter(
-    (item) => item.source === DamType.LOCAL && !isRemoved(assetIdOf(item)),
-  );
+  const uploads = get(uploadQueueAtom).filter((item) => item.source === DamType.LOCAL && !isRemoved(item.id));
   const films = get(readyLocalFilesAtom).map((file) => {
     const film = storedFileItem(get, file);
     // After a reload, the page can't tell whether its file was exported again. When it was uploaded, the row says anyway.
@@ -28,8 +26,7 @@ const rowsAtom = atom((get) => {
   });
   return [...uploads.map((item) => uploadToReadyItem(get, item)), ...films];
 });
-const findUpload = ({ id }: ReadyItem) =>
-  sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);
+const findUpload = ({ id }: ReadyItem) => sharedStore.get(uploadQueueAtom).find((item) => item.id === id);
 
 /** Local files in the service's storage: the running uploads, then the finished ones. */
 export function useUploadReadyList(): ReadyList {

@@ -1,6 +1,5 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import type { PreparedDamFile } from "../../api/damApi";
-import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { folderOf, streamNameFromFile } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
@@ -53,7 +52,7 @@ export function preparationToReadyItem(item: UploadQueueItem): ReadyItem {
   const isConverting = item.convertMode === "transcode" && !isPlayable;
   const status = STATUS_OF_PREPARATION[item.status];
   return {
-    id: assetIdOf(item),
+    id: item.id,
     name: item.fileName,
     thumbnailUrl: item.thumbnailUrl,
     ...readyItemLabels(item),

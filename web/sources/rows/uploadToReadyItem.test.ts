@@ -14,7 +14,6 @@ const FILM: UploadQueueItem = {
   source: DamType.LOCAL,
   status: "processing",
   progress: 0,
-  s3Key: null,
   error: null,
   addedAt: 0,
   file: new File([], "film.mov"),

@@ -1,15 +1,15 @@
-import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { folderOf } from "../../lib/fileNames";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { filmPosition, presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { findStoredFilm } from "../../stores/localFiles";
 import { atom, type Getter } from "../../stores/sharedStore";
 import {
   currentUploadAtom,
   isSendingAtom,
   LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
-  uploadHistoryAtom,
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
 import { isOutrun, uploadTexts } from "../../stores/uploadRules";
@@ -18,7 +18,7 @@ import { readyItemLabels } from "./readyItems";
 
 const isFilmOutrunAtom = atom((get) => {
   const upload = get(currentUploadAtom);
-  if (!upload || !isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(upload))) return false;
+  if (!upload || !isSameStorageKey(get(activeDamAssetIdAtom), upload.id)) return false;
   return isOutrun(upload, filmPosition(get(presentedFilmAtom)));
 });
 
@@ -26,9 +26,9 @@ const isFilmOutrunAtom = atom((get) => {
 export function uploadToReadyItem(get: Getter, item: UploadQueueItem): ReadyItem {
   const isCurrent = get(currentUploadAtom)?.id === item.id;
   const hasEnded = item.status === "completed" || item.status === "failed";
-  const { preparedAt } = get(uploadHistoryAtom).find(({ id }) => id === item.id) ?? {};
+  const { uploadedAt } = findStoredFilm(get, item.id) ?? {};
   return {
-    id: assetIdOf(item),
+    id: item.id,
     name: item.fileName,
     thumbnailUrl: item.thumbnailUrl,
     duration: item.duration,
@@ -40,7 +40,7 @@ export function uploadToReadyItem(get: Getter, item: UploadQueueItem): ReadyItem
     modifiedAt: item.file?.lastModified,
     folder: folderOf(item.localFilePath),
     newerExport: item.status === "completed" && item.isUnreadable ? "likely" : undefined,
-    expiresAt: preparedAt && preparedAt + LOCAL_FILE_TTL_MS,
+    expiresAt: uploadedAt && uploadedAt + LOCAL_FILE_TTL_MS,
     isDrm: item.useDrm,
     drmProtected: item.useDrm,
     error: item.error ?? undefined,

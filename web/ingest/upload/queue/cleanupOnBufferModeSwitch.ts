@@ -8,7 +8,7 @@ import { hasEnded } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
 import { streaming } from "../../../streaming/streaming";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
-import { assetIdOf, isSameStorageKey, uploadQueue } from "./uploadQueue";
+import { isSameStorageKey, uploadQueue } from "./uploadQueue";
 
 /** Cleans up when the presenter has chosen another file buffer mode. Returns the unsubscribe function. */
 export const followDeliveryChanges = (): (() => void) =>
@@ -26,11 +26,11 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
     item.source === DamType.LOCAL &&
     !item.uploadDeferred &&
     !hasEnded(item) &&
-    !isSameStorageKey(presented, assetIdOf(item));
+    !isSameStorageKey(presented, item.id);
   const dropped = to === "s3" ? [] : sharedStore.get(uploadQueueAtom).filter(isDropped);
   void streaming.withdraw(({ damFile }) => {
     if (!damFile || damFile.assetId === presented) return false;
-    return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, assetIdOf(item)));
+    return changesStorage || dropped.some((item) => isSameStorageKey(damFile.assetId, item.id));
   });
   for (const item of dropped) void uploadQueue.discardUpload(item);
   removeUnfinishedChannels(presented);

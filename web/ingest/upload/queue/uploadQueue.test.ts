@@ -2,28 +2,40 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
+import { localFileRecordsAtom } from "../../../stores/localFiles";
 import { sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { findUploadOf, uploadQueue } from "./uploadQueue";
 
 const queue = () => sharedStore.get(uploadQueueAtom);
-const history = () => sharedStore.get(uploadHistoryAtom);
 
 beforeEach(runSignOutCleaners);
 
-it("matches by stream name or provider id, and copies only shared facts into the history", () => {
-  const local = uploadQueue.addToQueue({ source: "local", fileName: "My cut.mp4" });
-  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77" });
-  uploadQueue.updateItemByAssetId(local, { duration: 1 });
-  expect(queue()[0]?.duration).toBeUndefined();
+it("changes a cloud file by its provider's id, and no upload of this page", () => {
+  uploadQueue.addToQueue({ source: "local", fileName: "My cut.mp4" });
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", id: "77" });
+  const [local, cloud] = queue();
+  for (const id of [local?.id ?? "", "77"]) uploadQueue.updateItemByAssetId(id, { progress: 50 });
+  expect(queue()).toEqual([local, { ...cloud, progress: 50 }]);
+});
 
-  uploadQueue.updateItem(local, { s3Key: "me/My cut.mp4" });
-  uploadQueue.updateItemByAssetId("My_cut", { duration: 3, progress: 50 });
-  uploadQueue.removeFromQueueByS3Key("77");
-  expect(queue()).toMatchObject([{ duration: 3, progress: 50 }]);
-  expect(history()).toMatchObject([{ duration: 3 }, { id: "77" }]);
-  expect(history()[0]).not.toHaveProperty("progress");
+it("shows an upload and its stored copy as one film, until it is removed", () => {
+  const film = { name: "a.mp4", source: "local", addedAt: 1 } as const;
+  const history = () => sharedStore.get(uploadHistoryAtom);
+  uploadQueue.upsertFileUploadFile({ ...film, id: "a", duration: 3 });
+  uploadQueue.upsertFileUploadFile({ ...film, id: "a", duration: undefined, fileSize: 9 });
+  const stored = { name: "a.mp4", uploadedAt: 1, isPrepared: true };
+  sharedStore.set(localFileRecordsAtom, [
+    { ...stored, s3Key: "me/a.mp4" },
+    { ...stored, s3Key: "me/b.mp4" },
+  ]);
+  expect(history()).toMatchObject([
+    { id: "a", s3Key: "me/a.mp4", duration: 3, fileSize: 9 },
+    { id: "me/b.mp4" },
+  ]);
+  uploadQueue.removeFileUploadFile("a");
+  expect(history()).toMatchObject([{ id: "me/b.mp4" }]);
 });
 
 it.each([
@@ -31,22 +43,8 @@ it.each([
   [{ useMediaPackage: true }, false],
   [{ status: "failed" }, false],
 ] as const)("the stored copy of a cloud file waits for a preparation with %o: %s", (facts, isAwaited) => {
-  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77", ...facts });
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", id: "77", ...facts });
   expect(findUploadOf(queue(), "77") !== undefined).toBe(isAwaited);
-});
-
-it("merges a history entry into the row of the same film, which keeps its id and its values", () => {
-  const entry = { source: "local", addedAt: 1 } as const;
-  uploadQueue.upsertFileUploadFile({ ...entry, id: "old", name: "Cut.mp4", duration: 3 });
-  uploadQueue.upsertFileUploadFile({
-    ...entry,
-    id: "me/old.mp4",
-    name: "Cut.mp4",
-    duration: undefined,
-    fileSize: 9,
-  });
-  uploadQueue.upsertFileUploadFile({ ...entry, id: "next", name: "Cut.mp4" });
-  expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }, { id: "next" }]);
 });
 
 it.each([

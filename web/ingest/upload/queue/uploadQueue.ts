@@ -1,8 +1,8 @@
-import type { LocalFileRecord } from "../../../api/damApi";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { retryInBackground } from "../../../lib/retry";
 import { noteAudioTracks } from "../../../media/audioTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
+import { localFileRecordsAtom } from "../../../stores/localFiles";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
@@ -16,32 +16,19 @@ import {
   queuedUploadsAtom,
   type SpriteUrls,
   spriteUrlsAtom,
-  type UploadFacts,
   type UploadFile,
   type UploadQueueItem,
   uploadHistoryAtom,
   uploadOutageAtom,
   uploadQueueAtom,
-  upsertUploadHistoryAtom,
   upsertUploadItemAtom,
 } from "../../../stores/uploadQueueState";
 import { nextUpload, type UploadEvent } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
 import { beginRemoval, endRemoval, requestRemoval, sendLastRemovals } from "./unsentRemovals";
 
-const HISTORY_FIELDS = [
-  "s3Key",
-  "thumbnailUrl",
-  "vttUrl",
-  "duration",
-  "fileSize",
-  "localFilePath",
-  "preparedAt",
-] as const satisfies (keyof UploadFacts)[];
-
 type ItemPatch = Partial<UploadQueueItem>;
-type EntryPatch = Partial<FileUploadEntry>;
-type Match<Row> = (row: Row) => boolean;
+type Match = (item: UploadQueueItem) => boolean;
 type NewItem = Pick<UploadQueueItem, "source" | "fileName"> & ItemPatch;
 
 /** Storage keys are compared by their stream names. A missing key equals nothing. */
@@ -49,30 +36,39 @@ export function isSameStorageKey(s3Key: string | null | undefined, key: string):
   return Boolean(s3Key) && streamNameFromFile(s3Key as string) === streamNameFromFile(key);
 }
 
-const hasId = (id: string) => (row: { id: string }) => row.id === id;
-const itemHasKey = (key: string) => (item: UploadQueueItem) =>
-  isSameStorageKey(item.s3Key, key) || item.providerAssetId === key;
-const entryHasKey = (key: string) => (entry: FileUploadEntry) =>
-  isSameStorageKey(entry.s3Key, key) || entry.id === key;
+const hasId = (id: string) => (item: UploadQueueItem) => item.id === id;
+const hasKey = (key: string) => (item: UploadQueueItem) => isSameStorageKey(item.id, key);
 
-/** Both return the same list when nothing matches, so that nobody is notified. */
-const patched = <Row>(rows: Row[], matches: Match<Row>, patch: Partial<Row>) =>
-  rows.some(matches) ? rows.map((row) => (matches(row) ? { ...row, ...patch } : row)) : rows;
-const without = <Row>(rows: Row[], matches: Match<Row>) =>
-  rows.some(matches) ? rows.filter((row) => !matches(row)) : rows;
+/** Both keep the list when nothing matches, so that nobody is notified. */
+const removeItems = (matches: Match) =>
+  sharedStore.set(uploadQueueAtom, (queue) =>
+    queue.some(matches) ? queue.filter((item) => !matches(item)) : queue,
+  );
+const patchItems = (matches: Match, patch: ItemPatch) =>
+  sharedStore.set(uploadQueueAtom, (queue) =>
+    queue.some(matches) ? queue.map((item) => (matches(item) ? { ...item, ...patch } : item)) : queue,
+  );
 
-const removeItems = (matches: Match<UploadQueueItem>) =>
-  sharedStore.set(uploadQueueAtom, (queue) => without(queue, matches));
-const removeEntries = (matches: Match<FileUploadEntry>) =>
-  sharedStore.set(uploadHistoryAtom, (rows) => without(rows, matches));
-const patchEntries = (matches: Match<FileUploadEntry>, patch: EntryPatch) =>
-  sharedStore.set(uploadHistoryAtom, (rows) => patched(rows, matches, patch));
+const updateItem = (id: string, patch: ItemPatch) => patchItems(hasId(id), patch);
+/** What the service says of a cloud file that it prepares. This page's own uploads know better. */
+const updateItemByAssetId = (assetId: string, patch: ItemPatch) =>
+  patchItems(({ id, source }) => id === assetId && source !== DamType.LOCAL, patch);
 
-function patchItems(items: Match<UploadQueueItem>, entries: Match<FileUploadEntry>, patch: ItemPatch): void {
-  const fields = HISTORY_FIELDS.filter((field) => field in patch);
-  if (fields.length > 0)
-    patchEntries(entries, Object.fromEntries(fields.map((field) => [field, patch[field]])));
-  sharedStore.set(uploadQueueAtom, (queue) => patched(queue, items, patch));
+/** Adds to what is known of a film. A new one counts as complete, and stays if the service lists it, too. */
+function upsertFileUploadFile(entry: Omit<FileUploadEntry, "s3Key" | "drmProtected">): void {
+  const { name: fileName, ...facts } = entry;
+  const known = sharedStore.get(uploadQueueAtom).find(hasId(facts.id));
+  const given = Object.fromEntries(Object.entries(facts).filter(([, value]) => value != null));
+  const item = known ?? { ...facts, status: "completed", progress: 100, error: null };
+  sharedStore.set(upsertUploadItemAtom, { ...item, ...given, fileName });
+}
+
+/** Takes a film off every list of this page. */
+function removeFileUploadFile(key: string): void {
+  removeItems(hasKey(key));
+  sharedStore.set(localFileRecordsAtom, (files) =>
+    files.filter(({ s3Key }) => !isSameStorageKey(s3Key, key)),
+  );
 }
 
 function tell(id: string, event: UploadEvent): void {
@@ -83,14 +79,13 @@ function tell(id: string, event: UploadEvent): void {
 }
 
 function append(given: NewItem): string {
-  const id = given.providerAssetId ?? crypto.randomUUID();
+  const id = given.id ?? crypto.randomUUID();
   const status = given.status ?? "queued";
   sharedStore.set(upsertUploadItemAtom, {
     ...given,
     id,
     status,
     progress: 0,
-    s3Key: null,
     error: null,
     addedAt: given.addedAt ?? Date.now(),
   });
@@ -99,9 +94,7 @@ function append(given: NewItem): string {
 
 async function addPoster(id: string, file: UploadFile): Promise<void> {
   const thumbnailUrl = (await extractPoster(file))?.dataUrl;
-  if (!thumbnailUrl) return;
-  if (uploadQueue.getItemById(id)?.thumbnailUrl) uploadQueue.updateFileUploadFile(id, { thumbnailUrl });
-  else uploadQueue.updateItem(id, { thumbnailUrl });
+  if (thumbnailUrl) uploadQueue.updateItem(id, { thumbnailUrl });
 }
 
 /** Returns the files with their items' ids, also those that an earlier press has added. */
@@ -133,10 +126,6 @@ function addFilesToQueue(
   });
 }
 
-/** A page's own upload never learns its storage key, which is its id. */
-export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "providerAssetId">): string =>
-  item.s3Key ?? item.providerAssetId ?? item.id;
-
 /**
  * What makes a stored file playable. The copy of a cloud file that lies in storage doesn't wait for one in a channel, nor
  * for a preparation that has failed.
@@ -147,15 +136,14 @@ export const findUploadOf = (
 ): UploadQueueItem | undefined =>
   queue.find(
     (item) =>
-      isSameStorageKey(assetId, assetIdOf(item)) &&
-      !(item.providerAssetId && (item.useMediaPackage || item.status === "failed")),
+      isSameStorageKey(assetId, item.id) &&
+      !(item.source !== DamType.LOCAL && (item.useMediaPackage || item.status === "failed")),
   );
 
 /** Why a file was not prepared, with its name: several may be under way. To be read before the file is removed. */
 export function preparationErrorText(assetId: string, reason?: string | null): string {
-  const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), assetId));
-  const name = item?.fileName ?? sharedStore.get(uploadHistoryAtom).find(entryHasKey(assetId))?.name;
-  return [name, reason].filter(Boolean).join(": ");
+  const item = sharedStore.get(uploadQueueAtom).find(({ id }) => isSameStorageKey(id, assetId));
+  return [item?.fileName, reason].filter(Boolean).join(": ");
 }
 
 /** Something of it is at the service, or is being prepared there. */
@@ -171,7 +159,7 @@ export const unfinishedAtService = () =>
   sharedStore
     .get(uploadQueueAtom)
     .filter((item) => item.source === DamType.LOCAL && isKnownToService(item))
-    .map((item) => ({ s3Key: assetIdOf(item), fileName: item.fileName }));
+    .map((item) => ({ s3Key: item.id, fileName: item.fileName }));
 
 /** Aborted on sign-out, so that no retry runs in the next user's session. */
 let signedIn = new AbortController();
@@ -182,7 +170,6 @@ provideSignOutCleaner("uploadQueue", () => {
   signedIn = new AbortController();
   void sendLastRemovals(unfinishedAtService());
   sharedStore.set(uploadQueueAtom, []);
-  sharedStore.set(uploadHistoryAtom, []);
   sharedStore.set(spriteUrlsAtom, new Map());
 });
 
@@ -191,12 +178,11 @@ provideSignOutCleaner("uploadQueue", () => {
  * Resolves with false if the person has signed out meanwhile. Never fails.
  */
 async function discardUpload(item: UploadQueueItem): Promise<boolean> {
-  const s3Key = assetIdOf(item);
-  removeEntries(entryHasKey(s3Key));
-  removeItems(hasId(item.id));
+  const { id: s3Key, fileName } = item;
+  removeItems(hasId(s3Key));
   if (item.uploadDeferred) return true;
   const { signal } = signedIn;
-  const film = { s3Key, fileName: item.fileName };
+  const film = { s3Key, fileName };
   // A file that was playable is listed at the service, and would come back with the next fetch.
   const isListed = isUnderWay(item) || item.status !== "queued";
   beginRemoval(film);
@@ -209,51 +195,32 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   return !signal.aborted;
 }
 
-/** Gives a file that the service holds its row in the history. */
-function listStoredFile(file: LocalFileRecord, fallback: SpriteUrls = {}): void {
-  sharedStore.set(upsertUploadHistoryAtom, {
-    id: file.s3Key,
-    name: file.name,
-    source: DamType.LOCAL,
-    addedAt: file.uploadedAt || Date.now(),
-    preparedAt: file.uploadedAt,
-    s3Key: file.s3Key,
-    thumbnailUrl: file.thumbnailUrl ?? fallback.thumbnailUrl,
-    vttUrl: file.vttUrl ?? fallback.vttUrl,
-    duration: file.duration ?? undefined,
-    fileSize: file.size ?? undefined,
-    drmProtected: file.drmProtected,
-    localFilePath: file.localFilePath ?? undefined,
-  });
-}
-
-/** The operations on the upload queue and its history, for components and plain functions alike. */
+/** The operations on the upload queue, for components and plain functions alike. */
 export const uploadQueue = {
   /** Returns the new item's id. */
   addToQueue: (item: NewItem): string => append(item),
   addFilesToQueue,
   discardUpload,
-  listStoredFile,
   getItemById: (id: string) => sharedStore.get(uploadQueueAtom).find(hasId(id)) ?? null,
-  updateItem: (id: string, patch: ItemPatch) => patchItems(hasId(id), hasId(id), patch),
+  updateItem,
   tell,
   /** Somebody wants this film: it uploads now. */
   press: (id: string) => tell(id, { type: "pressed", at: Date.now() }),
-  updateItemByAssetId: (key: string, patch: ItemPatch) =>
-    patchItems(itemHasKey(key), entryHasKey(key), patch),
+  updateItemByAssetId,
   removeFromQueue: (id: string) => removeItems(hasId(id)),
-  removeFromQueueByS3Key: (key: string) => removeItems(itemHasKey(key)),
+  removeFromQueueByS3Key: (key: string) => removeItems(hasKey(key)),
   clearCompleted: () => removeItems(({ status }) => status === "completed"),
   clearQueue: () => removeItems(() => true),
 
   setSpriteUrls: (id: string, urls: SpriteUrls) =>
     sharedStore.set(spriteUrlsAtom, (all) => new Map(all).set(id, urls)),
 
-  upsertFileUploadFile: (entry: FileUploadEntry) => sharedStore.set(upsertUploadHistoryAtom, entry),
-  updateFileUploadFile: (id: string, patch: EntryPatch) => patchEntries(hasId(id), patch),
-  updateFileUploadFileByAssetId: (key: string, patch: EntryPatch) => patchEntries(entryHasKey(key), patch),
-  removeFileUploadFile: (id: string) => removeEntries(hasId(id)),
-  removeFileUploadFileByS3Key: (key: string) => removeEntries(entryHasKey(key)),
+  // The history is derived: its rows are changed in the queue. What the service lists can only be taken off.
+  upsertFileUploadFile,
+  updateFileUploadFile: updateItem,
+  updateFileUploadFileByAssetId: updateItemByAssetId,
+  removeFileUploadFile,
+  removeFileUploadFileByS3Key: removeFileUploadFile,
 } as const;
 
 /**

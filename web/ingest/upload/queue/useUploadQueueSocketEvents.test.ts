@@ -5,19 +5,17 @@ import { deliver } from "../../../realtime/hear";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
-import { uploadHistoryAtom } from "../../../stores/uploadQueueState";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import { toast } from "../../../ui/toast";
 import { uploadQueue } from "./uploadQueue";
 import { followUploadEvents } from "./useUploadQueueSocketEvents";
 
 const addCloudFile = () =>
-  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77", status: "processing" });
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", id: "77", status: "processing" });
 const selectedAsset = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
 
 beforeEach(() => {
   uploadQueue.clearQueue();
-  sharedStore.set(uploadHistoryAtom, []);
   sharedStore.set(selectedSourceAtom, null);
   return followUploadEvents();
 });
@@ -42,7 +40,6 @@ it("leaves a local file to its own upload until that has completed", async () =>
   uploadQueue.updateItem(id, { status: "completed" });
   deliver("dam-prepare-complete", { assetId: id, damType: "local" });
   await vi.waitFor(() => expect(selectedAsset()).toBe(id));
-  expect(sharedStore.get(uploadHistoryAtom)).toMatchObject([{ s3Key: id, preparedAt: 5, duration: 9 }]);
 });
 
 it("forgets a file that the service has removed", () => {

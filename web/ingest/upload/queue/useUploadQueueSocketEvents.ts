@@ -56,13 +56,12 @@ export function followUploadEvents(): () => void {
       if (isCloudFile(damType)) return;
       console.error("[UploadQueueProcessor] Transcode error:", error);
       toast.error("Processing failed", preparationErrorText(assetId, error), { group: "dam-prepare-error" });
-      removeItem(assetId);
+      uploadQueue.removeFromQueueByS3Key(assetId);
     },
     "dam-sprites-ready": onSpritesReady,
     "dam-file-removed": ({ assetId, damType }) => {
       lastProgress.delete(assetId);
-      uploadQueue.removeFileUploadFileByS3Key(assetId);
-      if (!isCloudFile(damType)) removeItem(assetId);
+      if (!isCloudFile(damType)) uploadQueue.removeFromQueueByS3Key(assetId);
       settleReset("remove", withdrawRemoved(assetId, damType));
     },
   });
@@ -78,14 +77,7 @@ const drmFlag = (drmProtected: unknown) =>
   typeof drmProtected === "boolean" ? { useDrm: drmProtected } : {};
 
 const findItem = (assetId: string) =>
-  sharedStore
-    .get(uploadQueueAtom)
-    .find(({ id, s3Key }) => isSameStorageKey(id, assetId) || isSameStorageKey(s3Key, assetId));
-
-function removeItem(assetId: string): void {
-  const item = findItem(assetId);
-  if (item) uploadQueue.removeFromQueue(item.id);
-}
+  sharedStore.get(uploadQueueAtom).find(({ id }) => isSameStorageKey(id, assetId));
 
 function settleReset(occasion: string, reset: Promise<void>): void {
   reset.catch((error) =>
@@ -130,25 +122,21 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
     uploadQueue.removeFromQueue(item.id);
   trackPrepared(assetId);
 
-  if (damType === DamType.LOCAL) {
-    adoptLocalFile(assetId, item).catch((error) =>
+  if (damType === DamType.LOCAL && item) {
+    selectLocalFile(assetId, item).catch((error) =>
       console.error("[UploadQueueProcessor] Failed to resolve local file for auto-select:", error),
     );
   }
 }
 
-/** Lists a local file that the service has finished, and selects it if this page had it in its queue. */
-async function adoptLocalFile(assetId: string, item: UploadQueueItem | undefined): Promise<void> {
+/** Selects a local file of this page's queue that the service has finished. */
+async function selectLocalFile(assetId: string, { thumbnailUrl, vttUrl }: UploadQueueItem): Promise<void> {
   const file = (await damApi.getLocalFiles()).find(
     ({ isPrepared, s3Key, name }) =>
       isPrepared && [s3Key, name].some((key) => isSameStorageKey(key, assetId)),
   );
   if (!file) return;
   const { s3Key, name } = file;
-  uploadQueue.listStoredFile(file, item);
-  if (!item) return;
-
-  const { thumbnailUrl, vttUrl } = item;
   const damFile = { assetId: s3Key, name, damType: DamType.LOCAL };
   offerSource({ type: SourceType.DAM, damFile, thumbnailUrl, vttUrl });
 }

@@ -61,7 +61,6 @@ export function uploadItemOf(
     file: createRangeFile({ name: fileName, type: fileType, path, size, mtimeMs }, files),
     status: record.status ?? "queued",
     progress: Math.round((resume.segments.length / (resume.totalChunks || 1)) * 100),
-    s3Key: null,
     error,
     addedAt: record.addedAt ?? Date.now(),
     fileSize: size,

@@ -12,7 +12,7 @@ export const preparingFilesAtom = atom((get): ReadonlyMap<string, number> => {
     get(uploadQueueAtom).flatMap((item) => {
       const isRunning = item.status === "uploading" || item.status === "processing";
       const isOfThisMode = Boolean(item.useMediaPackage) === (mode === "mediapackage");
-      return item.providerAssetId && isRunning && isOfThisMode ? [[item.providerAssetId, item.progress]] : [];
+      return isRunning && isOfThisMode ? [[item.id, item.progress]] : [];
     }),
   );
 });

@@ -38,7 +38,7 @@ import {
 } from "./preparedFiles";
 
 export const findPreparation = (assetId: string): UploadQueueItem | undefined =>
-  sharedStore.get(uploadQueueAtom).find(({ providerAssetId }) => providerAssetId === assetId);
+  sharedStore.get(uploadQueueAtom).find(({ id }) => id === assetId);
 
 export const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
 
@@ -130,7 +130,7 @@ async function beginPreparation(
   };
   trackDamBrowseEvent(damType, "PrepareFileStart", facts);
   const id = uploadQueue.addToQueue({
-    ...{ source: damType, fileName, providerAssetId: assetId, status: "uploading", useMediaPackage, useDrm },
+    ...{ source: damType, fileName, id: assetId, status: "uploading", useMediaPackage, useDrm },
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,

@@ -46,7 +46,7 @@ const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
 
 function prepare(useMediaPackage = false): void {
   uploadQueue.addToQueue({
-    ...{ source: "box", fileName: "b.mp4", providerAssetId: "77", status: "uploading", useMediaPackage },
+    ...{ source: "box", fileName: "b.mp4", id: "77", status: "uploading", useMediaPackage },
   });
 }
 const selected = () => sharedStore.get(selectedSourceAtom)?.damFile;

@@ -52,7 +52,7 @@ async function renewSelection(damType?: StorageProvider, item?: UploadQueueItem)
   const copies = await fetchPreparedFiles(provider, mode).catch(() => []);
   renewSelectedCopy(
     copies.map((copy) => {
-      const { drmProtected = copy.assetId === item?.providerAssetId ? item.useDrm : undefined } = copy;
+      const { drmProtected = copy.assetId === item?.id ? item.useDrm : undefined } = copy;
       return damSourceOf(...cloudPickOf(preparedAssetToReadyItem({ ...copy, drmProtected })));
     }),
   );
@@ -113,8 +113,8 @@ async function finishPrepared(
   const files = await retryInBackground(() => damApi.getPreparedFiles(damType, mode), signal).catch(() => []);
   for (const file of files) {
     const isAwaited = awaited.some(
-      ({ providerAssetId, useDrm }) =>
-        providerAssetId === file.assetId && Boolean(useDrm) === Boolean(file.drmProtected ?? file.drmConfig),
+      ({ id, useDrm }) =>
+        id === file.assetId && Boolean(useDrm) === Boolean(file.drmProtected ?? file.drmConfig),
     );
     if (isAwaited)
       cloudFileHandlers.onPrepareComplete?.({
@@ -127,24 +127,21 @@ async function finishPrepared(
 
 /** A failure that came unheard. Only the file's folder tells it. */
 async function noticeFailure(damType: StorageProvider, item: UploadQueueItem, signal: AbortSignal) {
-  const { providerAssetId = "", providerPlace } = item;
-  const { accountId, folderId } = providerPlace ?? {};
-  const isAwaited = () => findPreparation(providerAssetId) === item;
+  const { accountId, folderId } = item.providerPlace ?? {};
+  const isAwaited = () => findPreparation(item.id) === item;
   if (!accountId || !folderId) return;
   let next: string | null | undefined;
   do {
     if (!isAwaited()) return;
     const list = () => damApi.listFolderChildren(damType, accountId, folderId, next);
     const page = await retryInBackground(() => withDamTokenRefresh(damType, list), signal);
-    const file = page.data.find(({ id }) => id === providerAssetId);
+    const file = page.data.find(({ id }) => id === item.id);
     if (file?.status === PrepareStatus.NOT_PREPARED && isAwaited()) {
-      failPreparation(providerAssetId, NOT_PREPARED_TEXT);
+      failPreparation(item.id, NOT_PREPARED_TEXT);
       // The service had removed the former copy for this one.
       deselectSource(
         ({ damFile }) =>
-          damFile !== undefined &&
-          cloudProviderOf(damFile) === damType &&
-          providerIdOf(damFile) === providerAssetId,
+          damFile !== undefined && cloudProviderOf(damFile) === damType && providerIdOf(damFile) === item.id,
       );
     }
     if (file || page.next === next) return;

@@ -8,7 +8,7 @@ import { cloudReadyItems, removeCloudFile } from "./useCloudReadyList";
 
 test("a file that doesn't say whether it is protected was prepared as its queue item says", () => {
   const file = { assetId: "a", name: "a.mp4", damType: "box" } as PreparedDamFile;
-  const item = { source: "box", providerAssetId: "a", status: "completed", useDrm: false } as UploadQueueItem;
+  const item = { source: "box", id: "a", status: "completed", useDrm: false } as UploadQueueItem;
   const isProtected = (given: Partial<PreparedDamFile>) =>
     cloudReadyItems([{ ...file, ...given }], [item])[0]?.drmProtected;
   expect([isProtected({}), isProtected({ drmProtected: true })]).toEqual([false, true]);
@@ -19,7 +19,7 @@ test("a prepared copy is deleted after a question, and a preparation is cancelle
   const copy = { assetId: "a", name: "a.mp4", damType: "box" } as PreparedDamFile;
   const running = {
     source: "box",
-    providerAssetId: "b",
+    id: "b",
     status: "uploading",
     progress: 9,
   } as UploadQueueItem;

@@ -27,8 +27,7 @@ export function cloudReadyItems(
   const files = listed.filter(
     ({ assetId, mediaPackageChannelId }) => !findReplacement(queue, assetId, Boolean(mediaPackageChannelId)),
   );
-  const isPrepared = ({ providerAssetId }: UploadQueueItem) =>
-    files.some(({ assetId }) => assetId === providerAssetId);
+  const isPrepared = ({ id }: UploadQueueItem) => files.some(({ assetId }) => assetId === id);
   return [
     ...preparations
       .filter((item) => !isPrepared(item))
@@ -37,9 +36,9 @@ export function cloudReadyItems(
         return row.error ? { ...row, error: `Try again: ${row.error}` } : row;
       }),
     ...files.map((file): ReadyItem => {
-      const { useDrm } = queue.find(({ providerAssetId }) => providerAssetId === file.assetId) ?? {};
+      const { useDrm } = queue.find(({ id }) => id === file.assetId) ?? {};
       const row = preparedAssetToReadyItem({ ...file, drmProtected: file.drmProtected ?? useDrm });
-      const running = preparations.find((item) => item.providerAssetId === file.assetId && isUnderWay(item));
+      const running = preparations.find((item) => item.id === file.assetId && isUnderWay(item));
       if (running && running.progress < 100)
         return { ...row, status: "buffering", bufferingPercent: running.progress, hasEnoughSegments: true };
       const facts = ["Ready", row.durationLabel, formatDateTimeSlashed(file.createdAt)];

@@ -1,4 +1,4 @@
-import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
 import { browserStorage } from "../../../platform/browserStorage";
 import { filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { filePositions } from "../../../publishing/filePlayer/filePositions";
@@ -24,7 +24,7 @@ export const storedPositions = {
 
 /** An upload of this page still has its file. */
 export function pickedFileOf(get: Getter, assetId: string | undefined): File | undefined {
-  const item = get(uploadQueueAtom).find((one) => isSameStorageKey(assetId, assetIdOf(one)));
+  const item = get(uploadQueueAtom).find((one) => isSameStorageKey(assetId, one.id));
   return item?.file instanceof File ? item.file : undefined;
 }
 

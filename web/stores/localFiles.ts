@@ -1,0 +1,33 @@
+import { streamNameFromFile } from "../lib/fileNames";
+import { atom, type Getter } from "./sharedStore";
+import type { PlaybackMode } from "./vocabulary";
+
+/** A film that somebody has uploaded, as the service lists it. */
+export interface LocalFileRecord {
+  /** The file's storage key and its identity. */
+  s3Key: string;
+  name: string;
+  /** Bytes. */
+  size?: number | null;
+  /** Seconds. */
+  duration?: number | null;
+  thumbnailUrl?: string | null;
+  vttUrl?: string | null;
+  uploadedAt: number;
+  isPrepared: boolean;
+  transcodingStatus?: string | null;
+  /** False says that the file was uploaded with DRM off; absent says nothing. */
+  drmProtected?: boolean;
+  localFilePath?: string | null;
+  playbackMode?: PlaybackMode;
+  isCustomerBucket?: boolean;
+}
+
+/** The user's uploads, as the service last listed them for this workspace. */
+export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
+
+/** A film that is stored whole. The service may name it with its folder. */
+export const findStoredFilm = (get: Getter, assetId = ""): LocalFileRecord | undefined =>
+  get(localFileRecordsAtom).find(
+    ({ isPrepared, s3Key }) => isPrepared && streamNameFromFile(s3Key) === streamNameFromFile(assetId),
+  );
