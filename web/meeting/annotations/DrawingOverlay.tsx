@@ -15,6 +15,7 @@ import {
   annotationStrokeWidth,
   DEFAULT_TEXT_SIZE,
   drawAnnotations,
+  fromNormalized,
   outlineColorOf,
 } from "../../overlays/drawing/paintAnnotations";
 import { type PictureRect, useVideoContentRect } from "../../overlays/watermark/useVideoContentRect";
@@ -203,7 +204,7 @@ interface TextFieldProps {
 
 function TextField({ text: { anchor, value }, picture, color, onChange, onClose }: TextFieldProps) {
   const size = DEFAULT_TEXT_SIZE * picture.height;
-  const left = picture.x + anchor.x * picture.width;
+  const { x: left, y: top } = fromNormalized(anchor, picture);
   const width = `${Math.max(4, value.length + 2)}ch`;
   return (
     <input
@@ -217,7 +218,7 @@ function TextField({ text: { anchor, value }, picture, color, onChange, onClose 
       style={{
         // Moves to the left as the text will, rather than scroll.
         left: `clamp(${picture.x}px, ${picture.x + picture.width}px - ${width}, ${left}px)`,
-        top: picture.y + anchor.y * picture.height,
+        top,
         width,
         maxWidth: picture.width,
         height: size,

@@ -1,9 +1,7 @@
 import { clamp } from "../../lib/numbers";
+import { DRAWING_DEFAULTS } from "../../overlays/drawing/drawingDefaults";
 import type { PictureRect } from "../../overlays/watermark/useVideoContentRect";
 import { MAX_STROKE_POINTS, type StrokePoint } from "../../realtime/events/drawing";
-
-/** In fractions of the picture. */
-const MIN_POINT_DISTANCE = 0.001;
 
 /** Turns pixels into fractions of the picture; null beside it. */
 export function toNormalized(left: number, top: number, picture: PictureRect): StrokePoint | null {
@@ -40,6 +38,9 @@ export function simplifyStroke<P extends Point>(points: readonly P[], tolerance 
   ];
 }
 
+const shouldAddPoint = (point: Point, last: Point) =>
+  Math.hypot(point.x - last.x, point.y - last.y) >= DRAWING_DEFAULTS.minPointDistance;
+
 /** Turns the positions of one pointer into lines. A position beside the picture is null. */
 export class Pen {
   /** The line in progress; empty while the pen is up. */
@@ -62,7 +63,7 @@ export class Pen {
     if (!last) return;
     if (point && !this.isInside) {
       this.complete(false, [point]);
-    } else if (point && Math.hypot(point.x - last.x, point.y - last.y) >= MIN_POINT_DISTANCE) {
+    } else if (point && shouldAddPoint(point, last)) {
       this.points.push(point);
       // Receivers would cut a longer line short.
       if (this.points.length === MAX_STROKE_POINTS) this.complete(false, [point]);

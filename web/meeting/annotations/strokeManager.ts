@@ -1,6 +1,5 @@
+import { DRAWING_DEFAULTS } from "../../overlays/drawing/drawingDefaults";
 import type { StrokeRecord } from "../../realtime/events/drawing";
-
-const MAX_STROKES = 100;
 
 /** The marks on one presentation. Each removes itself when its lifetime is over. */
 export class StrokeManager {
@@ -63,7 +62,7 @@ export class StrokeManager {
       this.removeStroke(id);
       return;
     }
-    if (this.strokes.size >= MAX_STROKES && !this.strokes.has(id)) {
+    if (this.strokes.size >= DRAWING_DEFAULTS.maxStrokes && !this.strokes.has(id)) {
       const oldest = this.getOldestStroke();
       if (oldest) this.removeStroke(oldest.id);
     }

@@ -1,17 +1,14 @@
 import type { StrokeRecord } from "../../realtime/events/drawing";
+import { DRAWING_DEFAULTS } from "./drawingDefaults";
 
 /** Of the picture's height. */
 export const DEFAULT_TEXT_SIZE = 0.04;
-/** Of the shorter side. */
-export const DEFAULT_STROKE_WIDTH = 0.005;
 /** Of the text's size. */
 const LINE_HEIGHT = 1.2;
 const OUTLINE_COLOR = "rgba(0, 0, 0, 0.6)";
 const DARK_INK_OUTLINE_COLOR = "rgba(255, 255, 255, 0.6)";
 /** Of the line's width, on each side. */
 const LINE_OUTLINE = 0.3;
-/** For a colour that a canvas or a review tool does not know. */
-export const FALLBACK_COLOR = "#FF5733";
 /** A canvas keeps its colour when it refuses a new one. */
 const PROBE_COLOR = "#010203";
 
@@ -39,13 +36,13 @@ export const annotationStrokeWidth = (size: number) => Math.max(2, 0.12 * size);
 
 /** Returns a colour that the canvas accepts. It knows no CSS variables, so those are resolved first. */
 export function safeAnnotationColor(context: CanvasRenderingContext2D, color: string | undefined): string {
-  if (!color) return FALLBACK_COLOR;
+  if (!color) return DRAWING_DEFAULTS.defaultColor;
   const resolved = color.replace(/var\((--[\w-]+)\)/g, (_match, name: string) =>
     getComputedStyle(context.canvas).getPropertyValue(name),
   );
   context.strokeStyle = PROBE_COLOR;
   context.strokeStyle = resolved;
-  return context.strokeStyle === PROBE_COLOR ? FALLBACK_COLOR : resolved;
+  return context.strokeStyle === PROBE_COLOR ? DRAWING_DEFAULTS.defaultColor : resolved;
 }
 
 /** Keeps a line or a text visible on a picture of its own colour, which is given as six digits. */
@@ -128,8 +125,31 @@ export function breakText(text: string, maxWidth: number, widthOf: (text: string
   return [...lines, line.trimEnd()];
 }
 
+/** Turns a place in the picture, in fractions of it, into pixels of the canvas. */
+export const fromNormalized = ({ x, y }: Point, picture: Picture): Point => ({
+  x: picture.x + x * picture.width,
+  y: picture.y + y * picture.height,
+});
+
+function drawStroke(
+  context: CanvasRenderingContext2D,
+  annotation: Annotation,
+  picture: Picture,
+  normalizedWidthToPixels: (width: number) => number,
+): void {
+  const color = safeAnnotationColor(context, annotation.color);
+  const points = annotation.points.map((point) => fromNormalized(point, picture));
+  if (!isTextAnnotation(annotation)) {
+    const width = normalizedWidthToPixels(annotation.width ?? DRAWING_DEFAULTS.defaultWidth);
+    drawSmoothStroke(context, points, color, width);
+  } else if (points[0]) {
+    const size = (annotation.fontSize ?? DEFAULT_TEXT_SIZE) * picture.height;
+    drawAnnotationText(context, annotation.text, points[0], size, color, picture);
+  }
+}
+
 /**
- * Paints annotations onto a picture, by default one that fills the canvas. `lineWidthOf` turns a line's
+ * Paints annotations onto a picture, by default one that fills the canvas. `normalizedWidthToPixels` turns a line's
  * relative width into pixels.
  */
 export function drawAnnotations(
@@ -138,22 +158,5 @@ export function drawAnnotations(
   picture: Picture = { x: 0, y: 0, width: context.canvas.width, height: context.canvas.height },
   normalizedWidthToPixels = (width: number) => Math.max(2, width * Math.min(picture.width, picture.height)),
 ): void {
-  for (const annotation of annotations) {
-    const color = safeAnnotationColor(context, annotation.color);
-    const points = annotation.points.map(({ x, y }) => ({
-      x: picture.x + x * picture.width,
-      y: picture.y + y * picture.height,
-    }));
-    if (!isTextAnnotation(annotation)) {
-      drawSmoothStroke(
-        context,
-        points,
-        color,
-        normalizedWidthToPixels(annotation.width ?? DEFAULT_STROKE_WIDTH),
-      );
-    } else if (points[0]) {
-      const size = (annotation.fontSize ?? DEFAULT_TEXT_SIZE) * picture.height;
-      drawAnnotationText(context, annotation.text, points[0], size, color, picture);
-    }
-  }
+  for (const annotation of annotations) drawStroke(context, annotation, picture, normalizedWidthToPixels);
 }

@@ -51,19 +51,17 @@ const envelope = {
   timestamp: optional(z.number()),
 };
 
+const DrawStrokeMessage = z.looseObject({ ...envelope, stroke: StrokeRecord });
+const ClearAllMessage = z.looseObject({ ...envelope, initiatorId: optional(z.string()) });
+const SyncStrokesMessage = z.looseObject({ streamId: optional(z.string()), strokes: listOf(StrokeRecord) });
+
 const relayed = {
-  [DrawingEvent.STROKE_COMPLETE]: z.looseObject({ ...envelope, stroke: StrokeRecord }),
-  [DrawingEvent.CLEAR_ALL]: z.looseObject({ ...envelope, initiatorId: optional(z.string()) }),
+  [DrawingEvent.STROKE_COMPLETE]: DrawStrokeMessage,
+  [DrawingEvent.CLEAR_ALL]: ClearAllMessage,
 };
 
 /** Lines and texts that participants draw over a presentation. */
 export const drawingEvents = {
   toService: relayed,
-  toPage: {
-    ...relayed,
-    "sync-strokes": z.looseObject({
-      streamId: optional(z.string()),
-      strokes: listOf(StrokeRecord),
-    }),
-  },
+  toPage: { ...relayed, "sync-strokes": SyncStrokesMessage },
 };

@@ -1,10 +1,6 @@
 import { roundTo } from "../../../lib/numbers";
-import {
-  type Annotation,
-  DEFAULT_STROKE_WIDTH,
-  DEFAULT_TEXT_SIZE,
-  FALLBACK_COLOR,
-} from "../../../overlays/drawing/paintAnnotations";
+import { DRAWING_DEFAULTS } from "../../../overlays/drawing/drawingDefaults";
+import { type Annotation, DEFAULT_TEXT_SIZE } from "../../../overlays/drawing/paintAnnotations";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { MAX_ANNOTATION_TEXT_LENGTH } from "../../../realtime/events/drawing";
 
@@ -22,7 +18,7 @@ export function downsamplePoints<Point>(points: readonly Point[], count: number)
 
 /** Review tools know only one form of colour. */
 export const sanitizeHexColor = (color: string | undefined) =>
-  color && /^#[0-9a-f]{6}$/i.test(color) ? color : FALLBACK_COLOR;
+  color && /^#[0-9a-f]{6}$/i.test(color) ? color : DRAWING_DEFAULTS.defaultColor;
 
 export const normalizeCommitStrokes = (strokes: readonly Annotation[]): AnnotationCommit["strokes"] =>
   strokes
@@ -30,7 +26,7 @@ export const normalizeCommitStrokes = (strokes: readonly Annotation[]): Annotati
     .slice(0, MAX_COMMIT_STROKES)
     .map(({ color, width, points }) => ({
       color: sanitizeHexColor(color),
-      width: roundTo(width || DEFAULT_STROKE_WIDTH, DECIMALS),
+      width: roundTo(width || DRAWING_DEFAULTS.defaultWidth, DECIMALS),
       points: downsamplePoints(points, MAX_COMMIT_POINTS).map(({ x, y }) => [
         roundTo(x, DECIMALS),
         roundTo(y, DECIMALS),

@@ -1,0 +1,73 @@
+import { useEffect, useMemo } from "react";
+import { combineEnds } from "../../lib/combineEnds";
+import { serverNow } from "../../playback/sync/serverClock";
+import { DrawingEvent, drawingEvents, type StrokeRecord } from "../../realtime/events/drawing";
+import { playbackEvents } from "../../realtime/events/playback";
+import { publisherEvents } from "../../realtime/events/publisher";
+import { hear } from "../../realtime/hear";
+import { connectedSocket } from "../../realtime/socket";
+import type { StrokeManager } from "./strokeManager";
+
+interface DrawingRoom {
+  /** The meeting. */
+  roomId: string;
+  userId: string;
+  /** The presentation's room. */
+  streamId: string | undefined;
+}
+
+/** Keeps the marks on a presentation as its other viewers see them, and returns what tells them of this one's. */
+export function useDrawingWebSocket(strokes: StrokeManager, { roomId, userId, streamId }: DrawingRoom) {
+  useEffect(() => {
+    if (!streamId) return;
+    const isHere = (message: { streamId?: string }) => !message.streamId || message.streamId === streamId;
+    /** The service sends the living marks again when a video starts, those on the former source too. */
+    let sourceSince = 0;
+    const startSource = (change: { roomId: string }) => {
+      if (change.roomId !== streamId) return;
+      sourceSince = serverNow();
+      strokes.clear();
+    };
+    return combineEnds(
+      hear(drawingEvents, {
+        // Also this person's own: they may draw and clear on another device. An echo replaces its stroke.
+        "draw-stroke": (message) => {
+          if (isHere(message)) strokes.addStroke(message.stroke);
+        },
+        "clear-all": (message) => {
+          if (isHere(message)) strokes.clear();
+        },
+        "sync-strokes": (message) => {
+          if (!isHere(message)) return;
+          for (const stroke of message.strokes) if (stroke.createdAt > sourceSince) strokes.addStroke(stroke);
+        },
+      }),
+      hear(publisherEvents, { "switch-source": startSource }),
+      hear(playbackEvents, { "dam-source-changed": startSource }),
+    );
+  }, [streamId, strokes]);
+
+  return useMemo(() => {
+    const envelope = <Type extends string>(type: Type) => ({
+      type,
+      roomId,
+      userId,
+      streamId,
+      timestamp: Date.now(),
+    });
+    return {
+      sendStroke(stroke: StrokeRecord): void {
+        const message = { ...envelope(DrawingEvent.STROKE_COMPLETE), stroke };
+        const socket = connectedSocket();
+        if (socket) socket.emit(DrawingEvent.STROKE_COMPLETE, message);
+        else console.warn("[DrawingWebSocket] Not connected, cannot send stroke");
+      },
+      sendClearAll(): void {
+        const message = { ...envelope(DrawingEvent.CLEAR_ALL), initiatorId: userId };
+        const socket = connectedSocket();
+        if (socket) socket.emit(DrawingEvent.CLEAR_ALL, message);
+        else console.warn("[DrawingWebSocket] Not connected, cannot send clear all");
+      },
+    };
+  }, [roomId, userId, streamId]);
+}
