@@ -52,9 +52,11 @@ export function runPublisherPlaybackSync(
     if (counts(channel.get(roomId))) void channel.ack(roomId, player.getReport());
   }
 
-  function actionFor(record: PlaybackRecord, local: SimplePlayerState): PlayerDiff {
-    const frameDuration = player.frameDuration?.() ?? DEFAULT_FRAME_DURATION;
-    const diff = diffRecordAgainstPlayerClamped(record, local, serverNow(), frameDuration);
+  function reseekPausedToAnchor(
+    diff: PlayerDiff,
+    record: PlaybackRecord,
+    local: SimplePlayerState,
+  ): PlayerDiff {
     const former = restedOn;
     restedOn = record.state === "paused" ? `${record.epoch}:${record.anchorPos}` : null;
     // A frame step moves the anchor by less than the general tolerance.
@@ -64,6 +66,12 @@ export function runPublisherPlaybackSync(
       !local.isPlaying &&
       Math.abs(local.currentTime - record.anchorPos) >= PAUSED_ANCHOR_TOLERANCE_SECONDS;
     return isOffAnchor && !diff.action ? { ...diff, action: "seek", position: record.anchorPos } : diff;
+  }
+
+  function actionFor(record: PlaybackRecord, local: SimplePlayerState): PlayerDiff {
+    const frameDuration = player.frameDuration?.() ?? DEFAULT_FRAME_DURATION;
+    const diff = diffRecordAgainstPlayerClamped(record, local, serverNow(), frameDuration);
+    return reseekPausedToAnchor(diff, record, local);
   }
 
   async function drain(): Promise<void> {

@@ -67,6 +67,22 @@ export const DamPrepareRequest = z.object({
 });
 export type DamPrepareRequest = z.output<typeof DamPrepareRequest>;
 
+const DamPlaybackReady = z.looseObject(playableFile);
+export type DamPlaybackReady = z.output<typeof DamPlaybackReady>;
+
+const DamPrepareComplete = z.looseObject({
+  ...playableFile,
+  isCustomerBucket: optional(z.boolean()),
+  mode: optional(z.string()),
+});
+export type DamPrepareComplete = z.output<typeof DamPrepareComplete>;
+
+const DamPrepareError = z.looseObject({ ...file, error: optional(z.string()) });
+export type DamPrepareError = z.output<typeof DamPrepareError>;
+
+const DamFileRemoved = z.looseObject(file);
+export type DamFileRemoved = z.output<typeof DamFileRemoved>;
+
 /** What becomes of the files that people uploaded or had prepared. */
 export const fileEvents = {
   toService: {
@@ -81,14 +97,10 @@ export const fileEvents = {
       percentage: z.number(),
       phase: optional(z.string()),
     }),
-    "dam-playback-ready": z.looseObject(playableFile),
-    "dam-prepare-complete": z.looseObject({
-      ...playableFile,
-      isCustomerBucket: optional(z.boolean()),
-      mode: optional(z.string()),
-    }),
-    "dam-prepare-error": z.looseObject({ ...file, error: optional(z.string()) }),
-    "dam-file-removed": z.looseObject(file),
+    "dam-playback-ready": DamPlaybackReady,
+    "dam-prepare-complete": DamPrepareComplete,
+    "dam-prepare-error": DamPrepareError,
+    "dam-file-removed": DamFileRemoved,
     "dam-sprites-ready": z.looseObject({
       assetId: z.string(),
       spriteUrl: optional(z.string()),

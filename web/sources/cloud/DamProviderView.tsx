@@ -32,32 +32,39 @@ interface DamProviderViewProps {
   meetingRoomFlyout?: boolean;
 }
 
+function DamAccountHeader({ damType, auth }: Pick<DamProviderViewProps, "damType" | "auth">) {
+  const { connection } = auth;
+  const isConnected = connection.phase === "connected";
+  return (
+    <header className="flex h-8 shrink-0 items-center gap-2">
+      <ProviderIcon provider={damType} size={20} />
+      <span className="min-w-0 flex-1 truncate text-body-sm text-ink-muted">
+        {(isConnected && connection.email) || CLOUD_PROVIDERS[damType].label}
+      </span>
+      {isConnected && (
+        <Button
+          variant="ghost"
+          size="xs"
+          loading={auth.isDisconnecting}
+          className="text-ink-muted hover:text-ink"
+          onClick={() => void auth.handleDisconnect()}
+        >
+          Sign out
+        </Button>
+      )}
+    </header>
+  );
+}
+
 /** One provider's panel: the account, what is prepared, and the files. */
 export function DamProviderView(props: DamProviderViewProps) {
   const { damType, auth } = props;
-  const { connection } = auth;
-  const isConnected = connection.phase === "connected";
+  const isConnected = auth.connection.phase === "connected";
   const { data: files = NO_FILES } = usePreparedFiles(damType);
   const { isPointedAt, pointer } = usePointedAt();
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2">
-      <header className="flex h-8 shrink-0 items-center gap-2">
-        <ProviderIcon provider={damType} size={20} />
-        <span className="min-w-0 flex-1 truncate text-body-sm text-ink-muted">
-          {(isConnected && connection.email) || CLOUD_PROVIDERS[damType].label}
-        </span>
-        {isConnected && (
-          <Button
-            variant="ghost"
-            size="xs"
-            loading={auth.isDisconnecting}
-            className="text-ink-muted hover:text-ink"
-            onClick={() => void auth.handleDisconnect()}
-          >
-            Sign out
-          </Button>
-        )}
-      </header>
+      <DamAccountHeader damType={damType} auth={auth} />
       <div className="contents" {...pointer}>
         {/* The copies lie at the service, whatever has become of the provider's session. */}
         {!props.meetingRoomFlyout && (isConnected || files.length > 0) && (

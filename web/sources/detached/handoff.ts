@@ -29,6 +29,9 @@ const EVENT_OF = {
 const SENT_AS = { ...EVENT_OF, "call-ended": "close-popups" } as const;
 
 type HandoffType = keyof typeof EVENT_OF;
+type Sent<Type extends HandoffType> = ServiceEvents[(typeof SENT_AS)[Type]];
+/** What goes over the channel. The service's event has the same fields, and the type in its name. */
+type ScreenshareHandoffMessage<Type extends HandoffType> = { type: Type } & Sent<Type>;
 type Payload<Type extends HandoffType> = z.output<(typeof toPage)[(typeof EVENT_OF)[Type]]>;
 export type HandoffHandlers = { [Type in HandoffType]?: (payload: Payload<Type>) => void };
 
@@ -40,12 +43,9 @@ const pageToken = Math.random().toString(36).slice(2, 10);
 let sent = 0;
 const nextId = () => `${pageToken}-${++sent}`;
 
-function send<Type extends HandoffType>(
-  type: Type,
-  payload: ServiceEvents[(typeof SENT_AS)[Type]],
-  socket = getSocket(),
-): void {
-  postToWindows({ type, ...payload });
+function send<Type extends HandoffType>(type: Type, payload: Sent<Type>, socket = getSocket()): void {
+  const message: ScreenshareHandoffMessage<Type> = { type, ...payload };
+  postToWindows(message);
   socket?.emit(SENT_AS[type], payload);
 }
 

@@ -1,4 +1,4 @@
-import { damApi } from "../../api/damApi";
+import { damApi, type PresentCheckResult } from "../../api/damApi";
 import { securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -16,6 +16,16 @@ const PRESENT_REFUSAL_CODES: ReadonlySet<string> = new Set([
   ...PRESENTATION_SWITCH_CODES,
 ]);
 
+function showPresentRefusal({ code = "", reason, message }: PresentCheckResult): void {
+  const { title, body } = PRESENT_REFUSAL_CODES.has(code)
+    ? getStreamBlockMessage(code, { reason })
+    : {
+        title: "This file can't be presented",
+        body: message || "It was refused before anything was stopped. Try another file.",
+      };
+  toast.warning(title, body);
+}
+
 /**
  * Asks the service whether a file may be presented, before a running presentation is ended for it. Shows a
  * refusal and returns false. A check that fails blocks nothing: the service decides again at the seat.
@@ -32,17 +42,10 @@ export async function presentCheck({ damType, assetId }: DamReference): Promise<
       (error: unknown) => void console.warn("[usePresentCheck] present check failed; proceeding:", error),
     );
   if (result?.allowed !== false) return true;
-  const { code = "", reason, message } = result;
-  if (code === PRESENT_CHECK_UNAVAILABLE) {
+  if (result.code === PRESENT_CHECK_UNAVAILABLE) {
     console.warn("[usePresentCheck] present check unavailable; proceeding");
     return true;
   }
-  const { title, body } = PRESENT_REFUSAL_CODES.has(code)
-    ? getStreamBlockMessage(code, { reason })
-    : {
-        title: "This file can't be presented",
-        body: message || "It was refused before anything was stopped. Try another file.",
-      };
-  toast.warning(title, body);
+  showPresentRefusal(result);
   return false;
 }

@@ -1,11 +1,16 @@
 import { useEffect, useRef } from "react";
-import type * as z from "zod/mini";
 import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
 import { combineEnds } from "../../lib/combineEnds";
-import { fileEvents } from "../../realtime/events/files";
+import {
+  type DamFileRemoved,
+  type DamPlaybackReady,
+  type DamPrepareComplete,
+  type DamPrepareError,
+  fileEvents,
+} from "../../realtime/events/files";
 import { hear } from "../../realtime/hear";
 import { getSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
@@ -20,13 +25,11 @@ import { toast } from "../../ui/toast";
 
 const DAM_DISCONNECT_GRACE_MS = 60_000;
 
-type Payload<Name extends keyof typeof fileEvents.toPage> = z.output<(typeof fileEvents.toPage)[Name]>;
-
 export interface DamMessageHandlers {
-  onPrepareComplete?(event: Payload<"dam-prepare-complete">): void;
-  onPlaybackReady?(event: Payload<"dam-playback-ready">): void;
-  onPrepareError?(event: Payload<"dam-prepare-error">): void;
-  onFileRemoved?(event: Payload<"dam-file-removed">): void;
+  onPrepareComplete?(event: DamPrepareComplete): void;
+  onPlaybackReady?(event: DamPlaybackReady): void;
+  onPrepareError?(event: DamPrepareError): void;
+  onFileRemoved?(event: DamFileRemoved): void;
   /** What was sent while the event channel was interrupted is lost. */
   onSocketReconnect?(signal: AbortSignal): void;
   /** The event channel is lost for good. */

@@ -35,9 +35,13 @@ function usePresenterAnnotationWriteback(): void {
   useEffect(() => saveRequestedDrawings(), []);
 }
 
+function usePresenterSourceAnnotations(): void {
+  useNotesExchange(useAtomValue(sourceAnnotationsEnabledAtom), shareComments);
+}
+
 /** The invisible part of a presenter's page that exchanges notes with the review tool. */
 export default function PresenterNotes() {
   usePresenterAnnotationWriteback();
-  useNotesExchange(useAtomValue(sourceAnnotationsEnabledAtom), shareComments);
+  usePresenterSourceAnnotations();
   return null;
 }
