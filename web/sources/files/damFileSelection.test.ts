@@ -11,7 +11,7 @@ import { selectDamFile } from "./damFileSelection";
 import { switchLiveSource } from "./switchLiveSource";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
-vi.mock("./switchLiveSource", () => ({ switchLiveSource: vi.fn() }));
+vi.mock("./switchLiveSource", () => ({ switchLiveSource: vi.fn(async () => {}) }));
 
 it.each<[window: string, settle: () => void, switches: number, selections: number]>([
   ["takes the room's place", () => setPublisherRoomId(null), 0, 1],

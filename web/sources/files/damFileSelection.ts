@@ -16,7 +16,7 @@ import { deselectSource } from "../../streaming/sources";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { streaming } from "../../streaming/streaming";
 import { presentCheck } from "./presentCheck";
-import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
+import { type BufferedSelection, showSwitchFailed, switchLiveSource } from "./switchLiveSource";
 
 /** A prepared file, as a list knows it. */
 export interface PickedDamFile {
@@ -101,7 +101,10 @@ export function keepOnAir(): boolean {
 function moveLiveRoom(source: BufferedSelection): boolean {
   const roomId = sharedStore.get(publisherRoomIdAtom);
   if (!roomId || !sharedStore.get(isBufferedLiveAtom) || needsOwnPresentation(source)) return false;
-  void switchLiveSource(getPlaybackRecordChannel(), roomId, source);
+  switchLiveSource(getPlaybackRecordChannel(), roomId, source).catch((error: unknown) => {
+    console.error("[useDAMFileSelection] Error switching source:", error);
+    showSwitchFailed();
+  });
   return true;
 }
 

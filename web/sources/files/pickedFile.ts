@@ -1,4 +1,6 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
 import { removeMediaPackageItem } from "../../ingest/channel/queue/mediaPackageQueue";
 import { getMediaPackageQueue, updateMediaPackageItem } from "../../ingest/channel/queue/mediaPackageState";
 import { findUploadOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
@@ -109,7 +111,9 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
       // Opened anew, it would begin from its start.
       const isOpen = isRealTimeFile(sharedStore.get(selectedSourceAtom), path) && isEngineOnFile(video, path);
       if (isOpen) return streaming.noteChoice();
-      if (path) return streaming.selectSource({ type: "file", filePath: path });
+      if (!path) return;
+      mixpanelService.track(MixpanelEvent.DesktopApplyFileSource, { fileName: name });
+      return streaming.selectSource({ type: "file", filePath: path });
     },
     drop() {
       const current = uploadQueue.getItemById(id);

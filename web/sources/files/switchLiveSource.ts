@@ -25,6 +25,9 @@ export type BufferedSelection = SelectedSource & { damFile: SelectedDamFile };
 
 type Channel = Pick<PlaybackRecordChannel, "control" | "get" | "sync">;
 
+export const showSwitchFailed = (nextStep = "Please try again.") =>
+  toast.error("Failed to switch source", nextStep, { group: "source-switch-failed" });
+
 /**
  * Moves a live room to another buffered file. The page shows the new file at once, and goes back when the service does
  * not confirm.
@@ -56,9 +59,7 @@ export async function switchLiveSource(
   const reason = ack ? (ack.reason ?? "unknown") : "no answer";
   console.warn(`[useDAMFileSelection] switch rejected: ${reason}`);
   refusePendingPublish({ error: reason, roomId, assetId });
-  toast.error("Failed to switch source", "Viewers still see the former one. Please try again.", {
-    group: "source-switch-failed",
-  });
+  showSwitchFailed("Viewers still see the former one. Please try again.");
 }
 
 /** Whether the room shows the asset, by its record; null when there is none, or no answer during an outage. */
