@@ -1,7 +1,9 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
+import { MixpanelEvent } from "../analytics/events";
 import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
+import { mixpanelService } from "../analytics/service";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
 import { areRulesCurrentAtom } from "../policy/missedRules";
@@ -179,6 +181,9 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     request: Omit<StartRequest, "isRestart"> = {},
     work = beginWork("switching"),
   ): Promise<void> {
+    // A meeting's page tells of its own starts.
+    if (pipelines.live() && deps.engine())
+      mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "switch" });
     try {
       callOffChanges(work);
       await callOffStart();

@@ -35,6 +35,14 @@ const ANNOUNCE_AGAIN_MS = 5_000;
 /** A lost presentation goes on at the service until its seat is released, and a notice of it can come late. */
 const FORMER_ROOM_MS = LONGEST_NOTICE_LAG_MS + NOTICE_LAG_MS;
 
+/** Logged when a notice of the presentation's end is not believed, or not yet. */
+const SUPPRESSED = {
+  superseded: "[useSocketEvents] Suppressing stream-superseded during user-initiated stop/switch",
+  released: "[useSocketEvents] Suppressing stream-stopped during user-initiated stop/switch",
+  refused: "[usePublisherReadyFailedHandler] Suppressing seat_lost during user-initiated stop/switch",
+  refusedLate: "[usePublisherReadyFailedHandler] Suppressing delayed self-inflicted seat_lost (grace)",
+};
+
 export interface SeatEnd {
   record: SeatRecord;
   /** "refused" comes with the service's `reason`, and the others with its cause, if it names one. */
@@ -217,10 +225,12 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   const unlessReplaced =
-    <Told extends unknown[]>(hear: (...told: Told) => void) =>
+    <Told extends unknown[]>(hear: (...told: Told) => void, onWait?: (told: Told) => void) =>
     (...told: Told): void => {
-      if (heard) heard.push(() => hear(...told));
-      else hear(...told);
+      if (heard) {
+        onWait?.(told);
+        heard.push(() => hear(...told));
+      } else hear(...told);
     };
 
   async function release({ isUnloading = false } = {}): Promise<SeatRelease> {
@@ -249,15 +259,19 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     record.refusedAt = now();
     // Until then it may come from a node that doesn't know the seat yet.
     if (now() - record.refusedSince >= NEW_NODE_MS) end("refused", reason);
-    else ask(record);
+    else {
+      if (reason === "seat_lost") console.warn(SUPPRESSED.refusedLate);
+      ask(record);
+    }
   }
 
-  function takeEnd(roomId: string, how: SeatEnd["how"], cause?: string): void {
+  function takeEnd(roomId: string, how: "superseded" | "released", cause?: string): void {
     const lost = releases.takeEnd(roomId, how === "superseded");
     if (lost) deps.onEnd({ record: lost, how, reason: cause, isExplanation: true });
     if (held?.roomId !== roomId) return;
     if (cause || !isYoung(held)) end(how, cause);
     else {
+      console.warn(SUPPRESSED[how]);
       held.doubt = how;
       held.listedAs = undefined;
       ask(held);
@@ -475,7 +489,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     takeAbsence: unlessReplaced((): void => {
       if (held?.isTold && !isYoung(held)) takeRefusal(held, "seat_lost");
     }),
-    takeEnd: unlessReplaced(takeEnd),
+    takeEnd: unlessReplaced(takeEnd, ([roomId, how]) => {
+      if (held?.roomId === roomId) console.warn(SUPPRESSED[how]);
+    }),
     /** The meeting of this connection doesn't show the presentation any more, and its lists don't name it. */
     takeHiding(roomId: string): void {
       if (held?.roomId !== roomId) return;
@@ -487,6 +503,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
         if (!held || (roomId && roomId !== held.roomId)) return;
         if (reason === "no_video_room") announceLater(held, true);
         takeRefusal(held, reason);
+      },
+      ([{ reason }]) => {
+        if (reason === "seat_lost") console.warn(SUPPRESSED.refused);
       },
     ),
     /** Another window of this browser has taken the seat. */
