@@ -5,7 +5,6 @@ import { LoadingView } from "../ui/LoadingView";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { useOnDemand } from "../ui/onDemand";
 import { RenderLater } from "../ui/RenderLater";
-import { useInternetStatus } from "../ui/useInternetStatus";
 import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
@@ -16,7 +15,7 @@ import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
-import { useOfflineNotice } from "./session/useOfflineNotice";
+import { useOfflineRecovery } from "./session/useOfflineRecovery";
 import { WhileConnected } from "./stage/EmptyView";
 import { MainVideo } from "./stage/MainVideo";
 import type { MainVideoHandle } from "./stage/Stage";
@@ -50,13 +49,9 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const { isGuest } = useMeetingIdentity();
   useResetViewerVolume();
   const room = useMeetingRoomConnections(visit);
-  const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
+  const { activeClient, activeStream, cleanupAllClients } = room;
   useNetworkQuality(activeClient);
-  const { isOnline } = useInternetStatus({
-    onOffline: room.cleanupWebRTCClients,
-    onReconnect: connectAgain,
-  });
-  useOfflineNotice(isOnline, activeStream !== null);
+  useOfflineRecovery({ ...room, hasStage: activeStream !== null });
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
 

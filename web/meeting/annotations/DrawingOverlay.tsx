@@ -28,6 +28,7 @@ import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { isComposing } from "../../ui/isComposing";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { useReportFlag } from "../../ui/useReportFlag";
 import { Pen, toNormalized } from "./pen";
 import type { StrokeManager } from "./strokeManager";
 import type { DrawingTool } from "./useDrawingControls";
@@ -95,11 +96,7 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
   }, [anchor, onTextEditingChange]);
 
   const [isPenDown, setPenDown] = useState(false);
-  useEffect(() => {
-    if (!isPenDown) return;
-    onLineDrawingChange(true);
-    return () => onLineDrawingChange(false);
-  }, [isPenDown, onLineDrawingChange]);
+  useReportFlag(isPenDown, onLineDrawingChange);
 
   const pendingFrame = useRef<number>(undefined);
   const redraw = useCallback(() => {

@@ -8,10 +8,14 @@ import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { openMeetingsAtom } from "../../streaming/store/openMeetings";
 import { showPermissionUpdate } from "../../streaming/store/streamNotices";
+import { useTrailingDebounce } from "../../ui/useTrailingDebounce";
 import { ParticipantType, participantsPanelOpenAtom } from "./participantsState";
 import { createParticipantsSync } from "./participantsSync";
 import { stopPresenting } from "./stopPresenting";
 import { useParticipantsFetch } from "./useParticipantsFetch";
+
+/** A network that comes back is often lost again at once. */
+const RELOAD_DELAY_MS = 300;
 
 /** Keeps the list of people and the own rights current. Mounted once, by the meeting's room. */
 export function useParticipantsSync(meetingId: string) {
@@ -58,16 +62,19 @@ export function useParticipantsSync(meetingId: string) {
     [sync, getParticipants],
   );
 
+  const reload = useTrailingDebounce(
+    () => void getParticipants({ pType: ParticipantType.ALL }),
+    RELOAD_DELAY_MS,
+  );
   useEffect(
     () =>
       onMissedEvents((signal) => {
         // The first list comes with "meeting-joined".
         if (!isLoaded.current) return;
-        const reload = () => void getParticipants({ pType: ParticipantType.ALL });
         if (document.visibilityState === "visible") reload();
         else document.addEventListener("visibilitychange", reload, { once: true, signal });
       }),
-    [getParticipants],
+    [reload],
   );
 
   return {

@@ -22,18 +22,17 @@ const REFERENCE_HEIGHT = 1080;
 const FONT_SIZE = 26;
 const MARGIN = 50;
 
+const WATERMARK_TIME_FORMAT: Intl.DateTimeFormatOptions = {
+  year: "numeric",
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "numeric",
+  hour12: true,
+  timeZoneName: "short",
+};
 /** Created on first use: the browser takes tens of milliseconds to load its formats. */
 let timeFormat: Intl.DateTimeFormat | undefined;
-const createTimeFormat = () =>
-  new Intl.DateTimeFormat("en-US", {
-    year: "numeric",
-    month: "short",
-    day: "numeric",
-    hour: "numeric",
-    minute: "numeric",
-    hour12: true,
-    timeZoneName: "short",
-  });
 
 export function watermarkSizes(height: number, minimums: Minimums) {
   const scale = height / REFERENCE_HEIGHT;
@@ -61,7 +60,7 @@ export function paintWatermark(
     context.lineWidth = outline;
     const x = region.x + margin;
     let baseline = region.y + margin;
-    timeFormat ??= createTimeFormat();
+    timeFormat ??= new Intl.DateTimeFormat("en-US", WATERMARK_TIME_FORMAT);
     for (const line of [...textLines, timeFormat.format(new Date())]) {
       if (!line) continue;
       context.strokeText(line, x, baseline);

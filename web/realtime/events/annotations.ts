@@ -105,6 +105,12 @@ export const SourceAnnotation = z.object({
   attachments: listOrEmpty(z.object({ id: z.string(), name: z.string(), viewable: z.boolean() })),
 });
 
+const SourceAnnotationState = z.looseObject({
+  provider: optional(Provider),
+  annotations: optional(listOf(SourceAnnotation)),
+});
+export type SourceAnnotationState = z.output<typeof SourceAnnotationState>;
+
 const ownRoom = { roomId: z.string() };
 const watchedRoom = { streamId: z.string() };
 
@@ -146,11 +152,7 @@ export const annotationEvents = {
       ok: z.boolean(),
       error: optional(z.string()),
     }),
-    [SourceAnnotationsEvent.STATE]: z.looseObject({
-      ...watchedRoom,
-      provider: optional(Provider),
-      annotations: optional(listOf(SourceAnnotation)),
-    }),
+    [SourceAnnotationsEvent.STATE]: z.extend(SourceAnnotationState, watchedRoom),
   },
 };
 
@@ -160,10 +162,7 @@ export const annotationAcks = {
   presenter: z.looseObject({ ok: z.boolean(), error: optional(z.string()) }),
   [AnnotationWritebackEvent.QUERY]: z.looseObject({ enabled: z.boolean(), provider: optional(Provider) }),
   [AnnotationWritebackEvent.COMMIT]: z.looseObject({ forwarded: z.boolean(), reason: optional(z.string()) }),
-  [SourceAnnotationsEvent.QUERY]: z.looseObject({
-    provider: optional(Provider),
-    annotations: optional(listOf(SourceAnnotation)),
-  }),
+  [SourceAnnotationsEvent.QUERY]: SourceAnnotationState,
   [SourceAnnotationsEvent.IMAGE_GET]: z.looseObject({
     dataUrl: optional(AnnotationImage),
     pending: optional(z.boolean()),

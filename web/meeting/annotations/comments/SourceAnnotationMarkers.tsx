@@ -1,7 +1,7 @@
 import { Toolbar } from "radix-ui";
 import { type SyntheticEvent, useEffect, useMemo, useRef, useState } from "react";
 import { formatMediaTimecode } from "../../../lib/formatters";
-import { SourceAnnotationsEvent } from "../../../realtime/events/annotations";
+import { type SourceAnnotationState, SourceAnnotationsEvent } from "../../../realtime/events/annotations";
 import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
 import { Dialog, DialogContent, DialogTitle } from "../../../ui/Dialog";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
@@ -14,6 +14,10 @@ const HIDE_DELAY_MS = 200;
 const WINDOW_MARGIN_PX = 8;
 
 const COMMENTS = { query: SourceAnnotationsEvent.QUERY, state: SourceAnnotationsEvent.STATE } as const;
+
+/** What the review tool says about the film in a room; null until it is known. */
+const useSourceAnnotations = (streamId: string): SourceAnnotationState | null =>
+  useRoomNotes(streamId, COMMENTS);
 
 const timeOf = ({ annotations }: SourceAnnotationGroup) =>
   formatMediaTimecode(annotations[0]?.mediaTimeSec ?? 0);
@@ -77,7 +81,7 @@ interface SourceAnnotationMarkersProps {
 
 /** A diamond over the seek bar for each moment that has comments in the review tool. */
 export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceAnnotationMarkersProps) {
-  const { provider, annotations } = useRoomNotes(streamId, COMMENTS) ?? {};
+  const { provider, annotations } = useSourceAnnotations(streamId) ?? {};
   const groups = useMemo(() => groupAnnotationMarkers(annotations ?? [], duration), [annotations, duration]);
   const [shownKey, setShownKey] = useState<number | null>(null);
   const [opened, setOpened] = useState<SourceAnnotationGroup | null>(null);

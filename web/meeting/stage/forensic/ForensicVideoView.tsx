@@ -1,8 +1,10 @@
 import { useEffect } from "react";
 import { captureRoomThumbnailLoop, removeRoomThumbnail } from "../../../overlays/previewThumbnail";
+import { useReportFlag } from "../../../ui/useReportFlag";
 import { useToneMapReport } from "../hdr/ToneMappedVideoView";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "../live/WebRTCVideoView";
+
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
 import { useForensicReports } from "./useForensicReports";
 import { useWatermarkedStream } from "./useWatermarkedStream";
@@ -38,12 +40,7 @@ export function ForensicVideoView({
   useToneMapReport(isToneMapped);
   useForensicReports({ meetingId, roomId, errorType, watermark });
 
-  const hasFailed = errorType !== null;
-  useEffect(() => {
-    if (!hasFailed) return;
-    onPlaybackFailedChange(true);
-    return () => onPlaybackFailedChange(false);
-  }, [hasFailed, onPlaybackFailedChange]);
+  useReportFlag(errorType !== null, onPlaybackFailedChange);
 
   return (
     <>

@@ -3,7 +3,7 @@ import { reportMissingModule } from "../../../platform/missingModules";
 import { trackFrames } from "../../../platform/trackFrames";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { type BrowserType, isWatermarkBrowserSupported } from "./browserType";
-import type { WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
+import type { WatermarkWorkerAnswer, WatermarkWorkerMessage } from "./watermarkWorkerMessages";
 
 const WATERMARK_WORKER_TIMEOUT_MS = 10_000;
 
@@ -74,7 +74,7 @@ export async function createWatermarkedStream(
     type: "module",
     name: "insertableStreamWorker",
   });
-  const send = (request: WatermarkWorkerRequest, transfer: Transferable[] = []) =>
+  const send = (request: WatermarkWorkerMessage, transfer: Transferable[] = []) =>
     worker.postMessage(request, transfer);
   const copy = track.clone();
   let marked: MediaStreamTrack | undefined;

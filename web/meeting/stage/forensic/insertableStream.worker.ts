@@ -3,7 +3,7 @@ import { trackFrames } from "../../../platform/trackFrames";
 import { createToneMapRenderer } from "../hdr/toneMapRenderer";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { markFrames } from "./markFrames";
-import type { FrameSource, WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
+import type { FrameSource, WatermarkWorkerAnswer, WatermarkWorkerMessage } from "./watermarkWorkerMessages";
 
 let marks: WatermarkMarks;
 
@@ -46,7 +46,7 @@ async function processWatermarkedTrack(source: FrameSource, hdr: HdrSource | und
   self.close();
 }
 
-self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerRequest>) => {
+self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerMessage>) => {
   if (data.type === "marks") marks = data.marks;
   if (data.type === "insertable-stream") {
     marks = data.marks;

@@ -6,7 +6,7 @@ export type FrameSource =
   | { track: MediaStreamTrack }
   | { readable: ReadableStream<VideoFrame>; writable: WritableStream<VideoFrame> };
 
-export type WatermarkWorkerRequest =
+export type WatermarkWorkerMessage =
   | { type: "insertable-stream"; source: FrameSource; marks: WatermarkMarks; hdr?: HdrSource }
   | { type: "marks"; marks: WatermarkMarks };
 

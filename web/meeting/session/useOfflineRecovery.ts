@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { toast } from "../../ui/toast";
+import { useInternetStatus } from "../../ui/useInternetStatus";
 
 const NOTICE = "offline";
 /** Most gaps are shorter, and end unnoticed. */
@@ -18,7 +19,7 @@ const TEXTS = {
  * The stage only shows that it waits for a picture, which could be anybody's fault. A paused film doesn't even show that
  * the others have gone on: many networks stop passing data without the browser's notice.
  */
-export function useOfflineNotice(isOnline: boolean, hasStage: boolean): void {
+function useOfflineNotice(isOnline: boolean, hasStage: boolean): void {
   const isLost = useIsServiceLost(LOST_AFTER_MS) && hasStage;
   const reason = isOnline ? isLost && "lost" : "offline";
   useEffect(() => {
@@ -27,4 +28,16 @@ export function useOfflineNotice(isOnline: boolean, hasStage: boolean): void {
     toast.warning(title, body, { group: NOTICE, autoClose: false, closeOnClick: false, draggable: false });
     return () => toast.dismiss(NOTICE);
   }, [reason]);
+}
+
+interface OfflineRecovery {
+  cleanupWebRTCClients(): void;
+  connectAgain(): void;
+  hasStage: boolean;
+}
+
+/** Lets go of the live streams when the network is lost, and connects again when it is back. */
+export function useOfflineRecovery({ cleanupWebRTCClients, connectAgain, hasStage }: OfflineRecovery): void {
+  const { isOnline } = useInternetStatus({ onOffline: cleanupWebRTCClients, onReconnect: connectAgain });
+  useOfflineNotice(isOnline, hasStage);
 }
