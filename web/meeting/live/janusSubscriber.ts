@@ -90,13 +90,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     session.on("webrtcup", ({ handleId }) => this.handleWebrtcup(handleId));
     session.on("hangup", (hangup) => this.handleHangup(hangup));
     session.on("trickle", ({ handleId, candidate }) => void this.handleTrickle(handleId, candidate));
-    session.on("media", ({ handleId, mediaType, receiving }) => {
-      if (handleId === undefined || handleId !== this.subscription?.subscriberHandleId) return;
-      this.trackMediaError(
-        receiving ? "media_resumed" : "media_stopped",
-        mediaType === "audio" ? "audio" : "video",
-      );
-    });
+    session.on("media", (media) => this.handleMedia(media));
   }
 
   getStream(): StreamRecord | null {
@@ -373,6 +367,14 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       return;
     }
     await subscription.addCandidate(candidate);
+  }
+
+  private handleMedia({ handleId, mediaType, receiving }: JanusSessionEvents["media"]): void {
+    if (handleId === undefined || handleId !== this.subscription?.subscriberHandleId) return;
+    this.trackMediaError(
+      receiving ? "media_resumed" : "media_stopped",
+      mediaType === "audio" ? "audio" : "video",
+    );
   }
 
   private sessionId(): number {

@@ -113,6 +113,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   /** All that is known of what arrives follows from these looks. To be awaited before a verdict: media can have come back. */
   lookAtMedia = async (): Promise<void> => {
     const { subscriber } = this;
+    if (subscriber.probe.hasGivenUp) return;
     const connection = subscriber.getPeerConnection();
     const stats = await this.getStats();
     const stream = this.getStream();
@@ -183,6 +184,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
       return (await this.subscriber.getPeerConnection()?.getStats()) ?? null;
     } catch (error) {
       console.error("[WebRTCStatsReporter] Failed to get stats:", error);
+      this.subscriber.probe.noteFailedReading();
       return null;
     }
   }

@@ -2,6 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { apiErrorStatus } from "../../api/errors";
 import { mayPass } from "../../lib/retry";
+import { pageVisibility } from "../../platform/pageVisibility";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import { classifyJanusError } from "../../webrtc/janusHandle";
@@ -84,6 +85,7 @@ export class LiveConnection<Client extends ViewingClient> {
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private watchdog: ReturnType<typeof setInterval> | undefined;
   private tokenTimer: ReturnType<typeof setInterval> | undefined;
+  private unsubscribePageResumed = () => {};
   private isOpen = false;
 
   constructor(private readonly deps: LiveConnectionDeps<Client>) {
@@ -107,12 +109,14 @@ export class LiveConnection<Client extends ViewingClient> {
     this.token.get().catch(() => {});
     this.watchdog = setInterval(() => void this.checkHealth("watchdog"), PROBE_INTERVAL_MS);
     this.tokenTimer = setInterval(() => void this.refreshToken(), TOKEN_REFRESH_MS);
+    this.unsubscribePageResumed = pageVisibility.onPageResume(() => void this.room?.client.lookAtMedia());
   }
 
   close(): void {
     this.isOpen = false;
     clearInterval(this.watchdog);
     clearInterval(this.tokenTimer);
+    this.unsubscribePageResumed();
     clearTimeout(this.retryTimer);
     this.deps.firstPicture.reset();
     this.setup = undefined;

@@ -15,6 +15,7 @@ import { receptionProgress } from "./stats/webrtcStatsProps";
 /** Between two looks at what arrives. */
 export const PROBE_INTERVAL_MS = 2_000;
 const STALE_AFTER_MS = 5_000;
+const MAX_FAILED_READINGS = 3;
 
 export interface DecodeFreeze {
   decodeStalledForMs: number;
@@ -58,11 +59,22 @@ export class MediaProbe {
   private freezeReported = false;
   private viewerFlow = BLACK_DETECTOR_INITIAL;
   private lastVideo: StatsEntry | undefined;
+  /** Readings of the counters that failed in a row. */
+  private freshnessProbeErrorCount = 0;
 
   constructor(private readonly deps: MediaProbeDeps) {}
 
   noteConnected(): void {
     this.activity.mediaConnectedAt ||= performance.now();
+  }
+
+  /** The connection won't be read any more: as nothing seems to arrive, its client is replaced soon. */
+  get hasGivenUp(): boolean {
+    return this.freshnessProbeErrorCount >= MAX_FAILED_READINGS;
+  }
+
+  noteFailedReading(): void {
+    this.freshnessProbeErrorCount += 1;
   }
 
   stopFreshnessProbe(): void {
@@ -72,10 +84,12 @@ export class MediaProbe {
     this.freezeReported = false;
     this.viewerFlow = BLACK_DETECTOR_INITIAL;
     this.lastVideo = undefined;
+    this.freshnessProbeErrorCount = 0;
   }
 
   probeFreshness(report: RTCStatsReport, now = performance.now()): void {
     const { activity } = this;
+    this.freshnessProbeErrorCount = 0;
     const video = lastOf(statsEntries(report), "inbound-rtp", "video");
     const { bytes: bytesReceived, frames: framesDecoded } = receptionProgress(report);
 

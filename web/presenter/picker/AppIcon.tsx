@@ -19,7 +19,10 @@ export function AppIcon({ image, appName, className }: AppIconProps) {
         alt=""
         draggable={false}
         className={mergeClassNames("object-contain", className)}
-        onError={() => setBroken(image)}
+        onError={() => {
+          console.warn("[ScreenShareSelector] Failed to load thumbnail for:", appName);
+          setBroken(image);
+        }}
       />
     );
   }

@@ -114,5 +114,9 @@ export function removeUnprotectedChannelWork(): void {
   const isUnprotected = ({ status, channelId }: MediaPackageItem) =>
     (status === "claiming" || status === "queued" || status === "ingesting") &&
     !(channelId && (isDrmMediaPackageAsset(channelId) || isInUse(channelId)));
-  for (const { id } of getMediaPackageQueue().filter(isUnprotected)) void removeMediaPackageItem(id);
+  for (const { id } of getMediaPackageQueue().filter(isUnprotected)) {
+    removeMediaPackageItem(id).catch((error: unknown) =>
+      console.warn("[drm-guard] failed to remove buffering item:", error),
+    );
+  }
 }

@@ -8,6 +8,14 @@ import { DamType } from "../../stores/vocabulary";
 import { streaming } from "../../streaming/streaming";
 import { removeUnprotectedChannelWork } from "../channels/channelFiles";
 
+async function releaseBrowserCapture(): Promise<void> {
+  try {
+    await streaming.release("browser");
+  } catch (error) {
+    console.warn("[drm-guard] failed to stop WebRTC file preview:", error);
+  }
+}
+
 /** When DRM is switched on, withdraws what cannot carry it. A running presentation keeps its source until it ends. */
 export function useDrmModeGuard(): void {
   const { isDrmEnabled, isProtectionSynced } = useDrmMode();
@@ -40,6 +48,6 @@ export function useDrmModeGuard(): void {
       return type === "file" || isPlainChannel;
     });
     // A capture that waits can't carry it either, and would keep the delivery mode of new files as it was.
-    if (sharedStore.get(pipelineStatesAtom).has("browser")) void streaming.release("browser");
+    if (sharedStore.get(pipelineStatesAtom).has("browser")) void releaseBrowserCapture();
   }, [isCleanupPending, isPresenting]);
 }
