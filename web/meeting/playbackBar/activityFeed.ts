@@ -1,8 +1,9 @@
+import { useEffect } from "react";
 import type * as z from "zod/mini";
 import { playbackEvents } from "../../realtime/events/playback";
 import { hear } from "../../realtime/hear";
 import { activeRoomIdAtom, pinnedRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { publishersAtom, viewersAtom } from "../participants/participantsState";
 import { streamsAtom } from "../streams/streamsState";
 
@@ -78,6 +79,12 @@ export function followPlaybackActivity(): () => void {
     for (const timer of timers) clearTimeout(timer);
     sharedStore.set(playbackActivityItemsAtom, []);
   };
+}
+
+/** What people have just done to the playback, oldest first. Mounted once. */
+export function usePlaybackActivityFeed(): readonly PlaybackActivityItem[] {
+  useEffect(followPlaybackActivity, []);
+  return useAtomValue(playbackActivityItemsAtom);
 }
 
 function ownerOf(roomId: string): Actor | undefined {

@@ -1,12 +1,9 @@
 import { type LucideIcon, Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
-import { useEffect } from "react";
-import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
 import {
-  followPlaybackActivity,
   type PlaybackActivityAction,
   type PlaybackActivityItem,
-  playbackActivityItemsAtom,
+  usePlaybackActivityFeed,
 } from "../playbackBar/activityFeed";
 import { usePlaybackControlVisibility } from "../stage/playbackClientKind";
 import type { RoomClient } from "../stage/stageSource";
@@ -33,8 +30,7 @@ interface PlaybackActivityFeedProps {
 
 /** Pills that float up from the toolbar and say who paused, resumed or jumped. */
 export function PlaybackActivityFeed({ activeClient, showOverlay, isAdmin }: PlaybackActivityFeedProps) {
-  useEffect(followPlaybackActivity, []);
-  const items = useAtomValue(playbackActivityItemsAtom);
+  const items = usePlaybackActivityFeed();
   const { showSeekBar } = usePlaybackControlVisibility(activeClient);
   const hasViewerLine = useViewerLine(isAdmin) !== null;
 

@@ -18,7 +18,8 @@ export function watchScreenPermission(): () => void {
   return followAtom(captureAtom, ({ hasPermission, checking, isCaptured }) => {
     if (checking) return;
     if (hasPermission) isArmed = true;
-    if (hasPermission || !isArmed || !isCaptured) return;
+    const isPermissionRevokedWhileLive = !hasPermission && isArmed && isCaptured;
+    if (!isPermissionRevokedWhileLive) return;
     isArmed = false;
     streaming.stopStreaming().catch((error: unknown) => {
       isArmed = true;

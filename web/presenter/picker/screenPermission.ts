@@ -11,9 +11,11 @@ export function showScreenPermissionDialog(): void {
   mixpanelService.track(MixpanelEvent.DesktopRequestScreenSharePermission);
 }
 
+const isCaptureSourceType = (type: SourceType) => type === "screen" || type === "window";
+
 /** Whether this kind of source may be captured now. The polled response is up to five seconds old. */
 export async function ensureScreenPermission(sourceType: SourceType): Promise<boolean> {
-  if (sourceType !== "screen" && sourceType !== "window") return true;
+  if (!isCaptureSourceType(sourceType)) return true;
   const check = getDesktopBridge()?.screen?.checkPermission;
   if (!check) return sharedStore.get(screenAccessStateAtom).screen.hasPermission;
   try {

@@ -175,6 +175,10 @@ export class CanvasFramePath implements FramePath {
     } catch {
       return;
     }
+    this.reportDraw(wallMs);
+  }
+
+  private reportDraw(wallMs: number): void {
     if (!this.isLanding || !this.drawn) this.drawn = this.drawnTime();
     this.listener?.({ wallMs, ...this.drawn });
   }

@@ -102,32 +102,48 @@ export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignIn
         })}
       </ul>
       {toTurnOff && (
-        <ConfirmRequestDialog
-          title={`Turn off ${toTurnOff.name} sign in?`}
-          confirmLabel="Turn off"
+        <TurnOffSignInMethodDialog
+          entry={toTurnOff}
+          leavesOnlySso={leavesOnlySso(off, toTurnOff.method)}
           onConfirm={() => save(toTurnOff, false).finally(() => setToTurnOff(null))}
           onClose={() => setToTurnOff(null)}
-        >
-          <p>
-            People who currently sign in with {toTurnOff.name} will be asked to use another method next time
-            they sign in.
-          </p>
-          {toTurnOff.method === LoginMethod.Otp && (
-            <p>
-              Whoever has no account with one of the others can't sign in then. Require SSO already covers
-              your own people.
-            </p>
-          )}
-          {leavesOnlySso(off, toTurnOff.method) && (
-            <p>
-              Only single sign-on is left then. Members whose address isn't at one of your SSO domains won't
-              be able to sign in to the app or this portal.
-            </p>
-          )}
-          <p>Note: Any active users will remain connected.</p>
-        </ConfirmRequestDialog>
+        />
       )}
     </PortalCard>
+  );
+}
+
+interface TurnOffSignInMethodDialogProps {
+  entry: SignInMethod;
+  leavesOnlySso: boolean;
+  onConfirm: () => Promise<unknown>;
+  onClose: () => void;
+}
+
+function TurnOffSignInMethodDialog({
+  entry: { method, name },
+  leavesOnlySso,
+  ...request
+}: TurnOffSignInMethodDialogProps) {
+  return (
+    <ConfirmRequestDialog title={`Turn off ${name} sign in?`} confirmLabel="Turn off" {...request}>
+      <p>
+        People who currently sign in with {name} will be asked to use another method next time they sign in.
+      </p>
+      {method === LoginMethod.Otp && (
+        <p>
+          Whoever has no account with one of the others can't sign in then. Require SSO already covers your
+          own people.
+        </p>
+      )}
+      {leavesOnlySso && (
+        <p>
+          Only single sign-on is left then. Members whose address isn't at one of your SSO domains won't be
+          able to sign in to the app or this portal.
+        </p>
+      )}
+      <p>Note: Any active users will remain connected.</p>
+    </ConfirmRequestDialog>
   );
 }
 

@@ -21,6 +21,8 @@ function audienceFromList(list: readonly PermissionAudience[] = ["admins"]): Per
   return inOrder.find((audience) => list.includes(audience)) ?? "no-one";
 }
 
+const audienceToList = (audience: PermissionAudience) => [audience];
+
 export const audiencesFromConfig = (config: PermissionConfig): Audiences => ({
   present: audienceFromList(config.presentAudience),
   pin: audienceFromList(config.pinAudience),
@@ -28,9 +30,9 @@ export const audiencesFromConfig = (config: PermissionConfig): Audiences => ({
 });
 
 export const audiencesToConfig = ({ present, pin, draw }: Audiences) => ({
-  pinAudience: [pin],
-  drawAudience: [draw],
-  presentAudience: [present],
+  pinAudience: audienceToList(pin),
+  drawAudience: audienceToList(draw),
+  presentAudience: audienceToList(present),
 });
 
 /** What a row shows, in plain values: it renders again only when one of them changes. */

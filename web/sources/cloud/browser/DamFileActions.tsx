@@ -42,13 +42,7 @@ export function DamFileActions({ name, state, isQueueFull, onPrepare, onCancel }
     case "preparing":
       return <CancelButton name={name} onCancel={onCancel} />;
     case "available":
-      return isQueueFull ? (
-        <QueueFullButton name={name} />
-      ) : (
-        <IconButton label={`Prepare ${name}`} title="Prepare file" onClick={onFirstClick(onPrepare)}>
-          <Plus size={16} />
-        </IconButton>
-      );
+      return <PrepareFileButton name={name} isQueueFull={isQueueFull} onPrepare={onPrepare} />;
   }
 }
 
@@ -69,11 +63,21 @@ function CancelButton({ name, onCancel }: { name: string; onCancel: () => Promis
   );
 }
 
-function QueueFullButton({ name }: { name: string }) {
+type PrepareFileButtonProps = Pick<DamFileActionsProps, "name" | "isQueueFull" | "onPrepare">;
+
+function PrepareFileButton({ name, isQueueFull, onPrepare }: PrepareFileButtonProps) {
+  const label = `Prepare ${name}`;
+  if (!isQueueFull) {
+    return (
+      <IconButton label={label} title="Prepare file" onClick={onFirstClick(onPrepare)}>
+        <Plus size={16} />
+      </IconButton>
+    );
+  }
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <IconButton label={`Prepare ${name}`} title={undefined} aria-disabled>
+        <IconButton label={label} title={undefined} aria-disabled>
           <Plus size={16} />
         </IconButton>
       </TooltipTrigger>
