@@ -13,8 +13,7 @@ const log = createLogger("DeepLinks");
 
 const currentScheme = (): string => AppState.getConfig()?.deepLinkScheme ?? DEFAULT_SCHEME;
 
-/** Makes the application the handler of its links. */
-export function initializeDeepLinks(): boolean {
+function registerDeepLinkProtocol(): boolean {
   const scheme = currentScheme();
   log.info("Registering deep link protocol:", scheme);
   // In development the shell's own program runs, with the application's folder as its argument. In full:
@@ -22,6 +21,12 @@ export function initializeDeepLinks(): boolean {
   const [program, args] = process.defaultApp ? [process.execPath, [app.getAppPath()]] : [];
   const registered = app.setAsDefaultProtocolClient(scheme, program, args);
   log.debug("Default protocol client:", app.isDefaultProtocolClient(scheme, program, args));
+  return registered;
+}
+
+/** Makes the application the handler of its links. */
+export function initializeDeepLinks(): boolean {
+  const registered = registerDeepLinkProtocol();
   log.info("Deep links initialized");
   return registered;
 }

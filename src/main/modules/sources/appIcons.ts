@@ -115,8 +115,7 @@ export class AppIcons {
       trail.stage = "icns-read";
     }
     if (appName) {
-      const named = await appNames.pathOfName(appName);
-      const icon = named && (await this.iconOfBundle(named));
+      const icon = await this.getAppIconByName(appName);
       if (icon) return ["mac-icns-bundle", icon];
       trail.stage = "icns-read";
     } else if (trail.stage === "unknown") {
@@ -137,19 +136,28 @@ export class AppIcons {
   }
 
   private async searchOnWindows(source: IconSource, trail: Trail): Promise<Found> {
-    const { windowApps, getFileIcon } = this.deps;
-    windowApps.refreshWindowIdToAppCache();
-    const exePath = windowApps.find(source.id)?.exePath;
+    const exePath = this.getWindowExePath(source.id);
     if (!exePath) {
       trail.stage = "name-resolution";
       return null;
     }
     const large = this.extractWindowsHighResIcon(exePath);
     if (large) return ["win-shell32-jumbo", large];
-    const small = dataUrlOf(await getFileIcon(exePath).catch(() => null));
+    const small = dataUrlOf(await this.deps.getFileIcon(exePath).catch(() => null));
     if (small) return ["win-shell-getfileicon", small];
     trail.stage = "getfileicon";
     return null;
+  }
+
+  private getWindowExePath(sourceId: string): string | undefined {
+    const { windowApps } = this.deps;
+    windowApps.refreshWindowIdToAppCache();
+    return windowApps.find(sourceId)?.exePath;
+  }
+
+  private async getAppIconByName(appName: string): Promise<string | null> {
+    const path = await this.deps.appNames.pathOfName(appName);
+    return path ? this.iconOfBundle(path) : null;
   }
 
   private async iconOfBundle(path: string): Promise<string | null> {

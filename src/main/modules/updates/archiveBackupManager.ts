@@ -7,6 +7,8 @@ import { writeJsonFile } from "./jsonFile";
 
 const log = createLogger("ArchiveBackupManager");
 
+/** In the user's home folder. */
+const BACKUP_DIR = join("Library", "Application Support", "tessavon-quorvane-backups");
 const PREFIX = "tessavon-quorvane-";
 
 /** The JSON file beside an archive. */
@@ -62,7 +64,7 @@ export class ArchiveBackupManager {
   private readonly folder: string;
 
   constructor(private readonly settings: BackupSettings) {
-    this.folder = join(settings.home, "Library", "Application Support", "tessavon-quorvane-backups");
+    this.folder = join(settings.home, BACKUP_DIR);
     try {
       mkdirSync(this.folder, { recursive: true });
     } catch (error) {

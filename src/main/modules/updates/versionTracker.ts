@@ -28,6 +28,8 @@ const emptyHistory = (): VersionHistory => ({
   installedAt: {},
 });
 
+const VERSION_HISTORY_FILE = "version-history.json";
+
 const newerOf = (one: string | null, other: string | null) =>
   one && other && compareSemver(one, other) > 0 ? one : (other ?? one);
 
@@ -40,7 +42,7 @@ export class VersionTracker {
     private readonly app: Pick<AppFacts, "version" | "userData">,
     private readonly backups: Pick<ArchiveBackupManager, "createBackup" | "getAvailableBackups">,
   ) {
-    this.file = join(app.userData, "version-history.json");
+    this.file = join(app.userData, VERSION_HISTORY_FILE);
     this.history = this.loadHistory();
   }
 
