@@ -16,6 +16,10 @@ export const SourceType = {
 } as const;
 export type SourceType = (typeof SourceType)[keyof typeof SourceType];
 
+/** The engine captures it from the presenter's screen. */
+export const isCaptureSourceType = (type: unknown): boolean =>
+  type === SourceType.Window || type === SourceType.Screen;
+
 export const StreamMode = {
   WebRTC: "webrtc",
   DAM: "dam",

@@ -2,19 +2,17 @@ import { DAMClient } from "../../playback/sync/damClient";
 import { useRoomPlaybackState } from "../../playback/sync/playbackState";
 import { activeRoomIdAtom, isOwnRoomShownAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { DamType, SourceType, StreamMode } from "../../stores/vocabulary";
+import { DamType, isCaptureSourceType, SourceType, StreamMode } from "../../stores/vocabulary";
 import { streamListAtom } from "../streams/streamsState";
 import type { RoomClient } from "./stageSource";
 import { isFileUndecryptableAtom, unseenFileAtom } from "./unseenFile";
-
-const CAPTURED: readonly unknown[] = [SourceType.Screen, SourceType.Window];
 
 /** The stage shows a screen or window that this account presents. */
 export const isOwnCaptureShownAtom = atom((get) => {
   if (!get(isOwnRoomShownAtom)) return false;
   const roomId = get(activeRoomIdAtom);
   const room = get(streamListAtom).videoRooms.find(({ id }) => id === roomId);
-  return room?.streamType === StreamMode.BufferedScreenshare || CAPTURED.includes(room?.sourceType);
+  return room?.streamType === StreamMode.BufferedScreenshare || isCaptureSourceType(room?.sourceType);
 });
 
 /** Which kind of synchronised file the active room's client shows. At most one of the two results is set. */

@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { sharedStore } from "../../stores/sharedStore";
-import type { SourceType } from "../../stores/vocabulary";
+import { isCaptureSourceType, type SourceType } from "../../stores/vocabulary";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 
@@ -10,8 +10,6 @@ export function showScreenPermissionDialog(): void {
   dialogs.open(DialogKind.ScreenPermission, true);
   mixpanelService.track(MixpanelEvent.DesktopRequestScreenSharePermission);
 }
-
-const isCaptureSourceType = (type: SourceType) => type === "screen" || type === "window";
 
 /** Whether this kind of source may be captured now. The polled response is up to five seconds old. */
 export async function ensureScreenPermission(sourceType: SourceType): Promise<boolean> {

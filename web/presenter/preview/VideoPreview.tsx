@@ -7,7 +7,7 @@ import { isStreamingLoadingAtom } from "../../stores/activityState";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
-import { SourceType } from "../../stores/vocabulary";
+import { isCaptureSourceType, SourceType } from "../../stores/vocabulary";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
@@ -45,7 +45,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const isTurned = shown !== null && IS_TURNED[pipelineOf(shown)];
   const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isTurned;
   // The computer plays a window's sound already. A second time it would be an echo, also for the call.
-  const isCaptured = shown?.type === SourceType.Window || shown?.type === SourceType.Screen;
+  const isCaptured = isCaptureSourceType(shown?.type);
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn && !isCaptured });
   const volumeControls = {
     isMuted: volume.effectiveMuted,

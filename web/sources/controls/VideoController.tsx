@@ -2,7 +2,7 @@ import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import type { ReactNode } from "react";
 import { formatDurationPadded } from "../../lib/formatters";
 import { positionByKey } from "../../playback/controls/seekBar/seekKeys";
-import { SourceType } from "../../stores/vocabulary";
+import { isCaptureSourceType, SourceType } from "../../stores/vocabulary";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Slider } from "../../ui/Slider";
@@ -60,7 +60,7 @@ export function VideoController({
   rightControls,
 }: VideoControllerProps) {
   const isFile = sourceType === SourceType.File || sourceType === SourceType.DAM;
-  const isCapture = sourceType === SourceType.Window || sourceType === SourceType.Screen;
+  const isCapture = isCaptureSourceType(sourceType);
   const inactive = disabled || !isFile;
   const scrub = useScrub({ currentTime, duration, isPlaying, isLooping, onSeek });
   const position = disabled ? 0 : scrub.position;

@@ -1,7 +1,7 @@
 import { heldRoomAtom, streamingStatusAtom } from "../../stores/activityState";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
-import { ConnectionStatus } from "../../stores/vocabulary";
+import { ConnectionStatus, isCaptureSourceType } from "../../stores/vocabulary";
 
 /* Which pipeline is live. Whether anything is presented is answered by `web/stores/presentation`. */
 
@@ -27,5 +27,5 @@ export const isNativePublishActiveAtom = atom(
 /** The engine sends what it captures of the screen, which the system can forbid meanwhile. */
 export const isScreenCapturedAtom = atom((get) => {
   const type = get(shownSourceAtom)?.type;
-  return get(isNativePublishActiveAtom) && (type === "window" || type === "screen");
+  return get(isNativePublishActiveAtom) && isCaptureSourceType(type);
 });
