@@ -2,7 +2,8 @@ import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
+import { localFileListAtom } from "../stores/browserFileList";
 import {
   isNothingEndingAtom,
   isPresentationShownAtom,
@@ -36,6 +37,9 @@ export type SelectionRequest = SelectedSource & {
 /** After the press of Stop, what is chosen is for the next start. */
 const isSeenAtom = atom((get) => get(isPresentationShownAtom) && get(isReplaceableAtom));
 
+/** A film that the browser sends is no selected source. */
+const onAirAtom = atom((get) => ({ room: get(heldRoomAtom), sentFile: get(localFileListAtom).presentingId }));
+
 export function createSourceSelection(
   { clearRoomPlayback, held }: Pick<SwitchModeDeps & SeatDeps, "clearRoomPlayback" | "held">,
   pipelines: Pipelines,
@@ -53,6 +57,12 @@ export function createSourceSelection(
     openSince = Date.now();
   }
   followAtom(isSeenAtom, openNextStart);
+  /** Whether viewers see what was added last. */
+  let isAdditionShown = () => false;
+  followAtom(onAirAtom, ({ room }) => {
+    // The room can still refuse a switch.
+    if (!room?.former && isAdditionShown()) sharedStore.set(isChoiceDueAtom, false);
+  });
   /** What is being opened, until its selection has ended. */
   let opening: { source: SelectedSource; abort: AbortController } | null = null;
   let running: Promise<unknown> = Promise.resolve();
@@ -222,8 +232,10 @@ export function createSourceSelection(
     noteChoice,
     openNextStart,
     isNextStartOpen,
-    noteAddition(): void {
-      if (sharedStore.get(isReplaceableAtom)) sharedStore.set(isChoiceDueAtom, true);
+    noteAddition(isShown: () => boolean): void {
+      if (!sharedStore.get(isReplaceableAtom)) return;
+      isAdditionShown = isShown;
+      sharedStore.set(isChoiceDueAtom, true);
     },
     selectSource,
     /**

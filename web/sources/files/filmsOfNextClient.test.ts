@@ -10,7 +10,7 @@ import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { deselectSource, offerSource } from "../../streaming/sources";
+import { deselectSource, offerSource, switchInRoom } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
@@ -85,6 +85,27 @@ it.each(["manual", "s3", "mediapackage"] as const)(
     // They are listed already.
     await drop("next 2.mov", "former.mov");
     await present("next 2.mov");
+  },
+);
+
+it.each([
+  ["confirm", "own.mov"],
+  ["refuse", null],
+] as const)(
+  "keeps what was on air selected if viewers were shown what was added last (%s)",
+  async (answer, kept) => {
+    const presenting = openPage("s3");
+    await pick("own.mov");
+    await presenting.toggleStreaming();
+    await pick("new cut.mov");
+    const film = (name: string) => {
+      const { id = "" } = sharedStore.get(uploadQueueAtom).find(({ fileName }) => fileName === name) ?? {};
+      return { type: "dam", damFile: { assetId: id, name, damType: "local" } } as const;
+    };
+    switchInRoom(film("new cut.mov"))[answer]();
+    switchInRoom(film("own.mov")).confirm();
+    await presenting.toggleStreaming();
+    expect(selected()).toBe(kept);
   },
 );
 

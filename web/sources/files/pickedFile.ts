@@ -306,8 +306,10 @@ export async function placePickedFiles(
     await add(added, next);
   }
   const rowOf = (one: PickedFile) => placeOfPicked({ ...factsOf(one), isRealTime: true }, list()).row;
+  const isShown = (one: PickedFile) => rowOf(one)?.isOnAir === true;
   // Whoever adds a folder again picks the film on air, too.
-  if (picked.some((one) => !rowOf(one)?.isOnAir)) streaming.noteAddition();
+  const others = picked.filter((one) => !isShown(one));
+  if (others.length > 0) streaming.noteAddition(() => others.some(isShown));
   await untilTrue(isNothingEndingAtom);
   const chosen = next ?? first;
   if (chosen && isIdle() && streaming.isNextStartOpen(addedAt)) await rowOf(chosen)?.select?.();

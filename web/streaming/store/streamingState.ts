@@ -23,8 +23,8 @@ export const reopeningsAtom = atom(0);
 export const isStoppedByHandAtom = atom<boolean | null>(null);
 
 /**
- * Something was added in the middle of a presentation. What viewers have seen may be the last client's, and that the next
- * one's: only the presenter knows who watches, so that after Stop nothing is selected until they choose.
+ * Stop leaves nothing selected if the film that was added last hasn't been shown: it can be the next client's, and what
+ * viewers have seen the last one's.
  */
 export const isChoiceDueAtom = atom(false);
 

@@ -136,7 +136,10 @@ async function beginPreparation(
     fileSize: file.fileSize ?? undefined,
     providerPlace: { accountId, folderId, createdAt },
   });
-  streaming.noteAddition();
+  streaming.noteAddition(() => {
+    const shown = sharedStore.get(presentedSourceAtom)?.damFile;
+    return shown !== undefined && providerIdOf(shown) === assetId;
+  });
   if (useMediaPackage) adjustMediaPackageChannelCount(1);
 
   const originalUrl = await resolveDownloadUrl(damType, assetId, accountId);
