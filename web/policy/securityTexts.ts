@@ -18,6 +18,8 @@ export const DRM_TURNS_ON_BUFFERING_TEXT =
 export const TURNS_OFF_FORENSIC_TEXT = "Forensic watermarking will be turned off.";
 export const turnOnForensicText = (isDrmOn: boolean) =>
   `Forensic watermarking requires real-time streaming and is not supported for buffered or cloud files.${isDrmOn ? " DRM will be turned off." : ""} It applies from your next presentation.`;
+/** With the forensic watermark on. */
+export const GUESTS_SIGN_IN_TEXT = "Guests must sign in to watch.";
 export const TURN_OFF_DRM_TEXT = "Turn off DRM to use this";
 export const DRM_ORG_REQUIRED_TEXT =
   "Real-time files can't be presented while your organization requires DRM.";

@@ -32,11 +32,11 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
     return true;
   }
 
-  function cancel() {
+  function cancel(act = config.onCancel) {
     if (!answer()) return;
-    // First, so that onCancel may open the next dialog.
+    // First, so that the answer may open the next dialog.
     onClose();
-    config.onCancel?.();
+    act?.();
   }
 
   async function confirm() {
@@ -78,7 +78,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
           />
         )}
         <DialogFooter>
-          <Button variant="outline" onClick={cancel}>
+          <Button variant="outline" onClick={() => cancel(config.onDecline)}>
             {config.cancelLabel ?? "Cancel"}
           </Button>
           <Button

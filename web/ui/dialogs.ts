@@ -21,6 +21,8 @@ export interface ConfirmDialogConfig {
   /** Runs after the dialog has closed. */
   onConfirm: () => void | Promise<void>;
   onCancel?: () => void;
+  /** For a question with two answers: `cancelLabel` names the other one, and only leaving the question cancels. */
+  onDecline?: () => void;
 }
 
 /** How the capture engine describes the window that it could not select. */

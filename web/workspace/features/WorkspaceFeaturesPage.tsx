@@ -175,7 +175,8 @@ function SecurityCard({ slug, defaults, canManage }: CardProps) {
       >
         {isDrmDefaultOn(defaults) && (
           <LearnMoreNote>
-            {isHardwareDrmDefault(defaults) ? HARDWARE_DRM_NOTE : DRM_BUFFERING_NOTE}
+            {isHardwareDrmDefault(defaults) ? HARDWARE_DRM_NOTE : DRM_BUFFERING_NOTE} Viewers in Microsoft
+            Teams, and most in Google Meet, watch in a separate window.
           </LearnMoreNote>
         )}
       </DefaultSelectRow>
