@@ -118,7 +118,7 @@ export default scenario("cloud-in-meeting", async (harness) => {
     await ready.filter({ hasText: name }).click({ timeout: 60_000 });
     if (name === CUTS[0] && firstFrame === 0) await button("Start presenting").click();
     if (name === CUTS[1]) {
-      await presenter.getByLabel("Don't show this again").check();
+      await presenter.getByLabel("Don't ask again").check();
       await presenter.getByRole("button", { name: "Show", exact: true }).click();
     }
     await expectRestingFrame({ viewer }, firstFrame);

@@ -69,7 +69,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
         </DialogHeader>
         {config.dismissedKey && (
           <Checkbox
-            label="Don't show this again"
+            label={config.dismissLabel ?? "Don't show this again"}
             checked={isTicked}
             onChange={(isNow) => {
               setTicked(isNow);

@@ -17,6 +17,8 @@ export interface ConfirmDialogConfig {
   variant?: "destructive" | "primary";
   /** Offers "Don't show this again", which the local storage keeps under this key. */
   dismissedKey?: string;
+  /** For an answer that doesn't hold for good. */
+  dismissLabel?: string;
   onTick?: () => void;
   /** Runs after the dialog has closed. */
   onConfirm: () => void | Promise<void>;

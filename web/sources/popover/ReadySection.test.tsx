@@ -4,10 +4,12 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { forensicEnforcedAtom, forensicEntitledAtom } from "../../policy/securityState";
+import { workAtom } from "../../stores/activityState";
 import { queryClient } from "../../stores/queryClient";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteViewerLoss } from "../../stores/viewerLosses";
+import { DialogManager } from "../../ui/DialogManager";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadySection } from "./ReadySection";
 
@@ -76,5 +78,43 @@ it("offers to buffer what goes badly in real time, but not where a buffered film
   });
   expect(host.textContent).toContain("Seeking won't work well in real time.");
   expect(host.textContent).not.toContain("Buffer it");
+  act(() => root.unmount());
+});
+
+it("asks which cut everybody is to see, and again in the next presentation, however it was answered", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const film = {
+    id: "1",
+    name: "a.mov",
+    cut: "in Monday",
+    source: "webrtc",
+    status: "ready",
+    selectable: true,
+  };
+  const listed = { ...items, ready: [film], canPick: () => true } as unknown as typeof items;
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <ReadySection items={listed} isPointedAt={false} pointer={pointer} />
+        <DialogManager />
+      </QueryClientProvider>,
+    ),
+  );
+  const press = (control?: HTMLElement | null) => act(async () => control?.click());
+  const question = () => document.querySelector("[role=dialog]");
+  const controls = () => [...(question()?.querySelectorAll<HTMLElement>("label, button") ?? [])];
+  const asked: boolean[] = [];
+  for (const isLive of [true, true, false, true]) {
+    act(() => sharedStore.set(workAtom, isLive ? [{ id: Symbol("switch"), phase: "switching" }] : []));
+    await press(
+      [...host.querySelectorAll("button")].find(({ textContent }) => textContent?.includes("a.mov")),
+    );
+    asked.push(question()?.textContent?.includes("Show “a.mov” (in Monday) to everybody?") ?? false);
+    for (const name of ["Don't ask again during this presentation", "Show"])
+      await press(controls().find(({ textContent }) => textContent === name));
+  }
+  expect(asked).toEqual([true, false, false, true]);
   act(() => root.unmount());
 });

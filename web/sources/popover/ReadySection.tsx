@@ -1,9 +1,14 @@
 import { Fragment, useId } from "react";
+import { browserStorage } from "../../platform/browserStorage";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
-import { isPresentationShownAtom, isReplaceableAtom } from "../../stores/presentation";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import {
+  isPresentationShownAtom,
+  isPresentationUnderWayAtom,
+  isReplaceableAtom,
+} from "../../stores/presentation";
+import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { askUnlessDismissed } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
@@ -30,6 +35,13 @@ import { closeSidePanel } from "./panels/sidePanel";
 const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare, AddAppIntegrations];
 
 const asRow = (item: ReadyItem) => ({ item });
+
+const DISMISSED_KEY = "show-confirmation-dismissed";
+// The next presentation can be another client's.
+followAtom(
+  isPresentationUnderWayAtom,
+  (isUnderWay) => isUnderWay || browserStorage.write(DISMISSED_KEY, null),
+);
 
 interface ReadySectionProps extends ReturnType<typeof usePointedAt> {
   items: ReturnType<typeof useReadyToPresentItems>;
@@ -66,10 +78,11 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     };
     if (!sharedStore.get(isReplaceableAtom)) return choose();
     // Whoever only wants to check the next client's film would show it to this one.
-    askUnlessDismissed("show-confirmation-dismissed", choose, {
-      title: `Show “${item.name}” to everybody?`,
+    askUnlessDismissed(DISMISSED_KEY, choose, {
+      title: `Show “${item.name}”${item.cut ? ` (${item.cut})` : ""} to everybody?`,
       body: "It replaces what you present.",
       confirmLabel: "Show",
+      dismissLabel: "Don't ask again during this presentation",
     });
   };
 
