@@ -4,6 +4,8 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { StrokeRecord } from "../../realtime/events/drawing";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { meetingPermissionsAtom, NO_MEETING_PERMISSIONS } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { stubResizeObserver } from "../../ui/testResizeObserver";
@@ -11,6 +13,8 @@ import { DrawingOverlay } from "./DrawingOverlay";
 import { StrokeManager } from "./strokeManager";
 import type { DrawingTool } from "./useDrawingControls";
 import type { StrokeDraft } from "./useStageDrawing";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 const send = vi.fn((draft: StrokeDraft) => draft as StrokeRecord);
 const giveBack = vi.fn();
@@ -38,6 +42,9 @@ function Stage({ tool }: { tool: DrawingTool | null }) {
 
 beforeEach(() => {
   send.mockClear();
+  giveBack.mockClear();
+  connectWebSocket("robin");
+  testSocket().open("1");
   sharedStore.set(meetingPermissionsAtom, { ...NO_MEETING_PERMISSIONS, canDraw: true });
   stubResizeObserver();
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue({
@@ -130,11 +137,14 @@ async function type(page: HTMLElement, text: string) {
   return field;
 }
 
-it("gives a text back to a writer who may no longer draw", async () => {
+it.each([
+  ["may no longer draw", () => sharedStore.set(meetingPermissionsAtom, NO_MEETING_PERMISSIONS)],
+  ["has lost the connection", () => testSocket().lose()],
+])("gives a text back to a writer who %s", async (_reason, lose) => {
   const { page, root, point } = await openStage("text");
   point("pointerdown");
   await type(page, "brighter");
-  sharedStore.set(meetingPermissionsAtom, NO_MEETING_PERMISSIONS);
+  lose();
   root.render(<Stage tool={null} />);
   await vi.waitFor(() =>
     expect(giveBack).toHaveBeenCalledWith(expect.objectContaining({ text: "brighter" })),

@@ -24,6 +24,7 @@ import {
   type StrokePoint,
   type StrokeRecord,
 } from "../../realtime/events/drawing";
+import { connectedSocket } from "../../realtime/socket";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { isComposing } from "../../ui/isComposing";
@@ -46,7 +47,7 @@ interface DrawingOverlayProps {
   onStrokeComplete(draft: StrokeDraft): StrokeRecord;
   /**
    * Called with what can't be shared: on unmount the unfinished line or text, which others would see over the next
-   * video, and a text whose writer may no longer draw.
+   * video, and a text whose writer may no longer draw, or has no connection.
    */
   onMarkInterrupted(draft: StrokeDraft): void;
   onTextEditingChange(isEditing: boolean): void;
@@ -119,7 +120,8 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     setText(null);
     const draft = shouldCommit && text && textDraft(text, color);
     if (!draft) return;
-    if (!sharedStore.get(meetingPermissionsAtom).canDraw) return onMarkInterrupted(draft);
+    const isShared = sharedStore.get(meetingPermissionsAtom).canDraw && connectedSocket();
+    if (!isShared) return onMarkInterrupted(draft);
     trackDrawing(onStrokeComplete(draft), { tool: "text", textLength: draft.text.length });
   }, []);
 
