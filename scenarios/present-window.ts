@@ -7,6 +7,8 @@ import { attendMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeopl
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
+import { setHidden } from "./support/setHidden";
+import { seesMovingVideo } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const PRESENTER = "iris@example.com";
@@ -206,7 +208,7 @@ export default scenario("present-window", async (harness) => {
   harness.step(
     "she leaves the meeting without a stop: her client goes on watching, and the next one finds an empty room",
   );
-  await hurryChecks(console.page);
+  await hurry(console.page, 30_000);
   await console.pick("Reel 3");
   const own = await attendMeeting(harness, PRESENTER, "review-7");
   const client = await attendMeeting(harness, "tess@harbour.example", "review-7");
@@ -223,12 +225,21 @@ export default scenario("present-window", async (harness) => {
   await harness.untilSeatIsFree();
   const nextClient = await openMeetingAsGuest(harness, "Kim", "review-7", SMALL);
   await nextClient.getByText("No active presentations").waitFor();
-  await nextClient.close();
 
-  harness.step("the application is closed while it presents");
+  harness.step(
+    "the client forgets the tab: it leaves the meeting, and shows what is live once somebody looks",
+  );
+  await hurry(nextClient, 3 * 60_000);
+  await nextClient.evaluate(setHidden, true);
+  await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
+  await attendMeeting(harness, PRESENTER, "review-7");
   await console.pick("Reel 3");
   await console.start();
   await liveSeat(harness);
+  await nextClient.evaluate(setHidden, false);
+  await seesMovingVideo(nextClient);
+
+  harness.step("the application is closed while it presents");
   await desktop.stop();
   await harness.untilSeatIsFree();
 });
@@ -240,13 +251,17 @@ const previewColor = (page: Page) =>
     return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
   });
 
-/** Each look at who is in the meeting comes a hundred times as early. A clock that jumps would break the connection. */
-const hurryChecks = (page: Page) =>
+/** What waits for this long comes a hundred times as early. A clock that jumps would break the connection. */
+const hurry = (page: Page, hurriedMs: number) =>
   page.evaluate((hurriedMs) => {
-    const every = window.setInterval;
-    window.setInterval = ((run: () => void, ms?: number) =>
-      every(run, ms === hurriedMs ? ms / 100 : ms)) as typeof window.setInterval;
-  }, 30_000);
+    for (const name of ["setInterval", "setTimeout"] as const) {
+      const wait = window[name];
+      Object.assign(window, {
+        [name]: (run: () => void, ms?: number, ...values: unknown[]) =>
+          wait(run, ms === hurriedMs ? ms / 100 : ms, ...values),
+      });
+    }
+  }, hurriedMs);
 
 async function passFiveMinutes(page: Page): Promise<void> {
   for (let check = 0; check < 10; check += 1) await page.waitForResponse("**/participants?**");

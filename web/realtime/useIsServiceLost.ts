@@ -12,12 +12,14 @@ export const SERVICE_LOST_TEXTS = {
 
 /** Whether the page has been without its event channel for this long: browsers tell of few lost networks. */
 export function useIsServiceLost(afterMs = LOST_AFTER_MS): boolean {
-  const { isConnected } = useWebSocket();
+  const { socket, isConnected } = useWebSocket();
   const [isLost, setLost] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a page that comes back gets a new socket, and its time
   useEffect(() => {
-    if (isConnected) return setLost(false);
+    setLost(false);
+    if (isConnected) return;
     const timer = setTimeout(setLost, afterMs, true);
     return () => clearTimeout(timer);
-  }, [isConnected, afterMs]);
+  }, [socket, isConnected, afterMs]);
   return isLost;
 }

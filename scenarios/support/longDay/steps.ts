@@ -2,6 +2,7 @@ import { PNG } from "pngjs";
 import { LIVE_PRESENTERS } from "../../../local/service/presenters/livePresenters";
 import { PATIENCE_MS, pause, until } from "../expect";
 import { shiftClock } from "../harness";
+import { setHidden } from "../setHidden";
 import { clickOverlayControl, drawLine, isMagenta, pickUpPen } from "../stagePixels";
 import { ADMIN, BROWSER_PRESENTER, type Day, FIREFOX_VIEWER, MEETING, PRESENTER } from "./openDay";
 import { SOURCES, type SourceName } from "./sources";
@@ -337,11 +338,3 @@ const STEPS: Record<string, Step> = {
     },
   },
 };
-
-/** Runs in the page: a headless browser never hides its tabs. */
-function setHidden(isHidden: boolean): void {
-  Object.defineProperty(document, "hidden", { configurable: true, get: () => isHidden });
-  const state = isHidden ? "hidden" : "visible";
-  Object.defineProperty(document, "visibilityState", { configurable: true, get: () => state });
-  document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
-}

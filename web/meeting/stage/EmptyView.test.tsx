@@ -9,7 +9,7 @@ import { participantsStore } from "../participants/participantsState";
 import { EmptyView } from "./EmptyView";
 
 const connection = vi.hoisted(() => ({ isConnected: true }));
-vi.mock("../../realtime/socket", () => ({ useWebSocket: () => connection }));
+vi.mock("../../realtime/socket", () => ({ useWebSocket: () => connection, comeBack() {} }));
 
 afterEach(() => {
   vi.useRealTimers();

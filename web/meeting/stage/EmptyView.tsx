@@ -9,6 +9,7 @@ import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StageNotice } from "../../ui/StageNotice";
 import { adminNamesAtom } from "../participants/participantsState";
+import { restWhileUnseen } from "../session/restWhileUnseen";
 
 /** For those who come early, and would find a locked tablet as the film starts. */
 const SCREEN_KEPT_ON_MS = 15 * 60_000;
@@ -18,6 +19,7 @@ export function EmptyView() {
     mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId: null });
   }, []);
   useEffect(() => keepScreenOnFor(SCREEN_KEPT_ON_MS).end, []);
+  useEffect(restWhileUnseen, []);
   return (
     <WhileConnected>
       <StageNotice
