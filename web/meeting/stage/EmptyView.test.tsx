@@ -29,6 +29,9 @@ it("doesn't wait for a presentation that it couldn't hear of", async () => {
   };
   expect(await showAfter(false, 1_000)).toBe("No active presentations");
   expect(await showAfter(false, 5_000)).toBe("No connection to the meeting");
+  vi.stubGlobal("fetch", async () => new Response());
+  await showAfter(false, 10_000);
+  expect(host.textContent, "the service answers otherwise").toContain("allow WebSockets");
   expect(await showAfter(true, 0)).toBe("No active presentations");
   act(() => root.unmount());
 });

@@ -1,7 +1,8 @@
 import { Presentation, Unplug } from "lucide-react";
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { reachService } from "../../lib/reachService";
 import { keepScreenOnFor } from "../../platform/keepScreenOn";
 import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { userAtom } from "../../stores/identityState";
@@ -10,9 +11,15 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { StageNotice } from "../../ui/StageNotice";
 import { adminNamesAtom } from "../participants/participantsState";
 import { restWhileUnseen } from "../session/restWhileUnseen";
+import { streamListAtom } from "../streams/streamsState";
 
 /** For those who come early, and would find a locked tablet as the film starts. */
 const SCREEN_KEPT_ON_MS = 15 * 60_000;
+
+const CHECK_MS = 10_000;
+/** Some proxies let everything pass but the event channel. */
+const BLOCKED_TEXT =
+  "Your company's network may block it. Try another network, such as your phone's, or ask your IT department to allow WebSockets.";
 
 export function EmptyView() {
   useEffect(() => {
@@ -50,6 +57,29 @@ function MissingRight() {
 /** Says so in place of its children when the page has lost the service, or never reaches it. */
 export function WhileConnected({ children }: { children: ReactNode }) {
   // Without the service this page wouldn't hear that a presentation has started.
-  if (!useIsServiceLost()) return children;
-  return <StageNotice icon={<Unplug size={48} strokeWidth={1.25} />} {...SERVICE_LOST_TEXTS} role="status" />;
+  return useIsServiceLost() ? <ServiceLost /> : children;
+}
+
+function ServiceLost() {
+  // A network that has let it pass once doesn't block it.
+  const wasNeverConnected = useAtomValue(streamListAtom).isLoading;
+  const [isBlocked, setBlocked] = useState(false);
+  useEffect(() => {
+    if (!wasNeverConnected) return;
+    const check = () =>
+      reachService(CHECK_MS).then(
+        ({ ok }) => setBlocked(ok),
+        () => setBlocked(false),
+      );
+    const timer = setInterval(check, CHECK_MS);
+    return () => clearInterval(timer);
+  }, [wasNeverConnected]);
+  return (
+    <StageNotice
+      icon={<Unplug size={48} strokeWidth={1.25} />}
+      title={SERVICE_LOST_TEXTS.title}
+      body={isBlocked ? BLOCKED_TEXT : SERVICE_LOST_TEXTS.body}
+      role="status"
+    />
+  );
 }
