@@ -51,7 +51,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients } = room;
   useNetworkQuality(activeClient);
-  useOfflineRecovery({ ...room, hasStage: activeStream !== null });
+  useOfflineRecovery({ ...room, hasStage: activeStream !== undefined });
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
 
