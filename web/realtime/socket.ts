@@ -41,6 +41,8 @@ function createSocket(query?: ChannelQuery): ServiceSocket {
     reconnection: true,
     reconnectionDelay: 1000,
     reconnectionDelayMax: 5000,
+    // An attempt that began during an outage would hang for longer than the presenter's seat is kept.
+    timeout: 5_000,
     forceNew: true,
     // Asked for at every attempt, so that a reconnection sends the bearer that holds by then.
     auth: (answer) => answer(handshakeIdentity()),
@@ -110,7 +112,7 @@ export function disconnectWebSocket(): void {
 /** For a connection that may have died in silence. The client opens it again by itself. */
 export function renewWebSocket(): void {
   const socket = channel.socket();
-  // An engine that is closed while it opens is given up only after 20 s.
+  // An engine that is closed while it opens is given up only after some seconds.
   if (socket?.connected) socket.io.engine.close();
 }
 
