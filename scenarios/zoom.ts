@@ -138,7 +138,10 @@ export default scenario(
     await control.setPermissions(MEETING, TESS, { canPresent: true });
     await inRoom.open();
     await inRoom.row("rough-cut.mp4").click();
-    await inRoom.start();
+    await inRoom.press("Start presenting");
+    // Her other page is still in the breakout room.
+    await robin.button("Start anyway").click();
+    await inRoom.isLive();
     await noel.press("End collaborate mode");
     await noel.button("Get started").waitFor();
     await robin.app.getByText("Welcome Tess Okoro").waitFor();

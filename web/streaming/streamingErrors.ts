@@ -23,7 +23,10 @@ export class StreamingError extends Error {
   }
 }
 
-/** The user kept the stream that the same account runs in another workspace: callers end quietly. */
+/**
+ * The user declined what a start asked: to stop the stream that the same account runs in another workspace, or to be seen in
+ * another meeting. Callers end quietly.
+ */
 export class CrossWorkspaceSupersedeCancelledError extends Error {
   override readonly name = "CrossWorkspaceSupersedeCancelledError";
 

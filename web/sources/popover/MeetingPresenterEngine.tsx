@@ -9,7 +9,6 @@ import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
-import { warnOfSeveralMeetings } from "../../streaming/store/meetingsShownIn";
 import { streaming } from "../../streaming/streaming";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
@@ -36,7 +35,6 @@ export function MeetingPresenterEngine() {
   const isPreviewed = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
   useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || isPreviewed);
   useCaptureOnlyWithPermission();
-  useEffect(warnOfSeveralMeetings, []);
   useEffect(leaveLostWorkspace, []);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;

@@ -13,6 +13,26 @@ export interface SeatLockDeps {
   confirm: (config: ConfirmDialogConfig) => () => void;
 }
 
+/** Resolves when the presenter agrees. A start that is stopped meanwhile closes the question. */
+export async function askAtStart(
+  confirm: SeatLockDeps["confirm"],
+  question: Pick<ConfirmDialogConfig, "title" | "body" | "confirmLabel">,
+  signal: AbortSignal,
+): Promise<void> {
+  signal.throwIfAborted();
+  let closeQuestion = () => {};
+  await new Promise<void>((resolve, reject) => {
+    // Another dialog may have replaced the question, which then gets no answer.
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+    closeQuestion = confirm({
+      ...question,
+      variant: "destructive",
+      onConfirm: resolve,
+      onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
+    });
+  }).finally(() => closeQuestion());
+}
+
 function confirmBody(slug: string | undefined) {
   if (!slug) return crossWorkspaceConfirmText();
   return (
@@ -49,20 +69,12 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
     } catch (error) {
       const conflict = crossWorkspaceConflictOf(error);
       if (!conflict) throw error;
-      signal.throwIfAborted();
-      let closeQuestion = () => {};
-      await new Promise<void>((resolve, reject) => {
-        // Another dialog may have replaced the question, which then gets no answer.
-        signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-        closeQuestion = confirm({
-          title: "Another workspace is streaming",
-          body: confirmBody(conflict.currentWorkspaceSlug),
-          confirmLabel: "Stop and start here",
-          variant: "destructive",
-          onConfirm: resolve,
-          onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
-        });
-      }).finally(() => closeQuestion());
+      const question = {
+        title: "Another workspace is streaming",
+        body: confirmBody(conflict.currentWorkspaceSlug),
+        confirmLabel: "Stop and start here",
+      };
+      await askAtStart(confirm, question, signal);
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };

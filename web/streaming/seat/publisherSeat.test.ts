@@ -1,9 +1,18 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
+import { ensureWebSocket } from "../../realtime/socket";
+import { sharedStore } from "../../stores/sharedStore";
+import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
+import { isCrossWorkspaceCancel } from "../streamingErrors";
 import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
 import { createTestSeat } from "./testSeat";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
+const silent = { sendWatermark() {}, warn() {}, tellSeatKept() {}, askToSignIn() {} };
+const request = { streamType: "webrtc", forensicWatermarkEnabled: false } as const;
 
 test("a start right after a stop keeps its seat, even if the stopped one was still requesting its own", async () => {
   vi.useFakeTimers();
@@ -25,12 +34,8 @@ test("a start right after a stop keeps its seat, even if the stopped one was sti
         if (takenRoom === roomId) takenRoom = null;
       },
     }),
-    sendWatermark() {},
-    warn() {},
-    tellSeatKept() {},
-    askToSignIn() {},
+    ...silent,
   });
-  const request = { streamType: "webrtc", forensicWatermarkEnabled: false } as const;
   const live: string[] = [];
   const start = (signal: AbortSignal) =>
     seat.startConnection(
@@ -47,4 +52,45 @@ test("a start right after a stop keeps its seat, even if the stopped one was sti
   expect(await first).toBe("AbortError");
   expect([takenRoom]).toEqual(live);
   vi.useRealTimers();
+});
+
+test("asks before the first picture if another meeting would see it, too", async () => {
+  const meetings = ["launch", "dailies", "closed"].map((meetingId) => ({
+    meetingId,
+    canPresent: meetingId !== "closed",
+  }));
+  const releaseSeat = vi.fn(async () => {});
+  const seat = createPublisherSeat({
+    held: createTestSeat({
+      lockSeat: async () => ({ video_room_id: 1, meetingWithRoles: meetings }) as unknown as PublisherSeat,
+      releaseSeat,
+    }),
+    ...silent,
+  });
+  ensureWebSocket("me", { meetingId: "launch" });
+  const goLive = vi.fn();
+  const start = () =>
+    seat.startConnection(
+      { pipeline: "browser", option: "screen-webrtc", request, goLive },
+      new AbortController().signal,
+    );
+  const question = () =>
+    vi.waitFor(() => sharedStore.get(dialogRegistryAtom).confirm ?? Promise.reject(new Error("not asked")));
+
+  const declined = start().catch(isCrossWorkspaceCancel);
+  const asked = await question();
+  expect(asked.body).toMatch(/^“dailies” is still open in another tab, and would see this, too/);
+  asked.onCancel?.();
+  expect(await declined).toBe(true);
+  expect(goLive).not.toHaveBeenCalled();
+  expect(releaseSeat).toHaveBeenCalled();
+
+  dialogs.close(DialogKind.Confirm);
+  const agreed = start();
+  void (await question()).onConfirm();
+  await agreed;
+  expect(goLive).toHaveBeenCalledTimes(1);
+  // What is live is seen there already.
+  await start();
+  expect(goLive).toHaveBeenCalledTimes(2);
 });

@@ -17,6 +17,7 @@ import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
+import { confirmOtherMeetings } from "./confirmOtherMeetings";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
 import { listedSourceOf, type SeatRecord } from "./seatRecord";
@@ -152,6 +153,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
     const noteProtection = takeStartProtection(assetId);
+    const isReplacement = deps.held.record() !== null;
     let record: SeatRecord | null = null;
     try {
       const presentation = {
@@ -166,10 +168,12 @@ export function createPublisherSeat(deps: SeatDeps) {
       const { roomId } = record;
       noteProtection();
       requireProtection(start, seat);
+      streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
+      // What is live is seen there already.
+      if (!isReplacement) await confirmOtherMeetings(signal);
       setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
-      streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
       serverInfo = { ...seat.server, roomId };
       streamingStoreActions.setPublisherServerRegion(janusRegionFromUrl(seat.server?.wsUrl ?? "") ?? null);
       mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
@@ -179,7 +183,9 @@ export function createPublisherSeat(deps: SeatDeps) {
         // A stopped start can fail late, when another one is live.
         if (deps.held.record() === record) {
           mixpanelService.setMeetingIdFromSeat(null);
-          if (signal.aborted || error instanceof SurfacedStreamingError) void deps.held.release();
+          const isOwnEnd =
+            signal.aborted || error instanceof SurfacedStreamingError || isCrossWorkspaceCancel(error);
+          if (isOwnEnd) void deps.held.release();
           // Perhaps another device has taken the seat, and that was why.
           else deps.held.lose();
         }

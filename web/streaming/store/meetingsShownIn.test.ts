@@ -5,7 +5,6 @@ import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { warnOfSeveralMeetings } from "./meetingsShownIn";
 import { connectedPlatformsAtom } from "./openMeetings";
-import { streamingStoreActions } from "./streamingStoreActions";
 
 test("warns when a presentation reaches a second meeting, at its start and later, once for each", () => {
   const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
@@ -27,13 +26,5 @@ test("warns when a presentation reaches a second meeting, at its start and later
 
   sharedStore.set(connectedPlatformsAtom, { review: "zoom" });
   expect(dismiss).toHaveBeenCalledTimes(1);
-
-  // A presenter in a browser is told only the ids.
-  sharedStore.set(heldRoomAtom, null);
-  sharedStore.set(connectedPlatformsAtom, null);
-  const refusing = { meetingId: "c", canPresent: false };
-  streamingStoreActions.setMeetingWithRoles([{ meetingId: "a" }, { meetingId: "b" }, refusing]);
-  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "browser" });
-  expect(texts()[2]).toBe("“a”, “b”");
   end();
 });
