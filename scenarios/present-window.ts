@@ -220,7 +220,7 @@ export default scenario("present-window", async (harness) => {
   await sees(harness, watched);
   client.leave();
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
-  await console.hears("Everybody had left");
+  await console.hears("Everybody seemed to have left");
   await console.isOffAir();
   await harness.untilSeatIsFree();
   const nextClient = await openMeetingAsGuest(harness, "Kim", "review-7", SMALL);

@@ -37,7 +37,7 @@ export function createOwnFileLink() {
     if (hasResumed) resumeFile(roomId, restoreFile(assetId, damType));
   };
 
-  /** Nobody has pressed Stop in the client's former meeting, and this one may be another customer's. */
+  /** Nobody has pressed Stop in the former meeting, and this one may be another customer's. */
   const end = async (own: ListedPresentation) => {
     if (await arePublisherHeartbeatsSent()) return;
     // Nor may the next press of Start bring it back.

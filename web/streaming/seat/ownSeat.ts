@@ -47,15 +47,15 @@ function readStoredSeat(): StoredSeat | null {
 
 function storeSeat(seat: StoredSeat | null): void {
   const { isMeetingClient } = hostCapabilities();
-  // A client in a browser's tab also keeps that tab's storage for the next meeting.
-  const path = isMeetingClient ? window.location.pathname : undefined;
+  // The next meeting may be opened in the same tab.
+  const path = getDesktopBridge() ? undefined : window.location.pathname;
   const text = seat && JSON.stringify({ ...seat, path });
   seatStorage().write(SEAT_KEY, text);
   if (isMeetingClient) browserStorage.write(REJOIN_KEY, text);
   pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
 }
 
-/** Whether a presentation that was left behind may go on here: in a client, the next meeting may be another customer's. */
+/** Whether a presentation that was left behind may go on here: the next meeting may be another customer's. */
 export function isSeatOfThisMeeting(): boolean {
   const path = readStoredSeat()?.path;
   return path === undefined || path === window.location.pathname;

@@ -29,7 +29,7 @@ export interface StoredSeat {
   connections: string[];
   /** It has ended, and its seat is not known to be free. */
   isStopped?: boolean;
-  /** Of the meeting's page in a client: only there may the next page go on with it. */
+  /** Of the meeting's page, but for the desktop app: only there may the next page go on with it. */
   path?: string;
 }
 
