@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { copyFilm, H264, PRORES, type TestFilmOptions, VP9, writeTestFilm } from "../local/media/testFilm";
 import { openCountingTab, seesCounting } from "./support/countingTab";
 import { assert, until } from "./support/expect";
-import { openMeeting, SMALL } from "./support/meetingPeople";
+import { attendMeeting, openMeeting, SMALL } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { presentPanel } from "./support/presentPanel";
 import { recordAfter } from "./support/recordAfter";
@@ -139,8 +139,17 @@ export default scenario(
       await setDate(EXPORTED);
     }
 
+    harness.step("nobody sees the film before it is settled whether another open meeting may");
+    const dailies = await attendMeeting(harness, PRESENTER, "dailies");
+    await panel.button("Start presenting").click();
+    await presenter.getByText("“dailies” is still open in another tab").waitFor();
+    assert.equal((await control.listSeats())[0]?.isLive, false);
+    await harness.screenshot(presenter, "other-meeting");
+    dailies.leave();
+    await presenter.getByRole("button", { name: "Start anyway" }).click();
+    await panel.isLive();
+
     harness.step("while live: a tab in place of the file, and a file in place of the tab");
-    await panel.start();
     await openCountingTab(presenter.context(), "Counting");
     await presenter.bringToFront();
     await panel.addScreen();
@@ -186,8 +195,12 @@ export default scenario(
     await panel.button("Stop presenting").waitFor();
     await bar.play();
     await untilPlaying(both, (frame) => frame > 10);
-    await panel.stop();
+
+    harness.step("the next client's meeting in the same tab doesn't take it along");
+    await presenter.goto("/web/meeting/next-client");
     await harness.untilSeatIsFree();
+    await presenter.goto(`/web/meeting/${MEETING}`);
+    await panel.open();
 
     harness.step("a file that no browser plays says so, and so does one that was moved after it was added");
     await panel.addFiles(pathOf("master.mov"));
