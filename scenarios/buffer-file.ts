@@ -96,8 +96,8 @@ export default scenario("buffer-file", async (harness) => {
   assert.ok(
     ownFolder && (await control.locateObject(UPLOADER, ownId, "clear/init.mp4")).startsWith(ownFolder),
   );
-  const listed = JSON.parse(String(await uploads.download("/api/v1/dam/local-files")));
-  assert.equal(listed.at(-1).isCustomerBucket, true);
+  const listed = await control.listLocalFiles(UPLOADER);
+  assert.equal(listed.at(-1)?.isCustomerBucket, true);
   const readsOwnBucket = viewer.waitForResponse(
     (one) => /\/dam-byos3\/.*segment_0/.test(one.url()) && one.ok(),
   );

@@ -210,7 +210,7 @@ export function openPreparations(deps: PreparationDeps) {
   function reserve(entry: Preparation): Preparation {
     const { ownerId, assetId, provider, name, useDrm, thumbnailUrl, bucket } = entry;
     if (entry.mode === "s3") {
-      uploads.begin({ ownerId, assetId }, bucket, provider);
+      uploads.begin({ ownerId, assetId }, { bucket, damType: provider });
       return entry;
     }
     const claim = { fileName: name, isDrmEnabled: useDrm, segmentSeconds: 2, source: "cloud" };

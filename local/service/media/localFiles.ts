@@ -26,7 +26,12 @@ export interface LocalFile extends LocalFileRecord {
   damType?: DamType;
   /** While the file is uploaded: the second up to which it plays without a gap, from the latest seek on. */
   availableUntil?: number;
+  /** Where its owner uploaded it, and may present it; null for the personal workspace. Absent if that is everywhere. */
+  organizationId?: string | null;
 }
+
+export const isFileOf = ({ organizationId }: LocalFile, organization: string | null): boolean =>
+  organizationId === undefined || organizationId === organization;
 
 interface StoredFile extends LocalFile {
   ownerId: string;

@@ -7,6 +7,8 @@ import { notFound, Refusal } from "../core/refusal";
 import { fileBelow, sendFile } from "../pages/servePages";
 import { cookieAttributes } from "../people/cookies";
 import type { Service } from "../service";
+import { organizationOf } from "../workspaces/organizationGuard";
+import { isFileOf } from "./localFiles";
 import type { FileRef } from "./presentableFiles";
 
 export const MEDIA_COOKIE = "media-tessavon";
@@ -73,7 +75,7 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   app.get("/api/v1/dam/local-files", async (request, reply) => {
     const { id } = requireUser(sessions, request);
     reply.header("x-playback-token", grant(reply, `/dam/${id}/`, id).token);
-    return localFiles.listOf(id);
+    return localFiles.listOf(id).filter((file) => isFileOf(file, organizationOf(request)));
   });
   app.delete("/api/v1/dam/local-files", async (request) => {
     const { id } = requireUser(sessions, request);

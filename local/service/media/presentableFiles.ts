@@ -2,7 +2,7 @@ import type { DamMetadata } from "../../../web/realtime/events/files";
 import { PlaybackMode } from "../../../web/stores/vocabulary";
 import { notifyAll } from "../core/listeners";
 import { drmConfigOf } from "../drm/contentKeys";
-import { entryOf, type LocalFiles } from "./localFiles";
+import { entryOf, isFileOf, type LocalFiles } from "./localFiles";
 
 /** What the service knows of a file that can be presented. */
 export interface PresentableFile {
@@ -24,6 +24,8 @@ export interface FileRef {
 /** Who presents the file, and how it is protected. */
 export interface FilePresentation {
   userId: string;
+  /** For which it is presented; null for the personal workspace. Absent for a preview. */
+  organizationId?: string | null;
   drmEnabled?: boolean;
   drmHardware?: boolean;
 }
@@ -53,9 +55,9 @@ export function openPresentableFiles() {
 
 export const findLocalFile =
   (localFiles: LocalFiles): FindFile =>
-  ({ userId: ownerId, drmEnabled, drmHardware = false }, { damType, assetId }) => {
+  ({ userId: ownerId, organizationId, drmEnabled, drmHardware = false }, { damType, assetId }) => {
     const file = localFiles.findOf(ownerId, { damType, assetId });
-    if (!file) return undefined;
+    if (!file || (organizationId !== undefined && !isFileOf(file, organizationId))) return undefined;
     const folder = `${localFiles.urlOf(ownerId, assetId)}hls/`;
     const manifestUrl = `${folder}${entryOf(file, drmEnabled ? "enc" : "clear")}`;
     const hasThumbnails = !drmEnabled && !file.drmProtected && file.playbackMode !== PlaybackMode.DIRECT;

@@ -48,8 +48,9 @@ const PresentCheckInput = z.strictObject({
 export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings, files }: Service) {
   const { seats, consoles } = meetings;
 
-  const isPlainFile = (userId: string, ref: FileRef) => {
-    const file = files.find({ userId }, ref);
+  const isPlainFile = (userId: string, organizationId: string | null, ref: FileRef) => {
+    const file = files.find({ userId, organizationId }, ref);
+    if (!file && ref.damType === DamType.LOCAL) throw notFound("This workspace has no such file.");
     return file !== undefined && !file.media.drmProtected;
   };
 
@@ -88,9 +89,9 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const wish = readInput(LockInput, request.body);
     const streamType = wish.streamType ?? StreamMode.WebRTC;
     const workspace = workspaceFor(id, wish);
-    const workspaceSlug = workspace?.slug ?? PERSONAL_SLUG;
+    const { id: organizationId = null, slug: workspaceSlug = PERSONAL_SLUG } = workspace ?? {};
     const file = wish.damOptions ?? undefined;
-    const isPlain = file !== undefined && isPlainFile(id, file);
+    const isPlain = file !== undefined && isPlainFile(id, organizationId, file);
     // A channel's protection was settled when it was claimed, and the request says nothing about it.
     const drmEnabled = file?.damType === DamType.MEDIAPACKAGE ? !isPlain : (wish.drmEnabled ?? false);
 
@@ -115,6 +116,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const seat = await seats.take({
       userId: id,
       workspaceSlug,
+      organizationId,
       streamType,
       sourceType: wish.sourceType ?? undefined,
       source: wish.source,
@@ -158,9 +160,10 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const { id } = requireUser(sessions, request);
     const wish = readInput(PresentCheckInput, request.body);
     try {
+      const workspace = workspaceFor(id, wish);
       const code = protectionRefusal(
-        { ...wish, streamType: StreamMode.DAM, isPlainFile: isPlainFile(id, wish) },
-        workspaceFor(id, wish)?.defaults ?? {},
+        { ...wish, streamType: StreamMode.DAM, isPlainFile: isPlainFile(id, workspace?.id ?? null, wish) },
+        workspace?.defaults ?? {},
       );
       return code ? { allowed: false, code } : { allowed: true };
     } catch (error) {

@@ -23,6 +23,8 @@ const REGION = "us-east-1";
 interface NewSeat {
   userId: string;
   workspaceSlug: string;
+  /** Null for the personal workspace. */
+  organizationId?: string | null;
   streamType: NonNullable<PublisherSeatLock["streamType"]>;
   sourceType?: string;
   source: PublisherSeatLock["source"];

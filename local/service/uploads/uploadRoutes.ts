@@ -5,6 +5,7 @@ import { readInput } from "../core/readInput";
 import type { CustomerBucket } from "../media/localFiles";
 import { SourceMedia } from "../media/sourceMedia";
 import type { Service } from "../service";
+import { organizationOf } from "../workspaces/organizationGuard";
 
 // The id becomes a folder name.
 const AssetInput = z.object({ assetId: z.string().regex(/^[\w-]{1,100}$/) });
@@ -58,7 +59,8 @@ export function uploadRoutes(
   /** For the requests that can be an upload's first. The organisation guard has checked the membership. */
   const begin = (request: FastifyRequest) => {
     const asset = assetOf(request);
-    uploads.begin(asset, customerBucketOf(String(request.headers["x-organization-id"])));
+    const organizationId = organizationOf(request);
+    uploads.begin(asset, { organizationId, bucket: customerBucketOf(organizationId ?? "") });
     return asset;
   };
 

@@ -36,11 +36,15 @@ export interface Asset {
   assetId: string;
 }
 
-interface Upload extends Asset {
+/** Fixed by the first request: an upload never moves between buckets, or workspaces. */
+interface Place {
   /** The provider that the service itself prepares the file from; absent for a page's upload. */
   damType?: DamType;
-  /** Fixed by the first request: an upload never moves between buckets. */
   bucket?: CustomerBucket;
+  organizationId?: string | null;
+}
+
+interface Upload extends Asset, Place {
   fileName?: string;
   plan?: UploadPlan;
   /** Range lists of segment indices. */
@@ -160,6 +164,7 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
       {
         s3Key: assetId,
         damType: upload.damType,
+        organizationId: upload.organizationId,
         name: facts.fileName,
         size: facts.fileSize,
         duration,
@@ -218,15 +223,14 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
       table.values().filter((upload) => upload.ownerId === ownerId && !upload.damType),
 
     /** Registers an upload unless it exists. */
-    begin(asset: Asset, customerBucket?: CustomerBucket, damType?: DamType): void {
+    begin(asset: Asset, place: Place): void {
       if (table.get(keyOf(asset))) return;
       if (localFiles.find(asset.ownerId, asset.assetId)) {
         throw new Refusal(409, "asset_exists", "A file with this id exists.");
       }
       table.set(keyOf(asset), {
         ...asset,
-        bucket: customerBucket,
-        damType,
+        ...place,
         confirmed: "",
         encrypted: "",
         anchor: 0,

@@ -122,3 +122,24 @@ it("keeps a live presentation in its workspace over a rename, and counts its vie
     members: [{ userId: "user_iris", sessions: 1 }],
   });
 });
+
+it("lists and presents a film only in the workspace in which it was added", async () => {
+  const iris = await person("iris@example.com");
+  const here = { "x-organization-id": "org_harbour" };
+  const film = { assetId: "film", fileName: "film.mp4", fileSize: 1 };
+  const plan = { segmentDurations: [2], firstStartTime: 0, pdtAnchorEpochMs: 0 };
+  await iris.ask("POST", "/dam/hls/drm-key", { assetId: "film" }, here);
+  await iris.ask("POST", "/dam/hls/plan", { ...film, ...plan }, here);
+  await iris.ask("POST", "/dam/hls/complete", { ...film, duration: 2 }, here);
+  const listed = async (headers = {}) =>
+    (await iris.ask("GET", "/dam/local-files", undefined, headers)).body.length;
+  expect([
+    await listed(here),
+    await listed({ "x-organization-id": "org_northlight" }),
+    await listed(),
+  ]).toEqual([1, 0, 0]);
+  const damOptions = { damType: "local", assetId: "film" };
+  const present = async (workspaceSlug: string, drmEnabled: boolean) =>
+    (await iris.lock({ workspaceSlug, streamType: "dam", damOptions, drmEnabled })).status;
+  expect([await present("northlight", false), await present("harbour-post", true)]).toEqual([404, 200]);
+});
