@@ -22,7 +22,10 @@ type InvitationRoute = { Params: { id: string } };
 type TokenRoute = { Params: { token: string } };
 
 interface MemberRouteDeps
-  extends Pick<Service, "sessions" | "people" | "workspaces" | "invitations" | "announceWorkspace"> {
+  extends Pick<
+    Service,
+    "sessions" | "people" | "workspaces" | "invitations" | "meetings" | "announceWorkspace"
+  > {
   portal: Portal;
   auditLog: AuditLog;
   lastActiveOf(userId: string): string | null;
@@ -31,6 +34,7 @@ interface MemberRouteDeps
 export function memberRoutes(app: FastifyInstance, deps: MemberRouteDeps) {
   const { sessions, people, workspaces, invitations, portal, auditLog, lastActiveOf, announceWorkspace } =
     deps;
+  const { seats } = deps.meetings;
   const MEMBER = `${WORKSPACE_API}/members/:userId`;
 
   /** `replace` puts another membership in the member's place, or none. */
@@ -46,7 +50,7 @@ export function memberRoutes(app: FastifyInstance, deps: MemberRouteDeps) {
       commit({ ...workspace, members }, action, `${people.get(member.userId)?.email} ${detail}`.trim());
       return { success: true };
     };
-    return { member, replace };
+    return { workspace, member, replace };
   }
 
   app.get(`${WORKSPACE_API}/members`, async (request): Promise<MemberList> => {
@@ -73,8 +77,13 @@ export function memberRoutes(app: FastifyInstance, deps: MemberRouteDeps) {
   );
 
   app.post<MemberRoute>(`${MEMBER}/block`, async (request) => {
-    const { member, replace } = targetOf(request, "users:manage");
-    return replace({ ...member, blockedAt: new Date().toISOString() }, "member.blocked");
+    const { workspace, member, replace } = targetOf(request, "users:manage");
+    const answer = replace({ ...member, blockedAt: new Date().toISOString() }, "member.blocked");
+    // Of a member who is only removed, it goes on to its end.
+    const seat = seats.get(member.userId);
+    if (seat?.organizationId === workspace.id)
+      seats.end(seat, { reason: "seat-released", cause: "present-revoked" });
+    return answer;
   });
 
   // Lifts the block only: the person is a member again once invited.

@@ -143,3 +143,13 @@ it("lists and presents a film only in the workspace in which it was added", asyn
     (await iris.lock({ workspaceSlug, streamType: "dam", damOptions, drmEnabled })).status;
   expect([await present("northlight", false), await present("harbour-post", true)]).toEqual([404, 200]);
 });
+
+it("ends what a blocked member presents for the workspace, and nothing else", async () => {
+  const [noel, priya, iris] = await Promise.all(
+    ["noel", "priya", "iris"].map((who) => person(`${who}@example.com`)),
+  );
+  await priya?.lock({ workspaceSlug: "northlight" });
+  await iris?.lock();
+  for (const who of ["priya", "iris"]) await noel?.ask("POST", `${NORTHLIGHT}/members/user_${who}/block`);
+  expect((await control().listSeats()).map(({ userId }) => userId)).toEqual(["user_iris"]);
+});
