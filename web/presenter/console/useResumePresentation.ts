@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/livePublishes";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
@@ -54,8 +55,9 @@ async function resume(own: StreamEntry, { assetId, damType }: BufferedSource): P
   const upload = isComplete ? null : await resumeBufferedUploadItem(assetId, damType);
   // Something else may have been started meanwhile, which `stopOrphan` would end.
   if (!ownSeat.isLeftover(listedPresentation(own))) return;
-  // Nobody could finish or stop what the room shows.
-  if (!isComplete && !upload) return stopOrphan(own);
+  // It may have been completed while the service answered. Else nobody could finish or stop what the room shows.
+  const isStored = isComplete || uploadQueue.getItemById(assetId)?.status === "completed";
+  if (!isStored && !upload) return stopOrphan(own);
   if (!ownSeat.resume("buffered", { sourceType: "desktop" })) return;
 
   const stored = restoreFile(assetId, damType);

@@ -44,6 +44,8 @@ export const isSelectedChannelReadyAtom = atom((get) => {
 
 /** Asks the service for the unserved channels. Returns the function that ends this. */
 export function followUnservedChannels(): () => void {
+  // What couldn't be told before is asked anew.
+  sharedStore.set(cloudProbesAtom, (probes) => new Map([...probes].filter(([, state]) => state === "ready")));
   let asking = new AbortController();
   const unfollow = followAtom(unservedKeyAtom, () => {
     asking.abort();

@@ -117,7 +117,9 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
           fileSize,
           drmProtected: entry.useDrm,
         });
-      if (filePath) void streaming.selectSource({ type: "file", filePath });
+      if (!filePath) return;
+      mixpanelService.track(MixpanelEvent.DesktopApplyFileSource, { fileName: name });
+      void streaming.selectSource({ type: "file", filePath });
     },
     remove: isPresented ? undefined : () => confirmRemoval(entry, cancelEntry),
   };
