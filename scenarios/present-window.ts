@@ -220,7 +220,7 @@ export default scenario("present-window", async (harness) => {
   await sees(harness, watched);
   client.leave();
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
-  await console.hears("Everybody seemed to have left");
+  await console.hears("Everybody had left");
   await console.isOffAir();
   await harness.untilSeatIsFree();
   const nextClient = await openMeetingAsGuest(harness, "Kim", "review-7", SMALL);
@@ -230,6 +230,13 @@ export default scenario("present-window", async (harness) => {
     "the client forgets the tab: it leaves the meeting, and shows what is live once somebody looks",
   );
   await hurry(nextClient, 3 * 60_000);
+  const call = await attendMeeting(harness, PRESENTER, "review-7");
+  await console.pick("Reel 3");
+  await console.start();
+  await seesMovingVideo(nextClient);
+  await console.stop();
+  await nextClient.getByText("No active presentations").waitFor();
+  call.leave();
   await nextClient.evaluate(setHidden, true);
   await until("the meeting is empty", async () => (await viewersOf(console.page, "review-7")) === 0);
   await attendMeeting(harness, PRESENTER, "review-7");

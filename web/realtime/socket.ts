@@ -31,6 +31,12 @@ function handshakeIdentity(): Record<string, string> {
   };
 }
 
+/** An attempt that began during an outage would hang for longer than the presenter's seat is kept. */
+const QUICK_ATTEMPT_MS = 5_000;
+const QUICK_ATTEMPTS = 4;
+/** For slow networks. */
+const SLOW_ATTEMPT_MS = 20_000;
+
 function createSocket(query?: ChannelQuery): ServiceSocket {
   const inShell = getDesktopBridge() !== undefined;
   const socket = io(window.location.origin, {
@@ -41,13 +47,15 @@ function createSocket(query?: ChannelQuery): ServiceSocket {
     reconnection: true,
     reconnectionDelay: 1000,
     reconnectionDelayMax: 5000,
-    // An attempt that began during an outage would hang for longer than the presenter's seat is kept.
-    timeout: 5_000,
+    timeout: QUICK_ATTEMPT_MS,
     forceNew: true,
     // Asked for at every attempt, so that a reconnection sends the bearer that holds by then.
     auth: (answer) => answer(handshakeIdentity()),
     ...((query || inShell) && { query: { ...query, ...(inShell && { clientKind: "desktop" }) } }),
   }) as ServiceSocket;
+  socket.io.on("reconnect_attempt", (attempt) =>
+    socket.io.timeout(attempt > QUICK_ATTEMPTS ? SLOW_ATTEMPT_MS : QUICK_ATTEMPT_MS),
+  );
   socket.onAny(deliver);
   socket.on("disconnect", forgetUnheard);
   socket.on("error", (error: unknown) => console.error("[useParticipantsMessages] Socket error:", error));

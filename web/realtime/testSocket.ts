@@ -4,7 +4,7 @@ import { EventEmitter } from "node:events";
 export class TestSocket extends EventEmitter {
   connected = false;
   id: string | undefined;
-  readonly io = { reconnection() {}, engine: { close: () => this.lose("forced close") } };
+  readonly io = { on() {}, reconnection() {}, engine: { close: () => this.lose("forced close") } };
   private readonly catchAll: ((event: string, payload: unknown) => void)[] = [];
   connect(): void {}
   onAny(listener: (event: string, payload: unknown) => void): void {

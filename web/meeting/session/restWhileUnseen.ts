@@ -1,7 +1,9 @@
+import { useEffect, useRef } from "react";
 import { hostCapabilities } from "../../platform/platform";
 import { comeBack, leaveForNow } from "../../realtime/socket";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { startMuted } from "../../stores/viewerSound";
 
 /** Longer than between two films of one review. */
 const UNSEEN_MS = 3 * 60_000;
@@ -17,10 +19,15 @@ const isNeededUnseen = () =>
 export function restWhileUnseen(): () => void {
   const ended = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const leave = () => {
+    if (isNeededUnseen()) return;
+    leaveForNow();
+    startMuted();
+  };
   const follow = () => {
     clearTimeout(timer);
     if (!document.hidden) comeBack();
-    else timer = setTimeout(() => isNeededUnseen() || leaveForNow(), UNSEEN_MS);
+    else timer = setTimeout(leave, UNSEEN_MS);
   };
   document.addEventListener("visibilitychange", follow, { signal: ended.signal });
   follow();
@@ -28,4 +35,13 @@ export function restWhileUnseen(): () => void {
     ended.abort();
     clearTimeout(timer);
   };
+}
+
+/** Whoever came early has seen nothing yet, and waits for it. */
+export function useRestAfterwards(isShown: boolean): void {
+  const wasShown = useRef(false);
+  useEffect(() => {
+    if (!isShown) return wasShown.current ? restWhileUnseen() : undefined;
+    wasShown.current = true;
+  }, [isShown]);
 }

@@ -10,7 +10,6 @@ import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StageNotice } from "../../ui/StageNotice";
 import { adminNamesAtom } from "../participants/participantsState";
-import { restWhileUnseen } from "../session/restWhileUnseen";
 import { streamListAtom } from "../streams/streamsState";
 
 /** For those who come early, and would find a locked tablet as the film starts. */
@@ -26,7 +25,6 @@ export function EmptyView() {
     mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId: null });
   }, []);
   useEffect(() => keepScreenOnFor(SCREEN_KEPT_ON_MS).end, []);
-  useEffect(restWhileUnseen, []);
   return (
     <WhileConnected>
       <StageNotice
@@ -67,7 +65,8 @@ function ServiceLost() {
   useEffect(() => {
     if (!wasNeverConnected) return;
     const check = () =>
-      reachService(CHECK_MS).then(
+      // The page itself can come from a web server that runs without the service.
+      reachService(CHECK_MS, "/api/v1/time").then(
         ({ ok }) => setBlocked(ok),
         () => setBlocked(false),
       );

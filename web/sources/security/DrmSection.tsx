@@ -46,7 +46,7 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
   const offerForensic = () =>
     dialogs.open(DialogKind.Confirm, {
       title: "Use the forensic watermark instead?",
-      body: `Your organization has DRM on by default. ${turnOnForensicText(false)} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)}`,
+      body: `Your organization has DRM on by default. ${turnOnForensicText(false)} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)} Your uploaded films are listed again once you turn it off.`,
       cancelLabel: "No protection",
       onDecline: () => switchTo(false),
       confirmLabel: "Use watermark",

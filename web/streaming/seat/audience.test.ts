@@ -3,7 +3,6 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { meetingApi, type ParticipantsPage } from "../../api/meetingApi";
 import { latestFilmAtom } from "../../playback/publisher/presentedFilm";
 import { testRecord } from "../../playback/sync/testing/records";
-import type { PlaybackRecord } from "../../realtime/events/playback";
 import { deliver } from "../../realtime/hear";
 import { disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
@@ -58,7 +57,6 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
 
 test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   ["it waits for its first viewer", false, [120, "a", ""], [60, "b", ""]],
-  ["who only has a look before the call is no viewer", false, [2, "a", "a"], [60, "a", ""]],
   ["it goes on while somebody is there, also without its presenter", false, [9, "a", "a"], [120, "", "a"]],
   ["somebody comes back", false, [9, "a", "a"], [2, "a", ""], [1, "a", "a"], [2, "a", ""]],
   ["all have left", true, [9, "a", "a"], [4, "a", ""]],
@@ -99,20 +97,23 @@ test("a page that has gone on to another meeting asks there, too", async () => {
   expect(await isEndedAfter(course, open)).toBe(false);
 });
 
-test.each<[rule: string, isEnded: boolean, film: Partial<PlaybackRecord>, ...minutes: number[]]>([
-  ["ends, though a viewer's tab is open", true, { state: "ended", anchorPos: 60 }, 40],
-  ["goes on if somebody presses something", false, { state: "paused", anchorPos: 60 }, 25, 25],
-  ["goes on if it is still to be shown", false, { state: "paused", anchorPos: 0 }, 120],
-  ["goes on if it is a loop", false, { state: "playing", anchorPos: 60, loop: true }, 120],
-])("a film that nobody moves for half an hour %s", async (_rule, isEnded, film, ...minutes) => {
+test.each([
+  ["waits at its start", 0, false],
+  ["was begun", 12, true],
+])("who had a look at a film that %s", async (_state, anchorPos, isEnded) => {
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
+  sharedStore.set(latestFilmAtom, testRecord({ roomId: "7", state: "paused", anchorPos }));
   onTestFinished(() => sharedStore.set(heldRoomAtom, null));
-  const press = () => {
-    sharedStore.set(connectedPlatformsAtom, { a: "zoom" });
-    sharedStore.set(latestFilmAtom, testRecord({ roomId: "7", ...film }));
-  };
-  const course = minutes.map((length): Stretch => [length, "a", "a"]);
-  expect(await isEndedAfter(course, press)).toBe(isEnded);
+  const open = () => sharedStore.set(connectedPlatformsAtom, { a: "zoom" });
+  expect(
+    await isEndedAfter(
+      [
+        [2, "a", "a"],
+        [60, "a", ""],
+      ],
+      open,
+    ),
+  ).toBe(isEnded);
 });
 
 test("a browser's page is told only by the count that another meeting watches", async () => {

@@ -74,7 +74,7 @@ export const showPresentedFileUnreadable = (isReadable: boolean) =>
   );
 
 export const showAudienceGone = () =>
-  showStopped("Everybody seemed to have left. Press Start presenting to show it again.");
+  showStopped("Everybody had left. Press Start presenting to show it again.");
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =

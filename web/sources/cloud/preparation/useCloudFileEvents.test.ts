@@ -28,7 +28,7 @@ import {
 import { cloudFileHandlers } from "./useCloudFileEvents";
 import { cloudReadyItems } from "./useCloudReadyList";
 
-const socket = vi.hoisted(() => ({ on() {}, onAny() {}, connect() {}, emit: vi.fn() }));
+const socket = vi.hoisted(() => ({ io: { on() {} }, on() {}, onAny() {}, connect() {}, emit: vi.fn() }));
 vi.mock("socket.io-client", () => ({ io: () => socket }));
 
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
