@@ -72,7 +72,7 @@ it("a new build waits while a text watermark is set, which the next presentation
 });
 
 it("a new build waits for ten minutes after a window was picked, which a new page wouldn't know", () => {
-  vi.useFakeTimers({ toFake: ["performance"] });
+  vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   sharedStore.set(selectedSourceAtom, { type: "window", id: "1", name: "Cut" } as SelectedSource);
   vi.advanceTimersByTime(599_000);

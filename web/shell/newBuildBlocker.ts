@@ -1,8 +1,7 @@
 import { type BusyReason, reloadBusyReasonAtom } from "../stores/loss";
-import { isPresentationUnderWayAtom } from "../stores/presentation";
-import { selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
+import { isPresenterAtWorkAtom } from "../streaming/store/recentPresenter";
 import { watermarkTextAtom } from "../streaming/store/streamingState";
 
 export type NewBuildReloadBlocker = BusyReason | "offline" | "editing" | "not-idle-route";
@@ -42,20 +41,11 @@ export function isEditingText(element: Element | null = document.activeElement):
  */
 const UNFINISHED = '[role="dialog"], [role="alertdialog"], [autocomplete="one-time-code"], [data-wizard]';
 
-/** Presenters pick a window some minutes before they start, and go on with it after Stop. A new page wouldn't know it. */
-const AFTER_PRESENTER_MS = 600_000;
-let presenterSeenAt = Number.NEGATIVE_INFINITY;
-for (const act of [isPresentationUnderWayAtom, selectedSourceAtom]) {
-  sharedStore.sub(act, () => {
-    presenterSeenAt = performance.now();
-  });
-}
-
 /** What speaks against a reload at this moment. */
 export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   const busy = sharedStore.get(reloadBusyReasonAtom);
   if (busy) return busy;
-  if (performance.now() - presenterSeenAt < AFTER_PRESENTER_MS) return "presenting";
+  if (sharedStore.get(isPresenterAtWorkAtom)) return "presenting";
   // Files for real-time delivery are stored nowhere: a new page wouldn't list them.
   if (sharedStore.get(uploadQueueAtom).some(({ uploadDeferred }) => uploadDeferred)) return "uploading";
   // The next presentation would go out without the name in its picture, and nobody would notice.

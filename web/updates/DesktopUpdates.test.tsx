@@ -145,6 +145,23 @@ test("who is busy sees no dialog, is blocked at the next start, and is let in wh
   expect(title()).toBeUndefined();
 });
 
+test("who has lost their presentation can start again, and is blocked ten minutes later", async () => {
+  const { feed, setBusy, confirmReadyToPresent } = await openPage();
+  const { sharedStore } = await import("../stores/sharedStore");
+  const { isStoppedByHandAtom } = await import("../streaming/store/streamingState");
+  sharedStore.set(isStoppedByHandAtom, false);
+  setBusy(true);
+  feed.latest = NEWER;
+  await pass(600_000);
+  setBusy(false);
+  const results: boolean[] = [];
+  void confirmReadyToPresent().then((isReady) => results.push(isReady));
+  await pass(590_000);
+  expect([results, title()]).toEqual([[true], undefined]);
+  await pass(610_000);
+  expect(title()).toBe("Update required");
+});
+
 test.each([
   [2_900, false],
   [5_000, true],

@@ -2,9 +2,8 @@ import { compareSemver } from "../../../src/shared/compareSemver";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { formatBytes } from "../../lib/formatters";
-import { desktopBusyReasonAtom } from "../../stores/loss";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { isDesktopBusy, isGateCheckInFlight } from "../gate/gateChecks";
+import { isDesktopBusy, isGateCheckInFlight, updateDeferralAtom } from "../gate/gateChecks";
 import { isUpdateGateActive } from "../gate/updateGateState";
 
 /** Why the app can't restart now. */
@@ -49,7 +48,7 @@ export function hideUpdateNotification(isBackgroundDownload = false): void {
 
 let isDialogWaiting = false;
 
-/** A dialog must not cover the Stop button, so during a presentation or an upload it waits for the end. */
+/** A dialog must not cover Stop, nor Start after an outage: it waits for the end of a presentation or an upload. */
 function openUpdateDialogWhenFree(): void {
   isDialogWaiting = isDesktopBusy();
   if (!isDialogWaiting) setUpdateState({ showUpdateNotification: true });
@@ -91,7 +90,7 @@ export function followUpdateNotices(bridge: DesktopApi): void {
       openUpdateDialogWhenFree();
     }
   });
-  sharedStore.sub(desktopBusyReasonAtom, () => {
+  sharedStore.sub(updateDeferralAtom, () => {
     if (isDialogWaiting) openUpdateDialogWhenFree();
   });
   bridge.onUpdateNotAvailable(() => {

@@ -1,9 +1,8 @@
 import { useEffect, useRef } from "react";
-import { desktopBusyReasonAtom } from "../../stores/loss";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toast";
-import { startUpdateGateChecks } from "./gateChecks";
+import { startUpdateGateChecks, updateDeferralAtom } from "./gateChecks";
 import { UpdateRequiredOverlay, UpdateRequiredView } from "./UpdateRequiredView";
 import { hasNewerDesktopVersion, updateGateAtom } from "./updateGateState";
 
@@ -12,7 +11,7 @@ const TOAST_GROUP = "desktop-update-required";
 /** Covers an outdated desktop app until it is updated. Who is busy gets a notice instead. */
 export function UpdateGate() {
   const state = useAtomValue(updateGateAtom);
-  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
+  const isBusy = useAtomValue(updateDeferralAtom) !== null;
   useEffect(startUpdateGateChecks, []);
 
   const newerVersion = hasNewerDesktopVersion(state) ? state.latest : null;

@@ -3,7 +3,8 @@ import { delay } from "../../lib/delay";
 import { bootLoader } from "../../platform/bootLoader";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { desktopBusyReasonAtom } from "../../stores/loss";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { isRestartAwaitedAtom } from "../../streaming/store/recentPresenter";
 import { checkForDesktopUpdate, feedPlatform, type UpdateCheckResult } from "./checkForDesktopUpdate";
 import { fetchGatedUpdate, reportUpdateGateOutcome } from "./gatedUpdate";
 import {
@@ -27,7 +28,12 @@ let runningCheck: Promise<UpdateCheckResult> | null = null;
 let checksInFlight = 0;
 let isScheduled = false;
 
-export const isDesktopBusy = (): boolean => sharedStore.get(desktopBusyReasonAtom) !== null;
+/** What the gate and the offer of an update wait for. After an outage, viewers wait for their presenter. */
+export const updateDeferralAtom = atom(
+  (get) => get(desktopBusyReasonAtom) ?? (get(isRestartAwaitedAtom) ? "presenting" : null),
+);
+
+export const isDesktopBusy = (): boolean => sharedStore.get(updateDeferralAtom) !== null;
 
 /** While true, update notices belong to the gate's own check and must not open a dialog. */
 export const isGateCheckInFlight = (): boolean => checksInFlight > 0;
@@ -47,7 +53,7 @@ function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): v
 
   const { current, latest, source, updaterError } = result;
   const mode = result.canAutoUpdate ? "update" : "download";
-  const busy = sharedStore.get(desktopBusyReasonAtom);
+  const busy = sharedStore.get(updateDeferralAtom);
   if (busy) {
     setUpdateGateState({ current, latest, mode });
     const properties = { ...common, latestVersion: latest, busy };
