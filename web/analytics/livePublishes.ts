@@ -1,4 +1,4 @@
-import { streamNameFromFile } from "../lib/fileNames";
+import { isSameStorageKey } from "../lib/fileNames";
 import { MixpanelEvent } from "./events";
 import {
   forgetLivePublishRecord,
@@ -286,7 +286,7 @@ export function clearPendingPublishRecord(roomId?: string | null, record?: LiveP
 }
 
 function sameStream(a: unknown, b: string): boolean {
-  return typeof a === "string" && streamNameFromFile(a) === streamNameFromFile(b);
+  return typeof a === "string" && isSameStorageKey(a, b);
 }
 
 function fieldsOf(payload: unknown): EventProperties {

@@ -15,6 +15,10 @@ export function streamNameFromFile(path: string): string {
   return name.replace(VIDEO_EXTENSION, "").replace(/\s+/g, "_") || path;
 }
 
+/** The service may name a stored file with its folder and extension. A missing key equals nothing. */
+export const isSameStorageKey = (one: string | null | undefined, other: string | null | undefined): boolean =>
+  Boolean(one && other) && streamNameFromFile(one ?? "") === streamNameFromFile(other ?? "");
+
 /** The last segment of a POSIX or Windows path; null when there is none. */
 export function baseFileName(path: string | null | undefined): string | null {
   return path?.split(/[/\\]/).at(-1) || null;

@@ -1,4 +1,4 @@
-import { streamNameFromFile } from "../lib/fileNames";
+import { isSameStorageKey } from "../lib/fileNames";
 import { atom, type Getter } from "./sharedStore";
 import type { PlaybackMode } from "./vocabulary";
 
@@ -26,8 +26,6 @@ export interface LocalFileRecord {
 /** The user's uploads, as the service last listed them for this workspace. */
 export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
 
-/** A film that is stored whole. The service may name it with its folder. */
-export const findStoredFilm = (get: Getter, assetId = ""): LocalFileRecord | undefined =>
-  get(localFileRecordsAtom).find(
-    ({ isPrepared, s3Key }) => isPrepared && streamNameFromFile(s3Key) === streamNameFromFile(assetId),
-  );
+/** A film that is stored whole. */
+export const findStoredFilm = (get: Getter, assetId: string | undefined): LocalFileRecord | undefined =>
+  get(localFileRecordsAtom).find(({ isPrepared, s3Key }) => isPrepared && isSameStorageKey(s3Key, assetId));

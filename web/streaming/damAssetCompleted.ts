@@ -4,6 +4,7 @@ import { failureOf } from "../api/errors";
 import { getJson } from "../api/jsonRequests";
 import { record } from "../api/readJson";
 import { delay } from "../lib/delay";
+import { isSameStorageKey } from "../lib/fileNames";
 import { retryWithDelays } from "../lib/retry";
 import { sharedStore, untilTrue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
@@ -20,7 +21,7 @@ async function waitForWorkspaceContext(): Promise<boolean> {
 }
 
 async function isLocalFileReady(assetId: string): Promise<boolean> {
-  const file = (await damApi.getLocalFiles()).find(({ s3Key }) => s3Key === assetId);
+  const file = (await damApi.getLocalFiles()).find(({ s3Key }) => isSameStorageKey(s3Key, assetId));
   if (!file) throw new AssetNotFound(assetId);
   return file.isPrepared || file.transcodingStatus === "completed";
 }

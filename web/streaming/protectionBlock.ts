@@ -1,6 +1,6 @@
 import type { EngineSourceType } from "../../src/shared/streamingStatus";
 import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
-import { streamNameFromFile } from "../lib/fileNames";
+import { isSameStorageKey } from "../lib/fileNames";
 import {
   type DeliveryOption,
   deliveryOptionForStreamMode,
@@ -54,9 +54,7 @@ export function isEncrypted(
   { assetId = "", damType, drmProtected }: Partial<SelectedDamFile> = {},
 ): boolean | undefined {
   if (drmProtected !== undefined || damType !== DamType.LOCAL) return drmProtected;
-  const upload = get(uploadQueueAtom).find(
-    ({ id }) => streamNameFromFile(id) === streamNameFromFile(assetId),
-  );
+  const upload = get(uploadQueueAtom).find(({ id }) => isSameStorageKey(id, assetId));
   return upload?.useDrm ?? findStoredFilm(get, assetId)?.drmProtected;
 }
 

@@ -1,6 +1,6 @@
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { LivePublishEndReason } from "../analytics/livePublishes";
-import { streamNameFromFile } from "../lib/fileNames";
+import { isSameStorageKey } from "../lib/fileNames";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
 import { isPresentationUnderWayAtom, presentedSourceAtom } from "../stores/presentation";
 import {
@@ -56,7 +56,7 @@ export const isEngineOnFile = (video: EngineSourceVideo | undefined, filePath: s
 function isOtherVersion({ damFile: one }: SelectedSource, { damFile: other }: SelectedSource): boolean {
   if (!one || !other) return false;
   return one.damType === DamType.LOCAL && other.damType === DamType.LOCAL
-    ? streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId)
+    ? !isSameStorageKey(one.assetId, other.assetId)
     : isOtherCut(one, other);
 }
 

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { streamNameFromFile } from "../../lib/fileNames";
+import { isSameStorageKey } from "../../lib/fileNames";
 import {
   isMediaInfoKnown,
   mergePublisherMediaInfo,
@@ -339,7 +339,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       const shown = sharedStore.get(heldRoomAtom);
       if (shown?.roomId !== roomId || shown.former) return;
       const shownId = shown.source?.damFile?.assetId;
-      const isShown = shownId && streamNameFromFile(shownId) === streamNameFromFile(damMetadata.assetId);
+      const isShown = isSameStorageKey(shownId, damMetadata.assetId);
       // Chosen on another page of the participant. This one's panels, and notes to a review tool, follow the list.
       if (!isShown) requestListSoon();
     },

@@ -1,8 +1,8 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
-import { isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
-import { folderOf } from "../../lib/fileNames";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { folderOf, isSameStorageKey } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activityState";

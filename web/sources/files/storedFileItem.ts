@@ -1,5 +1,5 @@
-import { findUploadOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
-import { folderOf } from "../../lib/fileNames";
+import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
+import { folderOf, isSameStorageKey } from "../../lib/fileNames";
 import type { LocalFileRecord } from "../../stores/localFiles";
 import type { Getter } from "../../stores/sharedStore";
 import { uploadedVersionOfAtom } from "../../stores/uploadedVersions";

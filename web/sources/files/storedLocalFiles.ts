@@ -6,9 +6,9 @@ import {
   postponeRemoval,
   unsentRemovalNames,
 } from "../../ingest/upload/queue/unsentRemovals";
-import { isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { revokeReadGrant } from "../../ingest/upload/resume/ReadGrant";
-import { isSameName, streamNameFromFile } from "../../lib/fileNames";
+import { isSameName, isSameStorageKey, streamNameFromFile } from "../../lib/fileNames";
 import { retryInBackground, retryPress } from "../../lib/retry";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { drmActiveAtom } from "../../policy/securityState";

@@ -7,7 +7,7 @@ import {
 } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
-import { streamNameFromFile } from "../../lib/fileNames";
+import { isSameStorageKey } from "../../lib/fileNames";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { keepsLoop } from "../../playback/sync/shortFilm";
 import type { SelectedDamFile, SelectedSource } from "../../stores/selectedSource";
@@ -66,7 +66,7 @@ export async function switchLiveSource(
 async function verify(channel: Channel, roomId: string, assetId: string): Promise<boolean | null> {
   const shows = async () => {
     const record = (await channel.sync(roomId))?.record;
-    return record ? streamNameFromFile(record.assetId) === streamNameFromFile(assetId) : null;
+    return record ? isSameStorageKey(record.assetId, assetId) : null;
   };
   return (await shows()) || delay(SWITCH_RECHECK_DELAY_MS).then(shows);
 }

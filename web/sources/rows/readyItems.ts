@@ -1,6 +1,6 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import type { PreparedDamFile } from "../../api/damApi";
-import { folderOf, streamNameFromFile } from "../../lib/fileNames";
+import { folderOf, isSameStorageKey } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
 import {
@@ -184,9 +184,8 @@ export function readyItemAction({
   return source === "mediapackage" || source === "webrtc" || mediaPackageChannelId ? undefined : "prepare";
 }
 
-/** The service may name a stored file with its folder and extension. */
 export const isReadyItemId = (item: ReadyItem, id: string | null | undefined): boolean =>
-  Boolean(id) && streamNameFromFile(item.id) === streamNameFromFile(id ?? "");
+  isSameStorageKey(item.id, id);
 
 export function readyItemDamRef({
   id,

@@ -1,5 +1,4 @@
-import { isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
-import { folderOf } from "../../lib/fileNames";
+import { folderOf, isSameStorageKey } from "../../lib/fileNames";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { filmPosition, presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { activeDamAssetIdAtom } from "../../stores/activityState";

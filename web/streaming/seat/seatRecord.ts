@@ -1,4 +1,4 @@
-import { streamNameFromFile } from "../../lib/fileNames";
+import { isSameStorageKey } from "../../lib/fileNames";
 import { STREAM_MODE_OF } from "../../stores/activityState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { StreamMode } from "../../stores/vocabulary";
@@ -43,8 +43,7 @@ export const isSameKind = (one: ListedSource, other: ListedSource) =>
   (one.streamType ?? StreamMode.WebRTC) === (other.streamType ?? StreamMode.WebRTC);
 
 export const isSameListedSource = (one: ListedSource, other: ListedSource = {}) => {
-  const isOtherAsset =
-    one.assetId && other.assetId && streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
+  const isOtherAsset = one.assetId && other.assetId && !isSameStorageKey(one.assetId, other.assetId);
   return isSameKind(one, other) && !isOtherAsset;
 };
 

@@ -1,3 +1,4 @@
+import { isSameStorageKey } from "../../../lib/fileNames";
 import type { FileBufferMode } from "../../../policy/bufferModes";
 import { onDeliveryChange } from "../../../policy/changeDelivery";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
@@ -8,7 +9,7 @@ import { hasEnded } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
 import { streaming } from "../../../streaming/streaming";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
-import { isSameStorageKey, uploadQueue } from "./uploadQueue";
+import { uploadQueue } from "./uploadQueue";
 
 /** Cleans up when the presenter has chosen another file buffer mode. Returns the unsubscribe function. */
 export const followDeliveryChanges = (): (() => void) =>

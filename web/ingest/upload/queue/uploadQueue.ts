@@ -1,4 +1,4 @@
-import { streamNameFromFile } from "../../../lib/fileNames";
+import { isSameStorageKey } from "../../../lib/fileNames";
 import { retryInBackground } from "../../../lib/retry";
 import { noteAudioTracks } from "../../../media/audioTracks";
 import { extractPoster } from "../../../media/thumbnails/poster";
@@ -30,11 +30,6 @@ import { beginRemoval, endRemoval, requestRemoval, sendLastRemovals } from "./un
 type ItemPatch = Partial<UploadQueueItem>;
 type Match = (item: UploadQueueItem) => boolean;
 type NewItem = Pick<UploadQueueItem, "source" | "fileName"> & ItemPatch;
-
-/** Storage keys are compared by their stream names. A missing key equals nothing. */
-export function isSameStorageKey(s3Key: string | null | undefined, key: string): boolean {
-  return Boolean(s3Key) && streamNameFromFile(s3Key as string) === streamNameFromFile(key);
-}
 
 const hasId = (id: string) => (item: UploadQueueItem) => item.id === id;
 const hasKey = (key: string) => (item: UploadQueueItem) => isSameStorageKey(item.id, key);

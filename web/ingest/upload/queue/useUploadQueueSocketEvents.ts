@@ -4,6 +4,7 @@ import { rememberPlaybackMode, rememberStorageOwners } from "../../../analytics/
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
+import { isSameStorageKey } from "../../../lib/fileNames";
 import { retryPress } from "../../../lib/retry";
 import { fileEvents } from "../../../realtime/events/files";
 import { hear } from "../../../realtime/hear";
@@ -14,7 +15,7 @@ import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQue
 import { DamType, SourceType } from "../../../stores/vocabulary";
 import { explainWithdrawal, offerSource, refineSource } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
-import { isSameStorageKey, preparationErrorText, uploadQueue } from "./uploadQueue";
+import { preparationErrorText, uploadQueue } from "./uploadQueue";
 import { isStoredFile, withdrawFile } from "./withdrawFile";
 
 /** Progress is passed on in steps of this many percent, as each one re-renders the file lists. */

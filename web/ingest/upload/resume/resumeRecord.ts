@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import type { GrantedFile } from "../../../../src/shared/desktopApi";
-import { streamNameFromFile } from "../../../lib/fileNames";
+import { isSameStorageKey } from "../../../lib/fileNames";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
 import { optional } from "../../../lib/schemaFields";
 import { type PageStorage, tabStorage } from "../../../platform/browserStorage";
@@ -50,8 +50,6 @@ export type ResumeEligibility =
   | { ok: true; state: BufferedUploadResumeRecord }
   | { ok: false; reason: "no-file-access" | "no-state" | "not-planned" | "nothing-uploaded" };
 
-const isSameAsset = (one: string, other: string) => streamNameFromFile(one) === streamNameFromFile(other);
-
 /** The unfinished uploads of this page, in the order of its list. */
 export function readUploadRecords(storage: PageStorage = tabStorage): BufferedUploadResumeRecord[] {
   try {
@@ -65,7 +63,7 @@ export function readBufferedUploadResume(
   assetId: string,
   storage?: PageStorage,
 ): BufferedUploadResumeRecord | null {
-  return readUploadRecords(storage).find((record) => isSameAsset(record.assetId, assetId)) ?? null;
+  return readUploadRecords(storage).find((record) => isSameStorageKey(record.assetId, assetId)) ?? null;
 }
 
 export function writeUploadRecords(records: readonly BufferedUploadResumeRecord[]): void {
@@ -82,7 +80,7 @@ export function writeBufferedUploadResume(record: BufferedUploadResumeRecord): v
 }
 
 export const clearBufferedUploadResume = (assetId: string): void =>
-  writeUploadRecords(readUploadRecords().filter((record) => !isSameAsset(record.assetId, assetId)));
+  writeUploadRecords(readUploadRecords().filter((record) => !isSameStorageKey(record.assetId, assetId)));
 
 export function checkResumeEligibility(
   record: BufferedUploadResumeRecord | null,

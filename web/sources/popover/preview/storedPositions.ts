@@ -1,4 +1,4 @@
-import { isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { isSameStorageKey } from "../../../lib/fileNames";
 import { browserStorage } from "../../../platform/browserStorage";
 import { filmPosition, latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { filePositions } from "../../../publishing/filePlayer/filePositions";
