@@ -6,7 +6,7 @@ class FakeSocket {
   active = true;
   connected = false;
   connects = 0;
-  io = { reconnection: vi.fn(), engine: undefined };
+  io = { on() {}, reconnection: vi.fn(), engine: undefined };
   private readonly handlers = new Map<string, (value?: unknown) => void>();
   on(event: string, handler: (value?: unknown) => void) {
     this.handlers.set(event, handler);

@@ -50,6 +50,7 @@ export function createEventChannel(options: EventChannelOptions) {
   let isConnected = false;
   /** How often the page has been connected, over all sockets. */
   let connections = 0;
+  let heardAt = 0;
   let endLiveness = () => {};
   let retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -84,7 +85,12 @@ export function createEventChannel(options: EventChannelOptions) {
       retry = setTimeout(() => socket.connect(), waitMs);
       for (const listener of refusalListeners) listener();
     };
+    const noteHeard = () => {
+      heardAt = Date.now();
+    };
+    socket.io.on("ping", noteHeard);
     socket.on("connect", () => {
+      noteHeard();
       connects += 1;
       connections += 1;
       connectedAt = performance.now();
@@ -142,6 +148,11 @@ export function createEventChannel(options: EventChannelOptions) {
     },
 
     isConnected: () => isConnected,
+    /**
+     * When the service last showed that the page is connected, in this computer's time. A connection can die in silence:
+     * what is sent afterwards arrives nowhere.
+     */
+    heardAt: () => heardAt,
     socket: () => current?.socket ?? null,
     userId: () => current?.userId ?? null,
     query: () => current?.query,

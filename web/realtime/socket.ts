@@ -132,6 +132,8 @@ export const connectedSocket = (): ServiceSocket | null => {
 };
 /** The meeting whose page this is. */
 export const connectedMeetingId = (): string | undefined => channel.query()?.meetingId;
+/** When the service last showed that the page is connected, in this computer's time. */
+export const serviceHeardAt = (): number => channel.heardAt();
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
 /** @public */
 export const getSocketUserId = (): string | null => channel.userId();

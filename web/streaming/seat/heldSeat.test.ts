@@ -17,6 +17,7 @@ function openPage(changes: Partial<HeldSeatDeps<string, string>> = {}, stored: S
   const answers: (number | Promise<void>)[] = [];
   const seat = createHeldSeat<string, string>({
     connection: () => page.connection,
+    heardAt: () => Date.now(),
     lock: async (request) => {
       log.push(`lock ${request}`);
       return { video_room_id: "R" } as PublisherSeat;
@@ -123,6 +124,23 @@ it.each([
   if (isKept) page.takeEntry(OTHER);
   page.takeClaim();
   expect(onGone.mock.lastCall?.[0].lapsedAt).toBe(isKept ? undefined : heardAt + 30_000);
+});
+
+it("counts no heartbeat that was sent over a connection that had died in silence", async () => {
+  const onGone = vi.fn();
+  let heardAt = Date.now();
+  const page = openPage({ onGone, heardAt: () => heardAt });
+  await page.present(FILM);
+  // The page notices after 15 s, and is back after 40 s.
+  await page.pass(15_000);
+  page.page.connection = undefined;
+  await page.pass(25_000);
+  page.page.connection = "c2";
+  const lapsedAt = heardAt + 30_000;
+  heardAt = Date.now();
+  await page.pass(10_000);
+  page.takeClaim();
+  expect(onGone.mock.lastCall?.[0].lapsedAt).toBe(lapsedAt);
 });
 
 it("knows its film under the service's own name for it, unless another device may have replaced it", async () => {

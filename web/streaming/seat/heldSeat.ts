@@ -56,6 +56,8 @@ export interface HeldSeatDeps<Request, Announcement> extends SeatReleasesDeps {
   lock: (request: Request, signal: AbortSignal) => Promise<PublisherSeat>;
   /** Sends heartbeats, the first one at once, and calls back after each. Returns the function that ends them. */
   keepBeating: (onBeat: () => void) => () => void;
+  /** When the service last showed that the page is connected. */
+  heardAt: () => number;
   /** Sends "publisher-ready". */
   announce: (announcement: Announcement) => void;
   /** Sends "request-streams-sync". */
@@ -82,6 +84,8 @@ interface Held<Announcement> extends SeatRecord {
   /** When the service answered the lock, or the source changed. */
   since: number;
   beatAt: number;
+  /** As far as is known, the service has had the heartbeats up to then. */
+  heardAt: number;
   announcement?: Announcement;
   announcementsLeft: number;
   /** The service has told of this presentation. */
@@ -156,7 +160,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   function noteConnection(record: Held<Announcement>): void {
     const connection = deps.connection();
     if (!connection) return;
-    if (now() - record.beatAt > SEAT_LIFE_MS) record.lapsedAt = record.beatAt + SEAT_LIFE_MS;
+    const heardAt = deps.heardAt();
+    if (heardAt - record.heardAt > SEAT_LIFE_MS) record.lapsedAt = record.heardAt + SEAT_LIFE_MS;
+    record.heardAt = heardAt;
     record.beatAt = now();
     if (record.connections.at(-1) === connection) return;
     record.connections.push(connection);
@@ -171,6 +177,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       connections: [...seat.connections],
       since: now(),
       beatAt: now(),
+      heardAt: now(),
       announcementsLeft: ANNOUNCEMENTS,
       isTold: false,
       mayHaveMissed: false,

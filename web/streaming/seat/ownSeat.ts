@@ -13,7 +13,7 @@ import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
-import { connectedSocket, onEachConnection } from "../../realtime/socket";
+import { connectedSocket, onEachConnection, serviceHeardAt } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -90,6 +90,7 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
       watchAudience(() => ownSeat.giveUp("audience_gone")),
     );
   },
+  heardAt: serviceHeardAt,
   announce: (announcement) => connectedSocket()?.emit("publisher-ready", announcement),
   askForList: () => connectedSocket()?.emit("request-streams-sync", {}),
   claim: announceScreenshareClaim,

@@ -222,6 +222,7 @@ function openPage(
 
   const seat: HeldSeat = createHeldSeat<ListedSource, object>({
     connection: () => connection,
+    heardAt: Date.now,
     lock: (source) => {
       const own = taker;
       const onClosed = () => {

@@ -12,6 +12,7 @@ export interface TestSeatOptions extends Partial<Omit<Deps, "lock" | "release">>
 /** For tests: a page's seat over one connection, with a service that frees every room. */
 export function createTestSeat({ lockSeat, releaseSeat = async () => {}, ...deps }: TestSeatOptions) {
   return createHeldSeat<PublisherSeatLock, object>({
+    heardAt: Date.now,
     connection: () => "connection 1",
     lock: lockSeat,
     release: ({ roomId, connection }) => releaseSeat(roomId, connection),
