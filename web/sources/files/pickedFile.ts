@@ -319,5 +319,6 @@ export const isForRealTime = (hasLocalPath: boolean): boolean =>
   shouldStreamViaWebRTC({
     bufferMode: sharedStore.get(nextFileBufferModeAtom),
     hasLocalPath,
-    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
+    // Nothing in real time can carry DRM. A film for the next presentation is then stored beside the live picture.
+    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom) && !sharedStore.get(drmActiveAtom),
   });

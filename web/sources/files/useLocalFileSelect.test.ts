@@ -122,6 +122,18 @@ function loseProtection(): void {
   });
 }
 
+it("stores a film that is added beside a live picture only if it needs DRM", async () => {
+  setStreamingStatus({ publishers: { janus: "publishing" } });
+  onTestFinished(() => setStreamingStatus(null));
+  await addLocalFiles([film("now.mov")], {});
+  loseProtection();
+  await addLocalFiles([film("next.mov")], {});
+  expect(queue().map(({ fileName, uploadDeferred = false }) => [fileName, uploadDeferred])).toEqual([
+    ["now.mov", true],
+    ["next.mov", false],
+  ]);
+});
+
 it.each([
   ["the next cut of the selected film in its place", 3, "/a.mov", () => {}, "next"],
   ["the first one beside an older cut", 1, "/a.mov", () => {}, "first"],
