@@ -15,6 +15,16 @@ test("keeps a choice made while the workspaces can't be loaded, for the remember
   expect(sharedStore.get(afterReload.stored)).toBeNull();
 });
 
+test("an 'off' that isn't kept ends with the page, and an 'on' doesn't", () => {
+  const open = () => workspaceChoiceStorage("for-this-page", "former-page-flag", { keepsOff: false });
+  for (const isOn of [true, false]) {
+    sharedStore.set(currentWorkspaceSlugAtom, "delta");
+    const choice = open();
+    choice.persist(isOn);
+    expect([sharedStore.get(choice.stored), sharedStore.get(open().stored)]).toEqual([isOn, isOn || null]);
+  }
+});
+
 test("a choice follows its workspace to a new URL and back, also over a reload", async () => {
   const load = async (slug: string) => {
     vi.resetModules();

@@ -13,6 +13,8 @@ export interface ChoiceStore {
   persist: (choice: Choice) => void;
   /** Where "off" was chosen, the workspace's default holds again. */
   forgetOff: () => void;
+  /** The same for every workspace. */
+  forgetEveryOff: () => void;
 }
 
 /** Null is the workspace's default, also where an older page has left another choice. */
@@ -53,20 +55,26 @@ provideSignOutCleaner("protectionChoices", () => {
   for (const clean of offChoiceCleaners) clean();
 });
 
-export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceStore {
-  const choices = atom(readChoiceMap(key));
+export function workspaceChoiceStorage(
+  key: string,
+  legacyKey: string,
+  /** Whether "off" outlasts the page. */
+  { keepsOff = true } = {},
+): ChoiceStore {
   const legacyChoice = readLegacyChoiceFlag(legacyKey);
 
   const withDefaults = (map: ChoiceMap, isForgotten: (slug: string) => boolean): ChoiceMap =>
     Object.fromEntries(
       Object.entries(map).map(([slug, choice]) => [slug, isForgotten(slug) ? choice || null : choice]),
     );
+  const choices = atom(withDefaults(readChoiceMap(key), () => !keepsOff));
   const forgetOffChoices = (isForgotten: (slug: string) => boolean, isForgottenHere = isForgotten) => {
     sharedStore.set(choices, (map) => withDefaults(map, isForgottenHere));
     browserStorage.write(key, JSON.stringify(withDefaults(readChoiceMap(key), isForgotten)));
   };
   // The next person at this browser decides for themselves what goes out unprotected.
-  offChoiceCleaners.add(() => forgetOffChoices(() => true));
+  const forgetEveryOff = () => forgetOffChoices(() => true);
+  offChoiceCleaners.add(forgetEveryOff);
   // A link, or the meeting that opened this window, chooses before the page knows its user.
   const chosenHere = new Set<string>();
   onNextUser(() =>
@@ -105,5 +113,6 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       const isSame = sharedStore.get(isSameWorkspaceAtom);
       forgetOffChoices((slug) => isSame(slug, current));
     },
+    forgetEveryOff,
   };
 }

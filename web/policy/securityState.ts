@@ -44,9 +44,13 @@ export const forensicEntitledAtom = ruleAtom("forensicEntitled");
 /** The settings of the current workspace are applied, or cannot be had. */
 export const protectionSyncedAtom = ruleAtom("isSynced");
 
+/** What is presented without protection today must not leave tomorrow's films without it. */
+const NOT_FOR_LATER = { keepsOff: false };
+
 export const drmChoiceStore = workspaceChoiceStorage(
   "tessavon-drm-choice-by-workspace",
   "tessavon-drm-enabled",
+  NOT_FOR_LATER,
 );
 export const hardwareDrmChoiceStore = workspaceChoiceStorage(
   "tessavon-drm-hardware-choice-by-workspace",
@@ -55,6 +59,7 @@ export const hardwareDrmChoiceStore = workspaceChoiceStorage(
 export const forensicChoiceStore = workspaceChoiceStorage(
   "tessavon-forensic-choice-by-workspace",
   "tessavon-forensic-watermarking-enabled",
+  NOT_FOR_LATER,
 );
 
 export const drmChoiceAtom = drmChoiceStore.stored;

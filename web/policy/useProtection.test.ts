@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { FeatureDefaults } from "../api/workspacesApi";
 import { userCell } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { runSignOutCleaners } from "../stores/signOutCleaners";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { dialogRegistryAtom, dialogs } from "../ui/dialogs";
+import { type DeliveryOption, securityFlagsForOption } from "./deliveryOptions";
 import {
   applyFeatureDefaults,
   drmChoiceStore,
@@ -14,6 +16,59 @@ import {
 import { protectionToggles } from "./useProtection";
 
 beforeEach(() => sharedStore.set(currentWorkspaceSlugAtom, crypto.randomUUID()));
+
+/** Presses that button of the open question; does nothing without a question. */
+function answer(label: string): void {
+  const { confirm } = sharedStore.get(dialogRegistryAtom);
+  dialogs.close("confirm");
+  if (confirm?.confirmLabel === label) void confirm.onConfirm();
+  else if (confirm?.cancelLabel === label) confirm.onDecline?.();
+  else if (confirm) throw new Error(`No "${label}" at "${confirm.title}"`);
+}
+
+const { disableDrm, disableForensic } = protectionToggles;
+type Shown = [shown: DeliveryOption, turnOff: () => void, pressed: string | null, protectedBy: string];
+test.each<[byDefault: string, defaults: FeatureDefaults, day: Shown[]]>([
+  [
+    "DRM",
+    { drmDefault: "software" },
+    [
+      ["file-s3", () => {}, null, "DRM"],
+      ["premiere", disableDrm, "Use watermark", "watermark"],
+      ["file-s3", disableForensic, null, "DRM"],
+      ["premiere", disableDrm, "No protection", "nothing"],
+    ],
+  ],
+  [
+    "the forensic watermark",
+    { forensicWatermarkDefault: "on" },
+    [
+      ["premiere", () => {}, null, "watermark"],
+      ["file-s3", disableForensic, "Use DRM", "DRM"],
+      ["premiere", disableDrm, null, "watermark"],
+      ["file-s3", disableForensic, "No protection", "nothing"],
+    ],
+  ],
+])(
+  "with %s by default, nothing goes out bare but by 'No protection', and on that day",
+  (_its, defaults, day) => {
+    vi.useFakeTimers();
+    applyFeatureDefaults(defaults);
+    const protectionOf = (option: DeliveryOption) => {
+      const flags = securityFlagsForOption(option, sharedStore.get(resolvedSecurityChoiceAtom));
+      return flags.drmEnabled ? "DRM" : flags.forensicWatermarkEnabled ? "watermark" : "nothing";
+    };
+    for (const [shown, turnOff, pressed, protectedBy] of day) {
+      turnOff();
+      expect(sharedStore.get(dialogRegistryAtom).confirm !== null).toBe(pressed !== null);
+      if (pressed) answer(pressed);
+      expect(protectionOf(shown)).toBe(protectedBy);
+    }
+    vi.advanceTimersByTime(13 * 3_600_000);
+    expect(protectionOf(day[0]?.[0] ?? "file-s3")).toBe(day[0]?.[3]);
+    vi.useRealTimers();
+  },
+);
 
 test.each([
   ["DRM", "a forensic watermark", { drmDefault: "software" }, "Forensic"],
@@ -35,9 +90,10 @@ test.each([
 
 test("both protections can be turned off, whatever the workspace's defaults", () => {
   applyFeatureDefaults({ drmDefault: "software", forensicWatermarkDefault: "on" });
-  protectionToggles.disableDrm();
-  protectionToggles.disableForensic();
-  protectionToggles.disableDrm();
+  disableDrm();
+  disableForensic();
+  disableDrm();
+  answer("No protection");
   expect(sharedStore.get(resolvedSecurityChoiceAtom)).toEqual({ drm: false, forensic: false });
 });
 
@@ -66,7 +122,10 @@ test.each<[rule: string, steps: Step[], isProtected: boolean]>([
       "rules: on": () => applyFeatureDefaults(defaults),
       "rules: off": () => applyFeatureDefaults({}),
       on: protectionToggles[`enable${name}`],
-      off: protectionToggles[`disable${name}`],
+      off() {
+        protectionToggles[`disable${name}`]();
+        answer("No protection");
+      },
       "older off": () => older.persist(false),
       "sign-out": runSignOutCleaners,
       "another person": signIn,

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { applyDelivery, changeDelivery, type DeliveryChoice } from "./changeDelivery";
+import { turnOffProtection } from "./lastProtection";
 import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
 import {
   drmActiveAtom,
@@ -39,10 +40,16 @@ export const protectionToggles = {
   },
   disableForensic(): void {
     if (sharedStore.get(forensicEnforcedAtom)) return;
-    changeDelivery({ forensicChoice: false, drmChoice: sharedStore.get(drmChoiceAtom) || null }, () => {
+    // DRM was recorded as off when the watermark was turned on, and nobody decided to present without protection.
+    const off = { forensicChoice: false, drmChoice: sharedStore.get(drmChoiceAtom) || null };
+    const apply = () => {
       persistForensicChoice(false);
-      // It was recorded as off when the watermark was turned on, and nobody decided to present without protection.
       drmChoiceStore.forgetOff();
+    };
+    turnOffProtection("forensic", {
+      off,
+      turnOff: () => changeDelivery(off, apply),
+      instead: { choice: DRM_ON, turnOn: protectionToggles.enableDrm },
     });
   },
   enableDrm(): void {
@@ -52,16 +59,23 @@ export const protectionToggles = {
     });
   },
   disableDrm(): void {
+    if (sharedStore.get(drmEnforcedAtom)) return;
     const forensicChoice = sharedStore.get(forensicChoiceAtom);
     // The same for the watermark. Where both are on by default, each would bring the other back.
     const isWatermarkReset = !sharedStore.get(drmDefaultOnAtom);
-    changeDelivery(
-      { drmChoice: false, forensicChoice: isWatermarkReset ? forensicChoice || null : forensicChoice },
-      () => {
-        setDrmEnabled(false);
-        if (isWatermarkReset) forensicChoiceStore.forgetOff();
-      },
-    );
+    const off = {
+      drmChoice: false,
+      forensicChoice: isWatermarkReset ? forensicChoice || null : forensicChoice,
+    };
+    const apply = () => {
+      setDrmEnabled(false);
+      if (isWatermarkReset) forensicChoiceStore.forgetOff();
+    };
+    turnOffProtection("DRM", {
+      off,
+      turnOff: () => changeDelivery(off, apply),
+      instead: { choice: FORENSIC_ON, turnOn: protectionToggles.enableForensic },
+    });
   },
 };
 

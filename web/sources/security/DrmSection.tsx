@@ -6,17 +6,14 @@ import { lossByDelivery } from "../../policy/changeDelivery";
 import {
   DRM_DESCRIPTION,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
-  GUESTS_SIGN_IN_TEXT,
   HARDWARE_DRM_NOTE,
   TURNS_OFF_FORENSIC_TEXT,
-  turnOnForensicText,
 } from "../../policy/securityTexts";
-import { DRM_ON, FORENSIC_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
-import { DialogKind, dialogs } from "../../ui/dialogs";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
@@ -29,7 +26,7 @@ const DRM_PROTECTION_TYPES = [
 ] as const;
 
 export function DrmSection({ variant }: { variant: SecurityVariant }) {
-  const { forensicEnforced, enableForensic, enableDrm, disableDrm } = useProtectionToggles();
+  const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmDefaultOn, isDrmHardware, setDrmHardware } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
   const isPresenting = useAtomValue(isPresentingAtom);
@@ -42,21 +39,6 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
     if (enabled) enableDrm();
     else disableDrm();
   }
-  /** Each row that DRM rules out says to turn it off, which must not leave pictures bare that are to be protected. */
-  const offerForensic = () =>
-    dialogs.open(DialogKind.Confirm, {
-      title: "Use the forensic watermark instead?",
-      body: `Your organization has DRM on by default. ${turnOnForensicText(false)} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)} Your uploaded films are listed again once you turn it off.`,
-      cancelLabel: "No protection",
-      onDecline: () => switchTo(false),
-      confirmLabel: "Use watermark",
-      onConfirm: enableForensic,
-    });
-  function change(isOn: boolean) {
-    if (isOn) setConfirming(true);
-    else if (isDrmDefaultOn) offerForensic();
-    else switchTo(false);
-  }
 
   return (
     <SecuritySection
@@ -64,7 +46,7 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
       description={DRM_DESCRIPTION}
       checked={isDrmEnabled}
       disabled={isDrmEnforced || forensicEnforced}
-      onChange={change}
+      onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
       isOnByDefault={isDrmDefaultOn}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
       wrapSwitch={(control) =>
