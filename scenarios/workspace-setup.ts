@@ -45,6 +45,7 @@ export default scenario("workspace-setup", async (harness) => {
 
   harness.step("forensic watermarking takes the place of DRM, after the question and in one patch");
   await lena.choose(/^DRM protection:/, "Enforce software-based DRM");
+  await lena.click("Turn on DRM");
   await lena.sees("Hidden while DRM is enforced: Adobe Premiere Pro, Tessavon Studio.");
   await harness.control.forget();
   await lena.choose(/^Forensic watermarking:/, "Enforce forensic watermarking");

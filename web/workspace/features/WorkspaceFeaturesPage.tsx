@@ -49,22 +49,28 @@ const GUEST_ACCESS_OPTIONS = [
 const CONFIRMATIONS: Record<Confirmation, { title: string; body: string; confirmLabel: string }> = {
   drmOverForensic: {
     title: "Turn on DRM protection?",
-    body: "DRM and forensic watermarking can't be used at the same time, so turning on DRM protection will turn off forensic watermarking.",
+    body: `DRM and forensic watermarking can't be used at the same time, so turning on DRM protection will turn off forensic watermarking. ${NEXT_PRESENTATION_NOTE}`,
+    confirmLabel: "Turn on DRM",
+  },
+  // Without the note: a presentation that is already live is affected.
+  drmOverUnprotectedFilms: {
+    title: "Turn on DRM protection?",
+    body: "Films that were buffered without DRM can't be shown until they are uploaded again, also the next one of a running presentation.",
     confirmLabel: "Turn on DRM",
   },
   forensicOverDrm: {
     title: "Turn on forensic watermarking?",
-    body: "Forensic watermarking and DRM can't be used at the same time, so turning on forensic watermarking will turn off DRM protection.",
+    body: `Forensic watermarking and DRM can't be used at the same time, so turning on forensic watermarking will turn off DRM protection. ${NEXT_PRESENTATION_NOTE}`,
     confirmLabel: "Turn on forensic watermarking",
   },
   bufferingEndsForensic: {
     title: "Turn off forensic watermarking?",
-    body: "Forensic watermarking requires Never buffer (WebRTC). Switching to a buffered mode will turn off forensic watermarking.",
+    body: `Forensic watermarking requires Never buffer (WebRTC). Switching to a buffered mode will turn off forensic watermarking. ${NEXT_PRESENTATION_NOTE}`,
     confirmLabel: "Change buffering",
   },
   realTimeEndsDrm: {
     title: "Turn off DRM protection?",
-    body: "DRM requires a buffered mode (S3 or Buffer without caching). Switching to Never buffer will turn off DRM protection.",
+    body: `DRM requires a buffered mode (S3 or Buffer without caching). Switching to Never buffer will turn off DRM protection. ${NEXT_PRESENTATION_NOTE}`,
     confirmLabel: "Change buffering",
   },
 };
@@ -98,11 +104,8 @@ function useApplyChange(slug: string) {
   useEffect(() => () => closeQuestion.current(), []);
   return ({ patch, confirmation }: DefaultsChange) => {
     if (!confirmation) return mutate(patch);
-    const texts = CONFIRMATIONS[confirmation];
-    const body = `${texts.body} ${NEXT_PRESENTATION_NOTE}`;
     closeQuestion.current = dialogs.open(DialogKind.Confirm, {
-      ...texts,
-      body,
+      ...CONFIRMATIONS[confirmation],
       onConfirm: () => mutate(patch),
     });
   };

@@ -33,12 +33,16 @@ export const SCREENSHARE_BUFFER_OPTIONS = SCREENSHARE_BUFFER_MODES.map((value) =
 }));
 
 export type Confirmation =
-  "drmOverForensic" | "forensicOverDrm" | "bufferingEndsForensic" | "realTimeEndsDrm";
+  | "drmOverForensic"
+  | "drmOverUnprotectedFilms"
+  | "forensicOverDrm"
+  | "bufferingEndsForensic"
+  | "realTimeEndsDrm";
 
 export interface DefaultsChange {
   /** Only the fields to change. */
   patch: FeatureDefaults;
-  /** The patch switches a protection off that the user did not touch: ask first. */
+  /** The patch also takes away what the user did not touch, a protection or films that are ready: ask first. */
   confirmation?: Confirmation;
 }
 
@@ -91,8 +95,13 @@ export function securityChangePatch(
     const patch = applyBufferConsequences({ ...picked, drmDefault: "off" }, defaults);
     return { patch, confirmation: "forensicOverDrm" };
   }
-  const isTurnedOn = isDrmDefaultOn(picked) || isForensicDefaultOn(picked);
-  return { patch: isTurnedOn ? applyBufferConsequences(picked, defaults) : picked };
+  if (isDrmDefaultOn(picked)) {
+    // Enforced, it is also turned on for those who had turned it off.
+    const isKept = isDrmEnforcedDefault(picked) ? isDrmEnforcedDefault(defaults) : isDrmDefaultOn(defaults);
+    const patch = applyBufferConsequences(picked, defaults);
+    return isKept ? { patch } : { patch, confirmation: "drmOverUnprotectedFilms" };
+  }
+  return { patch: isForensicDefaultOn(picked) ? applyBufferConsequences(picked, defaults) : picked };
 }
 
 /** Adds the delivery that the resulting protection needs. */
