@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isMobileOrTablet } from "../../platform/platform";
@@ -21,16 +21,22 @@ interface ThumbnailStripProps {
   onSelect(roomId: string): void;
 }
 
-/** Reports the live stream that this page receives. */
+const reportStreams = (streams: readonly object[]) =>
+  mixpanelService.track(MixpanelEvent.MeetingRoomListStreamsUpdated, { streams });
+
+/** Reports the live stream that this page receives, once for each. */
 function useStreamReports(): void {
-  const { id, roomId } = useStreamClient(useAtomValue(liveRoomAtom)?.client ?? null) ?? {};
+  const received = useStreamClient(useAtomValue(liveRoomAtom)?.client ?? null);
+  const id = received?.id;
+  const reportNew = useEffectEvent(() => {
+    const { mediaStream: _notData, ...stream } = received ?? {};
+    reportStreams([stream]);
+  });
   useEffect(() => {
     if (!id) return;
-    const report = (streams: object[]) =>
-      mixpanelService.track(MixpanelEvent.MeetingRoomListStreamsUpdated, { streams });
-    report([{ id, roomId }]);
-    return () => report([]);
-  }, [id, roomId]);
+    reportNew();
+    return () => reportStreams([]);
+  }, [id]);
 }
 
 /** A tile for each presentation, across the top of the room. For those who may pin. */
