@@ -85,7 +85,7 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   const second = await open();
   await second.open();
   await second.press(/Add screenshare/);
-  await first.page.getByText("You have started another presentation.").waitFor();
+  await first.page.getByText("Another stream took over your presenter seat.").waitFor();
   const room = await until("the second window is live", liveRoom);
   await seesCounting();
   assert.equal(await liveRoom(), room);

@@ -1,3 +1,5 @@
+import { getDesktopBridge } from "../platform/getDesktopBridge";
+
 export interface StreamRefusal {
   title: string;
   body: string;
@@ -10,6 +12,8 @@ export interface StreamRefusal {
 }
 
 const NOTHING_SHOWN_TEXT = "Nothing was shown. Try again. If it keeps happening, contact support.";
+const CHOOSE_WORKSPACE_TEXT =
+  "You can present under more than one workspace. Open the menu (top-right) and pick a workspace, then present again.";
 const UNVERIFIED = {
   title: "Protected stream unavailable",
   body: "This protected stream could not be verified. Please try again in a moment.",
@@ -29,7 +33,8 @@ export const STREAM_REFUSALS = {
   },
   org_selection_required: {
     title: "Choose a workspace",
-    body: "You can present under more than one workspace. Open the account menu and pick a workspace, then present again.",
+    // In a meeting the menu is at the bottom.
+    body: getDesktopBridge() ? CHOOSE_WORKSPACE_TEXT : CHOOSE_WORKSPACE_TEXT.replace(" (top-right)", ""),
   },
   drm_required: {
     title: "DRM required",

@@ -112,7 +112,9 @@ export class GatewaySender implements Sender {
   async beforeRelease(): Promise<void> {
     // A lost connection also reports an error, which would replace the notice that says why the presentation ended.
     this.client?.removeAllListeners();
-    const unpublished = this.client?.unpublish().catch(warn("unpublish failed during stop:"));
+    const unpublished = this.client
+      ?.unpublish()
+      .catch(warn("[webPublisherController] unpublish failed during stop:"));
     await Promise.race([unpublished, delay(UNPUBLISH_WAIT_MS)]);
     try {
       this.close();
@@ -189,7 +191,9 @@ export class GatewaySender implements Sender {
     const followBitrate = () => {
       if (screenBitrate() === sentBitrate) return;
       sentBitrate = screenBitrate();
-      client.setVideoBitrate(sentBitrate).catch(warn("The bitrate could not be changed:"));
+      client
+        .setVideoBitrate(sentBitrate)
+        .catch(warn("[webPublisherController] The bitrate could not be changed:"));
     };
     const unsubscribe = subscribeScreenshareBitrate(followBitrate);
     // No event tells that a window has another size.
@@ -215,7 +219,9 @@ export class GatewaySender implements Sender {
       onLost(reason === CLOSED_BY_GATEWAY && this.deps.hearsService());
     });
     const tokenTimer = setInterval(() => {
-      this.deps.fetchToken().then(client.updateToken, warn("The token could not be refreshed:"));
+      this.deps
+        .fetchToken()
+        .then(client.updateToken, warn("[webPublisherController] The token could not be refreshed:"));
     }, TOKEN_REFRESH_MS);
     signal.addEventListener("abort", () => clearInterval(tokenTimer));
     return client;
@@ -227,7 +233,11 @@ export class GatewaySender implements Sender {
       videoStartBitrateBps: Math.min(WEB_FILE_START_BITRATE_CAP, bitrate),
       videoDegradationPreference: "maintain-framerate-and-resolution",
       onSendersReady: (pc) => {
-        this.ptsStamping = attachPtsStamping({ pc, player });
+        try {
+          this.ptsStamping = attachPtsStamping({ pc, player });
+        } catch (error) {
+          warn("[webPublisherController] PTS stamping unavailable:")(error);
+        }
       },
     };
   }
@@ -240,9 +250,9 @@ export class GatewaySender implements Sender {
       const { signal } = use;
       this.deps.startReporting({ roomId, forensicWatermarkEnabled, stream, connection, player, signal });
     } catch (error) {
-      warn("publish analytics failed:")(error);
+      warn("[webPublisherController] publish analytics failed:")(error);
     }
   }
 }
 
-const warn = (text: string) => (error: unknown) => console.warn(`[webPublisherController] ${text}`, error);
+const warn = (text: string) => (error: unknown) => console.warn(text, error);

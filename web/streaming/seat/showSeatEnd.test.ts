@@ -44,7 +44,7 @@ it("doesn't ask to start again a share that its presenter has stopped from anoth
 
 it.each([
   ["meeting-disconnected", "because you left the meeting"],
-  [undefined, "You have started another presentation"],
+  [undefined, "Another stream took over your presenter seat"],
 ])("says why a share has ended: %s", (reason, text) => {
   const warning = vi.spyOn(toast, "warning").mockReturnValue();
   showSeatEnd({ record: recordOf("screenshare"), how: "superseded", reason });

@@ -31,7 +31,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
     case "claimed":
       // With a cause, no other presentation has taken its place.
       if (!isShare || reason) showStreamSuperseded(reason);
-      else showStreamLost("You have started another presentation. Start Presenting again to share this one.");
+      else showStreamLost("Another stream took over your presenter seat. Start Presenting again to share.");
       return;
     case "released":
       if (reason === "present-revoked") {
