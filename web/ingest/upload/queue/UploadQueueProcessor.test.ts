@@ -115,6 +115,7 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   ["gives up on a refused key", times(1, withoutKey(403)), "b@0", { status: "failed" }],
   ["waits for a key during an outage", times(2, withoutKey(503)), "a@1 a@3", {}],
   ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91", {}],
+  ["outlasts a bucket without rights", times(6, new HttpStatusError(403)), "a@1 a@3 a@7 a@15 a@31 a@61", {}],
   ["outlasts a session that has ended", times(5, signedOut), "a@1 a@3 a@7 a@15 a@31", {}],
   ["waits for FFmpeg's files", times(5, new FfmpegUnavailableError("")), "a@1 a@3 a@7 a@15 a@31", {}],
   ["leaves an encoder that always hangs", times(5, hung), "a@1 a@3 a@7 a@15 b@15", {}],

@@ -17,15 +17,23 @@ export function errorStatusOf(error: unknown): number | undefined {
   return error instanceof HttpStatusError ? error.status : apiErrorStatus(error);
 }
 
-/** Whether a failure is the network's or a server's, and so says nothing about the file. */
-export function isOutage(error: unknown): boolean {
-  if (error instanceof StorageUnavailableError) return true;
-  if (error instanceof HttpStatusError) return error.status >= 500 || [408, 429].includes(error.status);
-  return isServiceOutage(error);
+const isRetryableStatus = (status: number) => status >= 500 || [408, 429].includes(status);
+
+/** Whether the same request may succeed a moment later. */
+function isRetryable(error: unknown): boolean {
+  if (error instanceof HttpStatusError) return isRetryableStatus(error.status);
+  return error instanceof StorageUnavailableError || isServiceOutage(error);
 }
 
-/** Unless told otherwise, retries only after an outage. */
+/**
+ * Whether a failure is the network's, a server's or the storage's, and so says nothing about the file. While nobody may
+ * write to a company's own bucket, that refuses each file with a 403, also at a fresh URL.
+ */
+export const isOutage = (error: unknown): boolean =>
+  isRetryable(error) || (error instanceof HttpStatusError && error.status === 403);
+
+/** Unless told otherwise, retries only what may succeed a moment later. */
 export const retryAsync = <Result>(
   step: (attempt: number) => Promise<Result>,
-  { shouldRetry = isOutage, ...options }: RetryOptions,
+  { shouldRetry = isRetryable, ...options }: RetryOptions,
 ): Promise<Result> => retry(step, { shouldRetry, ...options });
