@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, MediaPackageError, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { extractPoster } from "../../../media/thumbnails/poster";
+import { drmEnforcedAtom, drmEntitledAtom } from "../../../policy/securityState";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
@@ -15,6 +16,7 @@ import {
   abandonUnfinishedChannels,
   addMediaPackageFiles,
   MEDIA_PACKAGE_LIMIT_TEXT,
+  protectUnfinishedChannels,
   removeMediaPackageItem,
   removeUnfinishedChannels,
   syncMediaPackageChannels,
@@ -334,6 +336,20 @@ test("a change of mode keeps only finished channels, and releases one that is st
   });
   await add("c", "d");
   await expectState(["a ready"], 1);
+});
+
+test("what was begun without DRM is buffered anew with it, unless it is on air", async () => {
+  void add("slow");
+  await expectState(["slow ingesting"], 1);
+  protectUnfinishedChannels((channelId) => channelId === "mp-slow");
+  sharedStore.set(drmEntitledAtom, true);
+  sharedStore.set(drmEnforcedAtom, true);
+  protectUnfinishedChannels(() => false);
+  await expect.poll(() => vi.mocked(mediaPackageApi.claimChannel).mock.calls.length).toBe(2);
+  const claims = vi.mocked(mediaPackageApi.claimChannel).mock.calls.map(([{ isDrm }]) => isDrm);
+  expect(claims).toEqual([false, true]);
+  sharedStore.set(drmEnforcedAtom, false);
+  sharedStore.set(drmEntitledAtom, false);
 });
 
 test("signing out ends the buffering and forgets every file", async () => {

@@ -135,6 +135,15 @@ export function removeUnfinishedChannels(sparedChannelId: string | null): void {
   for (const { id } of unfinishedItems(sparedChannelId)) void removeMediaPackageItem(id);
 }
 
+/** Buffers what was begun without DRM anew, with it. */
+export function protectUnfinishedChannels(isOnAir: (channelId: string) => boolean): void {
+  for (const { id, channelId = "", file, useDrm } of unfinishedItems(null)) {
+    if (useDrm !== false || !file || isOnAir(channelId)) continue;
+    deselectSource(({ damFile }) => damFile?.assetId === channelId);
+    void removeMediaPackageItem(id).then((removed) => removed && addMediaPackageFiles([file]));
+  }
+}
+
 /** For a page that is going: its requests must outlive it. */
 export function abandonUnfinishedChannels(sparedChannelId: string | null): Promise<unknown> {
   const released = unfinishedItems(sparedChannelId).map(async ({ abortController, channelId }) => {

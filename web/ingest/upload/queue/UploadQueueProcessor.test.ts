@@ -9,6 +9,7 @@ import { FileChangedError, UnsupportedFormatError } from "../../../media/contain
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
 import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
+import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
@@ -230,6 +231,25 @@ it("begins no film before it knows whether that is to be protected", async () =>
   for (const rule of rules) sharedStore.set(rule, true);
   await settle();
   expect([starts.length, find(id).useDrm]).toEqual([1, true]);
+  for (const rule of rules) sharedStore.set(rule, false);
+});
+
+it("begins an upload anew that the workspace wants protected by now, unless viewers see it", async () => {
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue(undefined);
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue(undefined);
+  sharedStore.set(ownPresentationAtom, null);
+  const id = await add("a.mp4");
+  const damFile = { assetId: id, name: "a.mp4", damType: "local" } as const;
+  setPublisherRoomId("1", { type: "dam", damFile });
+  const rules = [drmEntitledAtom, drmEnforcedAtom];
+  for (const rule of rules) sharedStore.set(rule, true);
+  await settle();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ id, useDrm: false }]);
+  setPublisherRoomId(null);
+  await settle();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "a.mp4", useDrm: true }]);
+  expect(starts).toEqual(["a.mp4@0", "a.mp4@0"]);
+  expect(engine.discard).toHaveBeenCalledWith(id);
   for (const rule of rules) sharedStore.set(rule, false);
 });
 

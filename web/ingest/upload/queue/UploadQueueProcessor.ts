@@ -25,6 +25,7 @@ import { beginUploadAnalytics, endStallTracking, trackUploadFailure } from "../e
 import { keepUploadRecords } from "../resume/keepUploadRecords";
 import { ReadGrant } from "../resume/ReadGrant";
 import { outageOf, whyStopped } from "../transport/whyStopped";
+import { followDrmRule } from "./followDrmRule";
 import { followMissingFiles, isBusyElsewhere } from "./missingFiles";
 import { stayAwakeForUploads } from "./stayAwakeForUploads";
 import { followUnsentRemovals } from "./unsentRemovals";
@@ -69,6 +70,7 @@ export class UploadQueueProcessor {
       keepUploadRecords(),
       followUnsentRemovals(),
       followPresentedFilm(),
+      followDrmRule(),
     ];
     const onOnline = () => {
       noteOutage(null);

@@ -87,6 +87,19 @@ function append(given: NewItem): string {
   return id;
 }
 
+function appendFile(file: UploadFile, facts: ItemPatch): string {
+  const id = append({
+    source: DamType.LOCAL,
+    fileName: file.name,
+    file,
+    fileSize: file.size,
+    ...facts,
+  });
+  void addPoster(id, file);
+  void noteAudioTracks(id, file);
+  return id;
+}
+
 async function addPoster(id: string, file: UploadFile): Promise<void> {
   const thumbnailUrl = (await extractPoster(file))?.dataUrl;
   if (thumbnailUrl) uploadQueue.updateItem(id, { thumbnailUrl });
@@ -104,19 +117,13 @@ function addFilesToQueue(
       .get(uploadQueueAtom)
       .find((item) => item.file === file && item.status !== "failed");
     if (queued) return { id: queued.id, file };
-    const id = append({
-      source: DamType.LOCAL,
-      fileName: file.name,
-      file,
-      fileSize: file.size,
+    const id = appendFile(file, {
       localFilePath,
       addedAt,
       ...(isDeferred && { uploadDeferred: true }),
       // What is picked during a presentation is wanted now.
       pressedAt: sharedStore.get(isSendingAtom) ? addedAt : undefined,
     });
-    void addPoster(id, file);
-    void noteAudioTracks(id, file);
     return { id, file };
   });
 }
@@ -190,12 +197,22 @@ async function discardUpload(item: UploadQueueItem): Promise<boolean> {
   return !signal.aborted;
 }
 
+/** Uploads a film from its start, under another key: the service keeps the plan and the segments of the former one. */
+function beginAnew(item: UploadQueueItem): void {
+  const { file, localFilePath, addedAt, pressedAt } = item;
+  if (!file) return;
+  // First the new one: the permission to read a file ends with its last upload.
+  appendFile(file, { localFilePath, addedAt, pressedAt, takesOver: true });
+  void discardUpload(item);
+}
+
 /** The operations on the upload queue, for components and plain functions alike. */
 export const uploadQueue = {
   /** Returns the new item's id. */
   addToQueue: (item: NewItem): string => append(item),
   addFilesToQueue,
   discardUpload,
+  beginAnew,
   getItemById: (id: string) => sharedStore.get(uploadQueueAtom).find(hasId(id)) ?? null,
   updateItem,
   tell,

@@ -40,7 +40,10 @@ export class ReadGrant {
   static of(assetId: string, file: UploadFile, info?: GrantedFile): ReadGrant {
     const known = grants.get(assetId);
     if (known?.file === file) return known;
-    const grant = new ReadGrant(assetId, file, file instanceof File ? undefined : (info ?? sourceOf(file)));
+    // An upload that begins anew keeps the permission of the former one.
+    const former = [...grants.values()].find((one) => one.file === file)?.info;
+    const source = file instanceof File ? former : (info ?? sourceOf(file));
+    const grant = new ReadGrant(assetId, file, source);
     grant.facts = known?.facts ?? readBufferedUploadResume(assetId) ?? undefined;
     grants.set(assetId, grant);
     return grant;
