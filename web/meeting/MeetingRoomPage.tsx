@@ -19,6 +19,7 @@ import { useStartWait } from "../ui/useStartWait";
 import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { offerStopOnceLeft } from "./session/offerStop";
+import { useRestWhileUnseen } from "./session/restWhileUnseen";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
 import { useKeepDetachedWindow } from "./session/useKeepDetachedWindow";
@@ -87,7 +88,9 @@ export default function MeetingRoomPage() {
   useMissedRules(canShowPanel);
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
-  useMeetingConnection(meetingId);
+  const isResting = useRestWhileUnseen();
+  const openMeetingId = isResting ? undefined : meetingId;
+  useMeetingConnection(openMeetingId);
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
   useEffect(followOthersView, []);
@@ -102,7 +105,7 @@ export default function MeetingRoomPage() {
   const presenterEngine = PresenterEngine && <PresenterEngine />;
   const isAdmitted = !isArriving && isAuthenticated && !permissions.isLoading && !permissions.isAuthError;
   useOnceGone(closeVisitAhead);
-  const visit = useMeetingVisit(isAdmitted ? meetingId : undefined);
+  const visit = useMeetingVisit(isAdmitted ? openMeetingId : undefined);
   if (!visit) {
     return (
       <>

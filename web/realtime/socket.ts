@@ -86,18 +86,16 @@ function relayDesktopEvents(): void {
 
 let resume: (() => void) | null = null;
 
-/** Until `comeBack`. */
-export function leaveForNow(): void {
-  const socketUser = channel.userId();
-  const query = channel.query();
-  if (!socketUser) return;
-  disconnectWebSocket();
-  resume = () => connectWebSocket(socketUser, query);
-}
-
-export const comeBack = (): void => resume?.();
-
-const unload = watchPageUnload({ onLeave: leaveForNow, onReturn: comeBack });
+const unload = watchPageUnload({
+  onLeave() {
+    const socketUser = channel.userId();
+    const query = channel.query();
+    if (!socketUser) return;
+    disconnectWebSocket();
+    resume = () => connectWebSocket(socketUser, query);
+  },
+  onReturn: () => resume?.(),
+});
 
 export const isPageUnloading = unload.isUnloading;
 

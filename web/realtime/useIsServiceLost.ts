@@ -12,14 +12,12 @@ export const SERVICE_LOST_TEXTS = {
 
 /** Whether the page has been without its event channel for this long: browsers tell of few lost networks. */
 export function useIsServiceLost(afterMs = LOST_AFTER_MS): boolean {
-  const { socket, isConnected } = useWebSocket();
+  const { isConnected } = useWebSocket();
   const [isLost, setLost] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a page that comes back gets a new socket, and its time
   useEffect(() => {
-    setLost(false);
-    if (isConnected) return;
+    if (isConnected) return setLost(false);
     const timer = setTimeout(setLost, afterMs, true);
     return () => clearTimeout(timer);
-  }, [socket, isConnected, afterMs]);
+  }, [isConnected, afterMs]);
   return isLost;
 }

@@ -68,10 +68,3 @@ export async function playMedia(element: HTMLMediaElement): Promise<void> {
     await element.play();
   }
 }
-
-/** Every visit to a meeting starts muted: browsers refuse to play audio before the first click. */
-export function startMuted(): void {
-  sharedStore.set(volumeAtom, 0);
-  sharedStore.set(audibleVolumeAtom, 0);
-  sharedStore.set(mutedAtom, true);
-}

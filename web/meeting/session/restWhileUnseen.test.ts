@@ -1,8 +1,12 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
+import { webrtcFilePlaybackStateAtom } from "../../playback/sync/playbackState";
+import type { StreamEntry } from "../../realtime/events/streams";
 import { connectedMeetingId, connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { meetingPermissionsAtom, NO_MEETING_PERMISSIONS } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { NO_STREAMS } from "../streams/streamList";
+import { changeStreamList } from "../streams/streamsState";
 import { restWhileUnseen } from "./restWhileUnseen";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
@@ -14,19 +18,37 @@ function look(isHidden: boolean): void {
   document.dispatchEvent(new Event("visibilitychange"));
 }
 
+const stopPresenting = () => changeStreamList(() => NO_STREAMS);
+
+function present(film?: "playing" | "paused"): void {
+  const stream = { roomId: "7", userId: "eve" } as StreamEntry;
+  changeStreamList((list) => ({ ...list, streams: [stream] }), { type: "started", presenterId: "eve" });
+  const state = { isBuffering: false, controlsDisabled: false, isLooping: false, duration: 60 };
+  const isPlaying = film === "playing";
+  sharedStore.set(webrtcFilePlaybackStateAtom, film ? { ...state, roomId: "7", isPlaying } : null);
+}
+
+let reportResting = vi.fn();
+
 beforeEach(() => {
   vi.useFakeTimers();
   look(false);
+  stopPresenting();
   disconnectWebSocket();
   connectWebSocket("robin", { meetingId: "review" });
   sharedStore.set(meetingPermissionsAtom, NO_MEETING_PERMISSIONS);
-  return () => vi.useRealTimers();
+  reportResting = vi.fn();
+  const end = restWhileUnseen(reportResting);
+  return () => {
+    end();
+    vi.useRealTimers();
+  };
 });
 
-it("leaves the meeting once nobody has looked for some minutes, and is back with the first look", () => {
-  const end = restWhileUnseen();
+it("leaves the meeting once nobody has looked for some minutes in a row, until somebody does", () => {
+  present();
+  stopPresenting();
   vi.advanceTimersByTime(60 * MINUTE);
-  expect(connectedMeetingId(), "somebody can see it").toBe("review");
   look(true);
   vi.advanceTimersByTime(2 * MINUTE);
   look(false);
@@ -35,21 +57,35 @@ it("leaves the meeting once nobody has looked for some minutes, and is back with
   expect(connectedMeetingId()).toBe("review");
   vi.advanceTimersByTime(MINUTE);
   expect(connectedMeetingId()).toBeUndefined();
+  expect(reportResting).toHaveBeenLastCalledWith(true);
   look(false);
-  expect(connectedMeetingId()).toBe("review");
-  end();
+  expect(reportResting).toHaveBeenLastCalledWith(false);
 });
 
-it("stays while something is presented, and if its person may present, perhaps from another program", () => {
-  const endWithPicture = restWhileUnseen();
+it("leaves a paused film after half an hour", () => {
+  present("paused");
   look(true);
-  endWithPicture();
-  vi.advanceTimersByTime(60 * MINUTE);
+  vi.advanceTimersByTime(29 * MINUTE);
   expect(connectedMeetingId()).toBe("review");
+  vi.advanceTimersByTime(MINUTE);
+  expect(connectedMeetingId()).toBeUndefined();
+});
 
-  const end = restWhileUnseen();
-  sharedStore.set(meetingPermissionsAtom, { ...NO_MEETING_PERMISSIONS, canPresent: true });
-  vi.advanceTimersByTime(60 * MINUTE);
+it.each([
+  ["of somebody who came early", () => {}],
+  ["that shows a window", () => present()],
+  ["that plays a film", () => present("playing")],
+  [
+    "of somebody who may present, perhaps from another program",
+    () => {
+      present();
+      stopPresenting();
+      sharedStore.set(meetingPermissionsAtom, { ...NO_MEETING_PERMISSIONS, canPresent: true });
+    },
+  ],
+])("keeps an unseen page in the meeting %s", (_whose, begin) => {
+  begin();
+  look(true);
+  vi.advanceTimersByTime(600 * MINUTE);
   expect(connectedMeetingId()).toBe("review");
-  end();
 });

@@ -1,47 +1,66 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useState } from "react";
+import { combineEnds } from "../../lib/combineEnds";
+import { listen } from "../../lib/listen";
+import { PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import { hostCapabilities } from "../../platform/platform";
-import { comeBack, leaveForNow } from "../../realtime/socket";
+import { damPlaybackStateAtom, webrtcFilePlaybackStateAtom } from "../../playback/sync/playbackState";
+import { disconnectWebSocket } from "../../realtime/socket";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
-import { sharedStore } from "../../stores/sharedStore";
-import { startMuted } from "../../stores/viewerSound";
+import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
+import { activeStreamAtom } from "../streams/streamsState";
 
 /** Longer than between two films of one review. */
-const UNSEEN_MS = 3 * 60_000;
+const NOTHING_SHOWN_LIMIT_MS = 3 * 60_000;
 
-/** What somebody presents is shown in the meetings that they have open. A meeting client closes its page by itself. */
-const isNeededUnseen = () =>
-  sharedStore.get(meetingPermissionsAtom).canPresent || hostCapabilities().isMeetingClient;
+/** How long the page may stay in the meeting unseen. Undefined while something plays: somebody may be listening. */
+const unseenLimitAtom = atom((get) => {
+  const shown = get(activeStreamAtom);
+  if (!shown) return NOTHING_SHOWN_LIMIT_MS;
+  const films = [get(damPlaybackStateAtom), get(webrtcFilePlaybackStateAtom)];
+  const isPaused = films.some((film) => film?.roomId === shown.roomId && !film.isPlaying);
+  return isPaused ? PAUSED_FILM_LIMIT_MS : undefined;
+});
 
-/**
- * For as long as nothing is presented: a viewer's tab that nobody looks at leaves the meeting, and is back once somebody
- * does. It may have been forgotten, and would show and play what the next client sees. Returns the function that ends this.
- */
-export function restWhileUnseen(): () => void {
-  const ended = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const leave = () => {
-    if (isNeededUnseen()) return;
-    leaveForNow();
-    startMuted();
-  };
-  const follow = () => {
-    clearTimeout(timer);
-    if (!document.hidden) comeBack();
-    else timer = setTimeout(leave, UNSEEN_MS);
-  };
-  document.addEventListener("visibilitychange", follow, { signal: ended.signal });
-  follow();
-  return () => {
-    ended.abort();
-    clearTimeout(timer);
-  };
+function isNeededUnseen(): boolean {
+  return (
+    // What somebody presents, perhaps from another program, is shown in the meetings that they have open.
+    sharedStore.get(meetingPermissionsAtom).canPresent ||
+    // A meeting client closes its page by itself.
+    hostCapabilities().isMeetingClient ||
+    Boolean(document.pictureInPictureElement)
+  );
 }
 
-/** Whoever came early has seen nothing yet, and waits for it. */
-export function useRestAfterwards(isShown: boolean): void {
-  const wasShown = useRef(false);
-  useEffect(() => {
-    if (!isShown) return wasShown.current ? restWhileUnseen() : undefined;
-    wasShown.current = true;
-  }, [isShown]);
+/**
+ * A viewer's tab that nobody looks at may have been forgotten. It would show and play what the next client sees, and
+ * keep a paused film on air. So it leaves the meeting after a while, and is back as soon as somebody looks. Whoever came
+ * early has seen nothing yet, and waits for it. Returns the function that ends this.
+ */
+export function restWhileUnseen(onChange: (isResting: boolean) => void): () => void {
+  let hasSeenSomething = false;
+  let timer: ReturnType<typeof setInterval> | undefined;
+  const leave = () => {
+    if (isNeededUnseen()) return;
+    disconnectWebSocket();
+    onChange(true);
+  };
+  const follow = () => {
+    clearInterval(timer);
+    hasSeenSomething ||= sharedStore.get(activeStreamAtom) !== undefined;
+    if (!document.hidden) return onChange(false);
+    const limitMs = sharedStore.get(unseenLimitAtom);
+    if (hasSeenSomething && limitMs) timer = setInterval(leave, limitMs);
+  };
+  return combineEnds(
+    followAtom(unseenLimitAtom, follow),
+    listen(document, { visibilitychange: follow }),
+    () => clearInterval(timer),
+  );
+}
+
+/** Returns whether the page has left its meeting until somebody looks at it. */
+export function useRestWhileUnseen(): boolean {
+  const [isResting, setResting] = useState(false);
+  useEffect(() => restWhileUnseen(setResting), []);
+  return isResting;
 }

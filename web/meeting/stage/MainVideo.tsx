@@ -7,7 +7,6 @@ import { mutedAtom } from "../../stores/viewerSound";
 import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { JanusViewerClient } from "../live/janusViewerClient";
-import { useRestAfterwards } from "../session/restWhileUnseen";
 import { EmptyView, WhileConnected } from "./EmptyView";
 import { LastFrame } from "./LastFrame";
 import { LiveStage } from "./live/LiveStage";
@@ -40,7 +39,6 @@ const loadSceneStage = () => import("./scene/MirisStage");
 export const MainVideo = memo(function MainVideo(props: MainVideoProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
   const stageRef = useRef<HTMLDivElement>(null);
-  useRestAfterwards(props.activeStream !== undefined);
   return (
     <>
       <div ref={stageRef} className="contents">
