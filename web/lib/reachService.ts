@@ -1,3 +1,3 @@
 /** Asks the page's service for a sign of life, past every cache. Rejects when no response comes in time. */
-export const reachService = (timeoutMs: number, path = "/"): Promise<Response> =>
-  fetch(path, { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(timeoutMs) });
+export const reachService = (timeoutMs: number): Promise<Response> =>
+  fetch("/", { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(timeoutMs) });

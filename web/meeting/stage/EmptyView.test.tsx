@@ -9,7 +9,7 @@ import { participantsStore } from "../participants/participantsState";
 import { EmptyView } from "./EmptyView";
 
 const connection = vi.hoisted(() => ({ isConnected: true }));
-vi.mock("../../realtime/socket", () => ({ useWebSocket: () => connection, comeBack() {} }));
+vi.mock("../../realtime/socket", () => ({ useWebSocket: () => connection }));
 
 afterEach(() => {
   vi.useRealTimers();

@@ -2,7 +2,6 @@ import { Presentation, Unplug } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { reachService } from "../../lib/reachService";
 import { keepScreenOnFor } from "../../platform/keepScreenOn";
 import { SERVICE_LOST_TEXTS, useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { userAtom } from "../../stores/identityState";
@@ -65,8 +64,8 @@ function ServiceLost() {
   useEffect(() => {
     if (!wasNeverConnected) return;
     const check = () =>
-      // The page itself can come from a web server that runs without the service.
-      reachService(CHECK_MS, "/api/v1/time").then(
+      // Not the page's own URL: its web server can run without the service.
+      fetch("/api/v1/time", { cache: "no-store", signal: AbortSignal.timeout(CHECK_MS) }).then(
         ({ ok }) => setBlocked(ok),
         () => setBlocked(false),
       );
