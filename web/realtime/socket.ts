@@ -128,6 +128,16 @@ export const connectedSocket = (): ServiceSocket | null => {
   const socket = channel.socket();
   return socket?.connected ? socket : null;
 };
+/** Drops what can't be sent now. */
+export function sendMessage<Event extends keyof ServiceEvents>(
+  event: Event,
+  data: ServiceEvents[Event],
+): void {
+  const socket = connectedSocket();
+  if (socket) socket.emit(event, data);
+  else console.warn("[useParticipantsMessages] Cannot send message - not connected");
+}
+
 /** The meeting whose page this is. */
 export const connectedMeetingId = (): string | undefined => channel.query()?.meetingId;
 /** When the service last showed that the page is connected, in this computer's time. */

@@ -403,6 +403,13 @@ export class LiveConnection<Client extends ViewingClient> {
     if (this.clientOf(roomId)) this.removeClient("nothing");
   }
 
+  /** The presentation changed from live to a buffered file. */
+  forceDisconnect(roomId: string): void {
+    if (!this.clientOf(roomId)) return;
+    console.info(`[useJanusConnection] Force disconnecting client for room ${roomId}`);
+    this.removeClient("nothing");
+  }
+
   noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
     if (openedRoomId !== undefined) {
       if (openedRoomId === this.retries.roomId && !this.retries.isRefused()) this.retries.forget();

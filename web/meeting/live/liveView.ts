@@ -70,6 +70,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   ];
   want();
   onRoomEvent("janus-room-liveness", signal, (rooms) => connection.noteLiveness(rooms));
+  onRoomEvent("force-disconnect-janus", signal, ({ roomId }) => connection.forceDisconnect(roomId));
   onRoomEvent("resubscribe-janus", signal, ({ roomId }) => connection.resubscribe(roomId));
   onRoomEvent("channel-restored", signal, () => connection.watchAgain());
   onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));

@@ -1,7 +1,7 @@
 import { combineEnds } from "../../lib/combineEnds";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import { connectedSocket } from "../../realtime/socket";
+import { sendMessage } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
@@ -38,7 +38,7 @@ export function followOthersView(): () => void {
     hear(streamEvents, {
       "stream-auto-linked": ({ userId }) => {
         if (userId !== sharedStore.get(currentUserIdAtom)) return;
-        connectedSocket()?.emit("request-streams-sync", {});
+        sendMessage("request-streams-sync", {});
         isNews = true;
         tell();
       },

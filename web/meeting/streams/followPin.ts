@@ -2,7 +2,7 @@ import { combineEnds } from "../../lib/combineEnds";
 import { pinEvents } from "../../realtime/events/pin";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import { connectedSocket, onEachConnection } from "../../realtime/socket";
+import { onEachConnection, sendMessage } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { meetingPermissionsAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -43,7 +43,7 @@ export function followPin(): () => void {
       "stream-started": ({ userId, roomId }) => {
         if (userId !== unpinned.presenterId || performance.now() > unpinned.until) return;
         const pinnedBy = sharedStore.get(currentUserIdAtom);
-        connectedSocket()?.emit("pin-room", { pinnedBy, roomId });
+        sendMessage("pin-room", { pinnedBy, roomId });
       },
     }),
     // The answer to a request is lost with its connection.

@@ -251,6 +251,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       recent.noteEnd(left);
     }
     if (isOwn(entry) && (!former || left)) trackOwnStart(entry);
+    if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
+      tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
+    }
     // Asked before the list changes, which ends the wait for it.
     const goesOn = left !== undefined || isMovingOn(userId);
     changeStreamList(

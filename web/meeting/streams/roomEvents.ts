@@ -12,6 +12,8 @@ interface RoomEvents {
     /** It can be the late notice of the presentation before, and this one may go on. */
     isInDoubt?: boolean;
   };
+  /** Its presenter shows a film in place of the live video. */
+  "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };
   "watch-refused": { roomId: string };
   /** The event channel is back after an interruption, and the list of streams is current again. */

@@ -4,7 +4,7 @@ import { combineEnds } from "../../lib/combineEnds";
 import { streamViewerCountsAtom, withLoadingTimes } from "../../playback/sync/streamViewerCounts";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import { connectedSocket, useWebSocket } from "../../realtime/socket";
+import { sendMessage, useWebSocket } from "../../realtime/socket";
 import {
   meetingRoleAtom,
   ownPresentingRoomIdAtom,
@@ -70,8 +70,7 @@ export function useViewerStreamReporter(meetingId: string | undefined): void {
   const [reporter] = useState(
     () =>
       new ViewerStateReporter({
-        send: (room, reported) =>
-          connectedSocket()?.emit("viewer-stream-state", viewerReport(room, reported)),
+        send: (room, reported) => sendMessage("viewer-stream-state", viewerReport(room, reported)),
         hasStats: (room) => ofRoom(sharedStore.get(viewerStatsAtom), room) !== null,
         trackTransition: trackViewerStateTransition,
       }),
@@ -87,7 +86,7 @@ export function useViewerStreamReporter(meetingId: string | undefined): void {
   const mayCount = useAtomValue(meetingRoleAtom) === "admin" || ownRoomId !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another own room has other viewers
   useEffect(() => {
-    if (mayCount) connectedSocket()?.emit("get-stream-viewer-counts", {});
+    if (isConnected && mayCount) sendMessage("get-stream-viewer-counts", {});
   }, [isConnected, mayCount, ownRoomId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the counts belong to one meeting
   useEffect(() => () => sharedStore.set(streamViewerCountsAtom, {}), [meetingId]);

@@ -40,10 +40,24 @@ function bitsPerSecond(bytes: number, elapsedMs: number): number {
   return elapsedMs > 0 && bytes >= 0 ? (bytes * 8) / (elapsedMs / 1000) : 0;
 }
 
+interface NetworkReading {
+  stats: ViewerNetworkStats;
+  snapshot: WebrtcStatsSnapshot;
+}
+
 export function extractWebrtcStats(
   report: StatsSource,
   previous?: WebrtcStatsSnapshot,
-): { stats: ViewerNetworkStats; snapshot: WebrtcStatsSnapshot } | null {
+): NetworkReading | null {
+  try {
+    return readNetworkStats(report, previous);
+  } catch (error) {
+    console.error("[webrtcStats] Failed to extract stats:", error);
+    return null;
+  }
+}
+
+function readNetworkStats(report: StatsSource, previous?: WebrtcStatsSnapshot): NetworkReading | null {
   const entries = statsEntries(report);
   const codecs = codecTableFromStats(report);
   const video = lastOf(entries, "inbound-rtp", "video") ?? {};

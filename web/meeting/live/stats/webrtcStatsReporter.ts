@@ -17,8 +17,12 @@ export interface WebRTCStatsReporterDeps {
   onResolutionChange(width: number, height: number): void;
 }
 
+type ReportOutcome = "skipped" | "frozen" | "sent";
+
 /** Reports a live stream's receive statistics twice a minute, until it stops arriving. */
 export class WebRTCStatsReporter {
+  /** A page watches one live stream at a time. */
+  private static running: WebRTCStatsReporter | null = null;
   private startedAt = 0;
   /** Looks at what arrives until the next report. */
   private looksLeft = 0;
@@ -34,12 +38,18 @@ export class WebRTCStatsReporter {
 
   start(periodMs = DEFAULT_PERIOD_MS): void {
     this.stop();
+    if (WebRTCStatsReporter.running) {
+      console.warn("[WebRTCStatsReporter] another reporter was still running — stopping it");
+      WebRTCStatsReporter.running.stop();
+    }
+    WebRTCStatsReporter.running = this;
     this.startedAt = Date.now();
     this.looksPerReport = Math.round(periodMs / PROBE_INTERVAL_MS);
     this.looksLeft = this.looksPerReport;
   }
 
   stop(): void {
+    if (WebRTCStatsReporter.running === this) WebRTCStatsReporter.running = null;
     this.startedAt = 0;
     this.lastCounters = undefined;
     this.lastProgress = undefined;
@@ -50,21 +60,26 @@ export class WebRTCStatsReporter {
     this.looksLeft -= 1;
     if (this.looksLeft > 0) return;
     this.looksLeft = this.looksPerReport;
-    this.report(stats);
+    if (this.report(stats) === "frozen") this.stop();
   }
 
-  private report(stats: RTCStatsReport): void {
+  private report(stats: RTCStatsReport): ReportOutcome {
     const stream = this.deps.getStream();
-    if (!stream) return;
+    if (!stream) return "skipped";
     const progress = receptionProgress(stats);
     const { lastProgress } = this;
     if (lastProgress && progress.bytes <= lastProgress.bytes && progress.frames <= lastProgress.frames) {
       console.warn("[WebRTCStatsReporter] stats stopped changing — stopping");
-      this.stop();
-      return;
+      return "frozen";
     }
     this.lastProgress = progress;
-    this.send(stream, stats);
+    try {
+      this.send(stream, stats);
+      return "sent";
+    } catch (error) {
+      console.error("[WebRTCStatsReporter] Failed to report WebRTC stats:", error);
+      return "skipped";
+    }
   }
 
   private send(stream: StreamRecord, stats: RTCStatsReport): void {

@@ -3,6 +3,7 @@ import { captureRoomThumbnailLoop } from "../../../overlays/previewThumbnail";
 import { needsOwnHdrConversion } from "../../../platform/hdrConversion";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { ForensicVideoView } from "../forensic/ForensicVideoView";
+import { chooseStageMode } from "../hdr/stageMode";
 import { ToneMappedVideoView, type ToneMappedVideoViewProps } from "../hdr/ToneMappedVideoView";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "./WebRTCVideoView";
 
@@ -28,9 +29,13 @@ export function StageVideoView({
 }: StageVideoViewProps) {
   const { roomId, forensicWatermarkEnabled, colorTransfer: transfer, hdrPeakNits } = entry;
   const { videoRef } = view;
+  const mode = chooseStageMode({
+    watermarkEnabled: forensicWatermarkEnabled === true,
+    ownConversion: needsOwnHdrConversion(),
+    colorTransfer: transfer,
+  });
   const hdr = useMemo(
-    () =>
-      transfer && needsOwnHdrConversion() ? { transfer, peakNits: hdrPeakNits ?? undefined } : undefined,
+    () => (transfer ? { transfer, peakNits: hdrPeakNits ?? undefined } : undefined),
     [transfer, hdrPeakNits],
   );
   useEffect(() => {
@@ -43,7 +48,7 @@ export function StageVideoView({
         {...view}
         meetingId={meetingId}
         roomId={roomId}
-        watermarkHdr={hdr}
+        watermarkHdr={mode === "watermark" ? hdr : undefined}
         onPlaybackFailedChange={onPlaybackFailedChange}
       />
     );
@@ -51,7 +56,9 @@ export function StageVideoView({
   return (
     <>
       <WebRTCVideoView {...view} />
-      {hdr && <ToneMappedVideoView videoRef={videoRef} hdr={hdr} toneMapStillRef={toneMapStillRef} />}
+      {mode === "canvas" && hdr && (
+        <ToneMappedVideoView videoRef={videoRef} hdr={hdr} toneMapStillRef={toneMapStillRef} />
+      )}
     </>
   );
 }
