@@ -106,8 +106,6 @@ export class StreamPlayer {
     this.port = new HlsPort({
       onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
       onFatalError: (error) => {
-        // The instance may be about to go, and its element's position with it.
-        this.leavePosition();
         if (this.source) this.source.isShown = false;
         deps.onChange({ error });
       },
@@ -190,7 +188,7 @@ export class StreamPlayer {
   }
 
   dispose(): void {
-    this.leavePosition();
+    if (this.source) leavePlayback(this.client, this.source.video, this.source.assetId);
     this.source?.video.removeEventListener("loadeddata", this.onLoadedData);
     this.source = undefined;
     this.stopCatchingUp?.();
@@ -231,13 +229,7 @@ export class StreamPlayer {
     this.cookieRenewedAt = Number.NEGATIVE_INFINITY;
   }
 
-  /** For the next instance, or the client's next player. */
-  private leavePosition(): void {
-    if (this.source) leavePlayback(this.client, this.source.video, this.source.assetId);
-  }
-
   private restart(): void {
-    this.leavePosition();
     this.deps.onChange({ error: null });
     this.port.clearErrorState();
     this.port.destroy();

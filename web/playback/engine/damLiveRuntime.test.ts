@@ -17,6 +17,8 @@ import { streamViewerCountsAtom } from "../sync/streamViewerCounts";
 import { ScriptedSocket, testRecord } from "../sync/testing/records";
 import { SimulatedVideo } from "../sync/testing/simulatedVideo";
 import { DamLiveRuntime } from "./damLiveRuntime";
+import { leavePlayback } from "./leftPlayback";
+import { buildHydrateSnapshot, pausedFromSnapshot } from "./reducer/applyHydrate";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -644,6 +646,13 @@ const joinScreenshare = () =>
 test("a screenshare is started but never positioned", async () => {
   const { video, hls } = await joinScreenshare();
   expect([video.paused, video.seeks, hls.startLoad.mock.calls]).toEqual([false, [], []]);
+});
+
+test("a screenshare plays in its next player, though the browser had stopped it in the former one", async () => {
+  const { video, client } = await joinScreenshare();
+  Object.assign(video, { currentTime: 8, paused: true });
+  leavePlayback(client, video.element, "share");
+  expect(pausedFromSnapshot(buildHydrateSnapshot(client, true, null))).toBe(false);
 });
 
 test("a screenshare that the system pauses plays on, silent until a gesture; one that is loaded anew with its sound", async () => {

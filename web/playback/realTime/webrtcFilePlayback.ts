@@ -89,12 +89,20 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   /** Where this page last asked the room to pause. */
   let selfPausePos: number | undefined;
 
+  /** Without a record, other readers would take the former file's position for the next one's. */
+  function noteEcho(record: PlaybackRecord | null): void {
+    const { latestEcho } = playbackRegistry;
+    if (!isWebrtcFileRecord(record)) {
+      delete latestEcho[roomId];
+      return;
+    }
+    const { anchorPos: currentTime, anchorServerMs: updatedAt, state } = record;
+    latestEcho[roomId] = { currentTime, updatedAt, isPlaying: state === "playing" };
+  }
+
   /** Without a previous record nothing that the engine holds can be trusted, so it starts over. */
   function follow(record: PlaybackRecord | null, previous: PlaybackRecord | null): void {
-    if (isWebrtcFileRecord(record)) {
-      const { anchorPos: currentTime, anchorServerMs: updatedAt, state } = record;
-      playbackRegistry.latestEcho[roomId] = { currentTime, updatedAt, isPlaying: state === "playing" };
-    }
+    noteEcho(record);
     if (!previous) seed();
     if (isWebrtcFileRecord(record)) {
       const { intent, seek } = engine.state;
@@ -201,7 +209,13 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   sharedStore.set(webrtcFileControlsAtom, withPlaybackAnalytics(controls, analyticsContext));
   const stops = [
     engine.subscribe(publish),
-    store.subscribe(({ record, previous }) => follow(record, previous), publish),
+    store.subscribe(
+      ({ record, previous }) => follow(record, previous),
+      () => {
+        noteEcho(null);
+        publish();
+      },
+    ),
     sharedStore.sub(roomPlaybackStatesAtom, followDuration),
     channel.watch(roomId),
     runPlaybackTelemetry({ pipeline: "webrtc-file", store, shown }),

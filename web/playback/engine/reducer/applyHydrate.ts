@@ -38,9 +38,12 @@ export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEn
 
 /** A player that comes back to a stream resumes as it was, unless the stream has acted since. */
 export function pausedFromSnapshot(snapshot: PlaybackEngineSnapshot): boolean {
-  const { action, videoTime, left, actionUpdatedAt = snapshot.updatedAt } = snapshot;
+  const { action, videoTime, lastWasPlaying, lastWasPlayingAt = 0 } = snapshot;
+  const { actionUpdatedAt = snapshot.updatedAt } = snapshot;
   if (action === "pause" && videoTime === 0) return true;
-  return left && actionUpdatedAt <= left.leftAt ? !left.wasPlaying : action === "pause";
+  return lastWasPlaying === undefined || actionUpdatedAt > lastWasPlayingAt
+    ? action === "pause"
+    : !lastWasPlaying;
 }
 
 /** The room's record wins; without one, the stream data of the watch reply stand in for it. */
@@ -78,6 +81,6 @@ export function buildHydrateSnapshot(
     intent: { play: action === "play", loop: isLooping },
     action,
     actionUpdatedAt: updatedAt,
-    left: leftPlaybackOf(client),
+    ...leftPlaybackOf(client),
   };
 }

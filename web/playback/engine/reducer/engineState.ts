@@ -59,7 +59,7 @@ export interface PlaybackEngineState {
 }
 
 /** Seeds the engine when a player starts or its source changes. */
-export interface PlaybackEngineSnapshot {
+export interface PlaybackEngineSnapshot extends Partial<LeftPlayback> {
   mode: PlaybackEngineState["mode"];
   media: EngineMedia;
   videoTime: number;
@@ -69,8 +69,6 @@ export interface PlaybackEngineSnapshot {
   intent: PlaybackIntent;
   action?: EngineAction;
   actionUpdatedAt?: number;
-  /** What this page's previous player of the stream did when it was unmounted. */
-  left?: Pick<LeftPlayback, "wasPlaying" | "leftAt">;
 }
 
 export type PlaybackEngineCommand =

@@ -139,7 +139,7 @@ describe("snapshots", () => {
   test.each<Case>([
     ["waits for the playlist", {}, hydrate({ hlsReady: false }), ["hls.startLoad 30"], { seek: { kind: "manifest-wait" } }],
     ["shows a frame when paused", {}, hydrate({}), ["arm", "hls.seek 30", "forceDecode"]],
-    ["resumes as the last player was", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 300 } }), ["arm", "hls.seek 30"], playing],
-    ["doesn't resume when the stream has acted since", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 150 } }), ["arm", "hls.seek 30", "forceDecode"]],
+    ["resumes as the last player was", {}, hydrate({ action: "pause", lastWasPlaying: true, lastWasPlayingAt: 300 }), ["arm", "hls.seek 30"], playing],
+    ["doesn't resume when the stream has acted since", {}, hydrate({ action: "pause", lastWasPlaying: true, lastWasPlayingAt: 150 }), ["arm", "hls.seek 30", "forceDecode"]],
   ])("%s", check);
 });
