@@ -40,7 +40,7 @@ export class FileSourceFollower {
   }
 
   followRecord(): void {
-    this.recordFollower.follow();
+    this.recordFollower.watchRecord();
   }
 
   stop(): void {

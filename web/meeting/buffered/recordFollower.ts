@@ -46,7 +46,7 @@ export class RecordFollower {
     return (this.endWatch && this.deps.records.get(this.client.roomId)) ?? undefined;
   }
 
-  follow(): void {
+  watchRecord(): void {
     const { records } = this.deps;
     const { roomId } = this.client;
     const unwatch = records.watch(roomId);

@@ -16,17 +16,22 @@ export class PlaybarClock {
   private lastLiveDisplayTime: number | null = null;
 
   read(facts: PlaybarFacts): number {
-    if (facts.state.seek.kind !== "none") return facts.state.seek.target;
-    if (facts.framesStalled && this.lastLiveDisplayTime !== null) return this.lastLiveDisplayTime;
-    const time = computePlaybarTime(facts);
-    if (!facts.framesStalled) this.lastLiveDisplayTime = time;
-    return time;
+    const { display, isSeeking } = computeDisplayView(facts, this.lastLiveDisplayTime);
+    if (!isSeeking && !facts.framesStalled) this.lastLiveDisplayTime = display;
+    return display;
   }
 
   /** Another file's times mean nothing for the next one. */
   reset(): void {
     this.lastLiveDisplayTime = null;
   }
+}
+
+function computeDisplayView(facts: PlaybarFacts, lastLiveDisplayTime: number | null) {
+  const { seek } = facts.state;
+  if (seek.kind !== "none") return { display: seek.target, isSeeking: true };
+  const held = facts.framesStalled ? lastLiveDisplayTime : null;
+  return { display: held ?? computePlaybarTime(facts), isSeeking: false };
 }
 
 function computePlaybarTime({ state, player, serverPlaybackTime }: PlaybarFacts): number {

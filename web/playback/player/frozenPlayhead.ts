@@ -12,6 +12,12 @@ const SAME_POSITION_COOLDOWN_MS = 5000;
 
 const SETTLING_EVENTS = "seeking seeked ratechange play playing emptied loadedmetadata loadeddata".split(" ");
 
+/** The last re-seek in place. */
+interface FrozenPlayheadUnfreeze {
+  position: number;
+  at: number;
+}
+
 export function canAdvance(video: HTMLMediaElement): boolean {
   const { paused, seeking, ended, playbackRate, readyState } = video;
   if (paused || seeking || ended || !(playbackRate > 0) || readyState < ReadyState.METADATA) return false;
@@ -27,7 +33,7 @@ export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal
   let lastTime: number | undefined;
   let stuckSince: number | undefined;
   let lastResetAt = Number.NEGATIVE_INFINITY;
-  let lastUnfreeze: { position: number; at: number } | undefined;
+  let lastUnfreeze: FrozenPlayheadUnfreeze | undefined;
 
   function unfreezePlayhead(): void {
     const position = video.currentTime;

@@ -44,8 +44,13 @@ const SEGMENT_LOAD_POLICY: LoadPolicy = {
   },
 };
 
-export const manifestLoadPolicy = (forensic: boolean): LoadPolicy =>
+const manifestLoadPolicy = (forensic: boolean): LoadPolicy =>
   forensic ? FORENSIC_MANIFEST_LOAD_POLICY : Hls.DefaultConfig.manifestLoadPolicy;
+
+/** For another source on the same instance. */
+export function applyManifestLoadPolicy(hls: Hls, forensic: boolean): void {
+  hls.config.manifestLoadPolicy = manifestLoadPolicy(forensic);
+}
 
 /**
  * `ErrorLadder` repeats license requests, with pauses and a new player. Before that one more try, which may reach

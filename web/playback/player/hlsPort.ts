@@ -16,7 +16,7 @@ import {
   type PlaybackErrorType,
 } from "./errorLadder";
 import { watchFrozenPlayhead } from "./frozenPlayhead";
-import { bufferedConfig, LICENSE_LOAD_POLICY, lowLatencyConfig, manifestLoadPolicy } from "./hlsConfig";
+import { applyManifestLoadPolicy, bufferedConfig, LICENSE_LOAD_POLICY, lowLatencyConfig } from "./hlsConfig";
 import { attachLiveEdgeController } from "./liveEdge";
 import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/deliveryQos";
 import { PlaybackReporter } from "./qos/playbackReporter";
@@ -130,7 +130,7 @@ export class HlsPort {
     if (this.player) {
       const { hls, video } = this.player;
       this.player.forensic = forensic;
-      hls.config.manifestLoadPolicy = manifestLoadPolicy(forensic);
+      applyManifestLoadPolicy(hls, forensic);
       followMediaOffset(hls, video, measureMediaOffset);
     }
     this.currentGeneration += 1;
@@ -164,11 +164,15 @@ export class HlsPort {
     return this.player !== undefined && generation === this.currentGeneration;
   }
 
+  onCurrent(generation: number, task: () => void): void {
+    if (this.isCurrent(generation)) task();
+  }
+
   /** Runs `task` as soon as the instance has its element, unless the generation is stale by then. */
   whenAttached(generation: number, task: () => void): void {
-    if (!this.isCurrent(generation)) return;
-    if (this.player?.pendingAttach) this.player.pendingAttach.push(() => this.whenAttached(generation, task));
-    else task();
+    const run = () => this.onCurrent(generation, task);
+    if (this.isCurrent(generation) && this.player?.pendingAttach) this.player.pendingAttach.push(run);
+    else run();
   }
 
   /** Describes what is being received; undefined until anything is known. */

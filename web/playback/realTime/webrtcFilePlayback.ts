@@ -27,7 +27,7 @@ import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcile
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { displayPositionOf, runPlaybackController } from "./playbackController";
 import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
-import { webFileFramePathAtom } from "./webFileFramePath";
+import { getWebFileFramePath } from "./webFileFramePath";
 import { WebrtcFilePort } from "./webrtcFilePort";
 
 export interface WebrtcFilePlaybackDeps {
@@ -236,7 +236,7 @@ function webrtcFileAnalyticsContext(
   publisherRoomId: string | null,
   record: PlaybackRecord | null,
 ): PlaybackAnalyticsContext {
-  const engine = roomId === publisherRoomId ? sharedStore.get(webFileFramePathAtom) : null;
+  const engine = roomId === publisherRoomId ? getWebFileFramePath() : null;
   const shown = displayedFrameOf(roomId);
   // Only a browser's trailers carry the frame rate.
   const publisher = engine || shown?.fps ? "web" : shown && "desktop";

@@ -3,9 +3,6 @@ import { sessionBearerHeaders } from "../../../platform/sessionBearer";
 import { keyIdFromSkdUri, LICENSE_TIMEOUT_MS } from "../drm/license";
 import { createWebKitMediaKeys, type WebKitKeySession, type WebKitVideoElement } from "./webkitElement";
 
-/** The service may not know yet that this viewer watches the room, so one refusal is not final. */
-const REFUSED_RETRY_MS = 20_000;
-const FAILED_RETRY_MS = 2000;
 const SKD = "skd://";
 
 export const isLicenseRefusal = (status: number, bytes: number): boolean =>
@@ -59,11 +56,14 @@ export interface NativeFairplayOptions {
   onLicensed(): void;
   onFailure(kind: "refused" | "failed"): void;
   onKeySystemFailed(): void;
+  /** The service may not know yet that this viewer watches the room, so one refusal is not final. */
+  refusedRetryMs?: number;
+  failedRetryMs?: number;
 }
 
 /** Handles the element's legacy WebKit key requests with licenses from the service's proxy. */
 export function attachNativeFairplay(video: WebKitVideoElement, options: NativeFairplayOptions): void {
-  const { certificate, budget } = options;
+  const { certificate, budget, refusedRetryMs = 20_000, failedRetryMs = 2000 } = options;
   const inProgress = new Set<string>();
   const source = new AbortController();
   const signal = AbortSignal.any([options.signal, source.signal]);
@@ -81,7 +81,7 @@ export function attachNativeFairplay(video: WebKitVideoElement, options: NativeF
       const isRefusal = isLicenseRefusal(status, license.length);
       if (!budget.canRetry(key) || (isRefusal && wasRefused)) return isRefusal ? "refused" : "failed";
       wasRefused ||= isRefusal;
-      await delay(isRefusal ? REFUSED_RETRY_MS : FAILED_RETRY_MS, signal);
+      await delay(isRefusal ? refusedRetryMs : failedRetryMs, signal);
     }
     console.warn(`[FairPlay] licence budget spent for this source (key ${key})`);
     return budget.refused ? "refused" : "failed";

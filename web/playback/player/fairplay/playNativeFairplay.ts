@@ -100,12 +100,7 @@ abstract class NativeFairplayPath {
       { ...context, delivery: this.isFile ? undefined : "hls", drmSystems: ["fairplay"] },
       signal,
     );
-    signal.addEventListener("abort", () => {
-      pauseMedia(video);
-      video.removeAttribute("src");
-      // Only now the last frame goes, also from picture-in-picture.
-      video.load();
-    });
+    signal.addEventListener("abort", () => this.detachFairplayElement());
 
     const certificate = await this.fetchCertificate();
     if (!certificate || signal.aborted) return;
@@ -135,6 +130,13 @@ abstract class NativeFairplayPath {
     if (signal.aborted) return;
     this.ignoreStartUpEvents();
     this.load();
+  }
+
+  protected detachFairplayElement(): void {
+    pauseMedia(this.video);
+    this.video.removeAttribute("src");
+    // Only now the last frame goes, also from picture-in-picture.
+    this.video.load();
   }
 
   protected on(event: keyof HTMLMediaElementEventMap, listener: () => void, once = false): void {
@@ -258,22 +260,22 @@ abstract class NativeFairplayPath {
 
 class IosPath extends NativeFairplayPath {
   protected listen(): void {
-    const { video } = this;
     this.on("playing", () => {
       this.show();
       this.publish({ isBuffering: false, isPlaying: true });
     });
     this.on("error", () => {
-      if (this.isFile) {
-        this.recover(() => this.load());
-        return;
-      }
-      const { code, message } = video.error ?? {};
-      console.error(
-        `[FairPlay screenshare] iOS ERROR code=${code} message="${message}" readyState=${video.readyState}`,
-      );
-      this.scheduleReload(MAX_RELOADS_WITHOUT_DATA, () => this.load());
+      if (this.isFile) this.recover(() => this.load());
+      else this.retryOnIosMediaError();
     });
+  }
+
+  private retryOnIosMediaError(): void {
+    const { error, readyState } = this.video;
+    console.error(
+      `[FairPlay screenshare] iOS ERROR code=${error?.code} message="${error?.message}" readyState=${readyState}`,
+    );
+    this.scheduleReload(MAX_RELOADS_WITHOUT_DATA, () => this.load());
   }
 
   protected load(): void {
@@ -294,20 +296,21 @@ class SafariPath extends NativeFairplayPath {
   private isFirstPlayDone = false;
 
   override start(): Promise<void> {
+    this.video._fpActive = true;
+    return super.start();
+  }
+
+  protected override detachFairplayElement(): void {
     const { video } = this;
-    video._fpActive = true;
-    const started = super.start();
-    this.signal.addEventListener("abort", () => {
-      video._fpActive = false;
-      video.style.removeProperty("opacity");
-      this.publish({ isBuffering: false, isPlaying: false });
-      try {
-        video.webkitSetMediaKeys(null);
-      } catch (error) {
-        console.warn("[FairPlay] could not clear the media keys:", error);
-      }
-    });
-    return started;
+    super.detachFairplayElement();
+    video._fpActive = false;
+    video.style.removeProperty("opacity");
+    this.publish({ isBuffering: false, isPlaying: false });
+    try {
+      video.webkitSetMediaKeys(null);
+    } catch (error) {
+      console.warn("[FairPlay] could not clear the media keys:", error);
+    }
   }
 
   protected listen(): void {
