@@ -1,4 +1,5 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { onEachConnection } from "../../realtime/socket";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
@@ -44,8 +45,13 @@ export const isSelectedChannelReadyAtom = atom((get) => {
 
 /** Asks the service for the unserved channels. Returns the function that ends this. */
 export function followUnservedChannels(): () => void {
-  // What couldn't be told before is asked anew.
-  sharedStore.set(cloudProbesAtom, (probes) => new Map([...probes].filter(([, state]) => state === "ready")));
+  // What the service couldn't tell during an outage is asked anew after it.
+  const stopRenewing = onEachConnection(() =>
+    sharedStore.set(
+      cloudProbesAtom,
+      (probes) => new Map([...probes].filter(([, state]) => state === "ready")),
+    ),
+  );
   let asking = new AbortController();
   const unfollow = followAtom(unservedKeyAtom, () => {
     asking.abort();
@@ -58,6 +64,7 @@ export function followUnservedChannels(): () => void {
     }
   });
   return () => {
+    stopRenewing();
     unfollow();
     asking.abort();
   };
