@@ -41,7 +41,10 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
 
   async function confirm() {
     if (!answer()) return;
-    if (config.dismissedKey && isTicked) browserStorage.write(config.dismissedKey, "true");
+    if (isTicked) {
+      if (config.dismissedKey) browserStorage.write(config.dismissedKey, "true");
+      config.onDismiss?.();
+    }
     onClose();
     await config.onConfirm();
   }
@@ -67,7 +70,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
             <div>{config.body}</div>
           </DialogDescription>
         </DialogHeader>
-        {config.dismissedKey && (
+        {(config.dismissedKey || config.onDismiss) && (
           <Checkbox
             label={config.dismissLabel ?? "Don't show this again"}
             checked={isTicked}

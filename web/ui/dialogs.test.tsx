@@ -2,31 +2,35 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
+import { browserStorage } from "../platform/browserStorage";
 import { DialogManager } from "./DialogManager";
-import { askUnlessDismissed } from "./dialogs";
+import { DialogKind, dialogs } from "./dialogs";
 
-test("asks each time, until a confirmed question was told not to come back", async () => {
+test("keeps that a question is not to come back only once it was confirmed", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const root = createRoot(document.body.appendChild(document.createElement("div")));
   await act(async () => root.render(<DialogManager />));
-  const press = vi.fn();
-  const ask = () => act(async () => askUnlessDismissed("asked", press, { title: "Show it?", body: "" }));
+  const onDismiss = vi.fn();
+  const question = { title: "Show it?", body: "", dismissedKey: "asked", onDismiss, onConfirm() {} };
   const click = (name: string) =>
     act(async () => {
       const controls = [...document.querySelectorAll<HTMLElement>("[role=dialog] :is(label, button)")];
       controls.find(({ textContent }) => textContent === name)?.click();
     });
-  const presses = [];
+  const kept = [];
   for (const answers of [
     ["Continue"],
     ["Don't show this again", "Cancel"],
     ["Don't show this again", "Continue"],
-    [],
   ]) {
-    await ask();
+    await act(async () => void dialogs.open(DialogKind.Confirm, question));
     for (const answer of answers) await click(answer);
-    presses.push(press.mock.calls.length);
+    kept.push([browserStorage.read("asked"), onDismiss.mock.calls.length]);
   }
-  expect(presses).toEqual([1, 1, 2, 3]);
+  expect(kept).toEqual([
+    [null, 0],
+    [null, 0],
+    ["true", 1],
+  ]);
   await act(async () => root.unmount());
 });

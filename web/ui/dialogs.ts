@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { browserStorage } from "../platform/browserStorage";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 
 export const DialogKind = {
@@ -17,7 +16,8 @@ export interface ConfirmDialogConfig {
   variant?: "destructive" | "primary";
   /** Offers "Don't show this again", which the local storage keeps under this key. */
   dismissedKey?: string;
-  /** For an answer that doesn't hold for good. */
+  /** Offers the same for an answer that its owner keeps, and that doesn't hold for good. Runs before `onConfirm`. */
+  onDismiss?: () => void;
   dismissLabel?: string;
   onTick?: () => void;
   /** Runs after the dialog has closed. */
@@ -72,16 +72,6 @@ export const dialogs = {
     sharedStore.set(dialogRegistryAtom, (registry) => ({ ...registry, [kind]: null }));
   },
 };
-
-/** Asks before it acts, until somebody has ticked "Don't show this again". */
-export function askUnlessDismissed(
-  dismissedKey: string,
-  act: () => void,
-  question: Omit<ConfirmDialogConfig, "onConfirm"> & Partial<ConfirmDialogConfig>,
-): void {
-  if (browserStorage.read(dismissedKey) === "true") act();
-  else dialogs.open(DialogKind.Confirm, { onConfirm: act, ...question, dismissedKey });
-}
 
 export function useDialogs(): typeof dialogs {
   return dialogs;

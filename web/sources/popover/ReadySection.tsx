@@ -1,5 +1,4 @@
 import { Fragment, useId } from "react";
-import { browserStorage } from "../../platform/browserStorage";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
@@ -8,9 +7,9 @@ import {
   isPresentationUnderWayAtom,
   isReplaceableAtom,
 } from "../../stores/presentation";
-import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { atom, followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import { askUnlessDismissed } from "../../ui/dialogs";
+import { DialogKind, dialogs } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
@@ -36,12 +35,12 @@ const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare, AddAppIn
 
 const asRow = (item: ReadyItem) => ({ item });
 
-const DISMISSED_KEY = "show-confirmation-dismissed";
+/** Somebody has ticked that the films of this presentation need no question. */
+const isShownUnaskedAtom = atom(false);
 // The next presentation can be another client's.
-followAtom(
-  isPresentationUnderWayAtom,
-  (isUnderWay) => isUnderWay || browserStorage.write(DISMISSED_KEY, null),
-);
+followAtom(isPresentationUnderWayAtom, (isUnderWay) => {
+  if (!isUnderWay) sharedStore.set(isShownUnaskedAtom, false);
+});
 
 interface ReadySectionProps extends ReturnType<typeof usePointedAt> {
   items: ReturnType<typeof useReadyToPresentItems>;
@@ -76,13 +75,15 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
       streaming.releaseOthers("buffered");
       void items.select(item);
     };
-    if (!sharedStore.get(isReplaceableAtom)) return choose();
+    if (!sharedStore.get(isReplaceableAtom) || sharedStore.get(isShownUnaskedAtom)) return choose();
     // Whoever only wants to check the next client's film would show it to this one.
-    askUnlessDismissed(DISMISSED_KEY, choose, {
+    dialogs.open(DialogKind.Confirm, {
       title: `Show “${item.name}”${item.cut ? ` (${item.cut})` : ""} to everybody?`,
       body: "It replaces what you present.",
       confirmLabel: "Show",
+      onConfirm: choose,
       dismissLabel: "Don't ask again during this presentation",
+      onDismiss: () => sharedStore.set(isShownUnaskedAtom, true),
     });
   };
 
