@@ -1,4 +1,3 @@
-import { damApi } from "../api/damApi";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
@@ -35,7 +34,6 @@ export const streaming = {
     held: ownSeat,
     findRoute,
     startUrl: async () => (await getDesktopBridge()?.getDesktopStartUrl()) ?? null,
-    listLocalFiles: damApi.getLocalFiles,
     announceSource: sendDesktopPublisherSourceUpdate,
     announceReady: (sourceType) => ownSeat.announce({ sourceType }),
     // Also after an outage: the room goes on with another source.

@@ -1,18 +1,24 @@
 // @vitest-environment jsdom
 
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { PublisherSeat } from "../api/meetingApi";
+import { localFileRecordsAtom } from "../stores/localFiles";
 import { isPresentingAtom } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { createTestStreaming } from "./testStreaming";
+import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
-const uploadOf = (fileName: string) => ({ fileName, localFilePath: `/films/${fileName}` }) as UploadQueueItem;
+const realTime = (fileName: string, facts: Partial<UploadQueueItem> = {}) =>
+  ({
+    ...{ id: fileName, source: "local", status: "queued", uploadDeferred: true },
+    ...{ fileName, localFilePath: `/films/${fileName}`, ...facts },
+  }) as UploadQueueItem;
 
-async function presentingAt(currentTime: number) {
-  const streaming = createTestStreaming();
+async function presentingAt(currentTime: number, options?: TestStreamingOptions) {
+  const streaming = createTestStreaming(options);
   await streaming.selectSource({ type: "file", filePath: "/films/a.mp4" });
   await streaming.toggleStreaming();
   streamingStoreActions.setPlaybackState({ currentTime, duration: 60 });
@@ -23,6 +29,7 @@ async function presentingAt(currentTime: number) {
 beforeEach(() => {
   for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
   sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(localFileRecordsAtom, []);
 });
 afterEach(() => setModeSwitchInProgress(false));
 
@@ -33,7 +40,7 @@ it("keeps the position of a file that goes from real time to buffered and back",
   expect(locks[1]?.damOptions).toMatchObject({ assetId: "key", playbackState: { videoTime: 42.5 } });
   expect(isModeSwitchInProgress()).toBe(true);
 
-  sharedStore.set(uploadQueueAtom, [uploadOf("a.mp4")]);
+  sharedStore.set(uploadQueueAtom, [realTime("a.mp4")]);
   expect(await switchMode("webrtc")).toBe(true);
   expect(log.slice(-3)).toEqual(["pause 2 at 42.5", "lock 3", "publish 3"]);
   expect(engineSource().playback?.currentTime).toBe(42.5);
@@ -59,6 +66,39 @@ it("selects a copy that is still being uploaded, and leaves what is live on air"
   expect(log).toEqual([]);
 });
 
+it("takes the copy of this cut, and no other one of its name", async () => {
+  const { switchMode, locks } = await presentingAt(1);
+  const other = realTime("a.mp4", {
+    id: "other",
+    uploadDeferred: false,
+    localFilePath: "/old/a.mp4",
+    fileSize: 7,
+  });
+  sharedStore.set(uploadQueueAtom, [other, realTime("a.mp4", { fileSize: 9 })]);
+  expect(await switchMode("dam")).toBe(false);
+  const stored = { name: "a.mp4", isPrepared: true, uploadedAt: 0 };
+  sharedStore.set(localFileRecordsAtom, [
+    { ...stored, s3Key: "older", size: 8 },
+    { ...stored, s3Key: "this", size: 9 },
+  ]);
+  expect(await switchMode("dam")).toBe(true);
+  expect(locks[1]?.damOptions).toMatchObject({ assetId: "this" });
+});
+
+it("goes back to what viewers see when the copy gets no seat", async () => {
+  let isGranted = true;
+  const { switchMode } = await presentingAt(1, {
+    async lockSeat() {
+      if (!isGranted) throw new Error("No seat");
+      return { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
+    },
+  });
+  isGranted = false;
+  expect(await switchMode("dam", "key")).toBe(false);
+  expect(sharedStore.get(selectedSourceAtom)).toMatchObject({ type: "file", filePath: "/films/a.mp4" });
+  expect([sharedStore.get(isPresentingAtom), isModeSwitchInProgress()]).toEqual([true, false]);
+});
+
 it.each(["dam", "webrtc"] as const)("changes nothing without a copy for %s", async (mode) => {
   const { switchMode, log } = await presentingAt(1);
   expect(await switchMode(mode, undefined, "unknown.mp4")).toBe(false);
@@ -67,7 +107,7 @@ it.each(["dam", "webrtc"] as const)("changes nothing without a copy for %s", asy
 
 it("reports that the local file is gone", async () => {
   const { switchMode, log } = await presentingAt(1);
-  sharedStore.set(uploadQueueAtom, [uploadOf("gone.mp4")]);
+  sharedStore.set(uploadQueueAtom, [realTime("gone.mp4")]);
   expect(await switchMode("webrtc", undefined, "gone.mp4")).toBe(false);
   expect(log.at(-1)).toBe("error: File not found");
 });

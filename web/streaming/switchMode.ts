@@ -1,11 +1,18 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
-import { isSameName } from "../lib/fileNames";
+import { isSameName, isSameStorageKey } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import type { LocalFileRecord } from "../stores/localFiles";
-import { isPresentingAtom } from "../stores/presentation";
-import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
+import { localFileRecordsAtom } from "../stores/localFiles";
+import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
+import {
+  fileNameOf,
+  isRealTimeFile,
+  type SelectedSource,
+  selectedSourceAtom,
+} from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
+import { uploadedVersionOfAtom } from "../stores/uploadedVersions";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
+import { type FileFacts, isSameContent } from "../stores/uploadRules";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { setSelectedSource } from "./store/presentationSetters";
 import { beginWork } from "./store/presentationWork";
@@ -18,28 +25,67 @@ type FileMode = typeof StreamMode.DAM | typeof StreamMode.WebRTC;
 
 export interface SwitchModeDeps {
   engine: () => DesktopApi["streaming"] | undefined;
-  listLocalFiles: () => Promise<LocalFileRecord[]>;
   /** Tells the room that its real-time file is gone. */
   clearRoomPlayback: (roomId: string) => void;
   pauseRoomAt: (roomId: string, position: number) => void;
   showError: (title: string, body?: string) => void;
 }
 
-export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions) {
-  async function storedCopy(name: string, knownKey?: string): Promise<SelectedSource | null> {
-    const listed = knownKey ? [] : await deps.listLocalFiles().catch(() => []);
-    const assetId = knownKey ?? listed.find((file) => isSameName(file.name, name))?.s3Key;
-    if (assetId) return { type: "dam", damFile: { assetId, name, damType: DamType.LOCAL } };
+/** A file of this computer, as the service stores it or the engine plays it. */
+interface Copy extends FileFacts {
+  id: string;
+  /** Absent for one that is only played from its path. */
+  storage?: "whole" | "buffering";
+}
+
+/** Several cuts can bear the name. What is stored whole comes first. */
+function copiesNamed(name: string): Copy[] {
+  const stored = sharedStore
+    .get(localFileRecordsAtom)
+    .filter((film) => film.isPrepared && isSameName(film.name, name))
+    .map(({ s3Key: id, size }): Copy => {
+      return { id, name, size, ...sharedStore.get(uploadedVersionOfAtom)(id), storage: "whole" };
+    });
+  const queued = sharedStore
+    .get(uploadQueueAtom)
+    .filter((item) => item.source === DamType.LOCAL && isSameName(item.fileName, name))
+    .filter(({ status }) => status !== "failed")
+    .map(({ id, file, fileSize, localFilePath: path, status, uploadDeferred }): Copy => {
+      const facts = { id, name, size: file?.size ?? fileSize, modifiedAt: file?.lastModified, path };
+      return uploadDeferred ? facts : { ...facts, storage: status === "completed" ? "whole" : "buffering" };
+    });
+  return [...stored, ...queued];
+}
+
+/** The film itself or the same cut. One that is known to be another cut is no copy of it. */
+function findCopy(film: FileFacts, copies: readonly Copy[]): Copy | undefined {
+  const isCertain = (copy: Copy) => copy === film || isSameContent(copy, film) === true;
+  return copies.find(isCertain) ?? copies.find((copy) => isSameContent(copy, film) !== false);
+}
+
+function findBuffered(name: string, film: FileFacts, copies: readonly Copy[], knownKey?: string) {
+  const stored = copies.filter(({ storage }) => storage !== undefined);
+  const copy = knownKey ? stored.find(({ id }) => isSameStorageKey(id, knownKey)) : findCopy(film, stored);
+  const assetId = knownKey ?? copy?.id;
+  if (!assetId) {
     console.warn("[switchMode] cannot switch to DAM: no s3Key found — file was never buffered");
     return null;
   }
+  const source: SelectedSource = { type: "dam", damFile: { assetId, name, damType: DamType.LOCAL } };
+  return { source, isBuffering: copy?.storage === "buffering" };
+}
 
-  function localCopy(filePath: string | undefined): SelectedSource | null {
-    if (filePath) return { type: "file", filePath };
+function findRealTime(film: FileFacts, copies: readonly Copy[]) {
+  const onDisk = copies.filter(({ path }) => path !== undefined);
+  const filePath = findCopy(film, onDisk)?.path;
+  if (!filePath) {
     console.warn("[switchMode] cannot switch to WebRTC: no local path found");
     return null;
   }
+  return { source: { type: "file", filePath } satisfies SelectedSource, isBuffering: false };
+}
 
+export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions) {
   /** Selects the copy, paused at the position. Rejects when the file is gone. */
   async function selectAt(source: SelectedSource, position: number): Promise<void> {
     const engine = deps.engine();
@@ -52,7 +98,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     await engine.seekTo(position);
   }
 
-  /** Moves a file between real-time and buffered delivery, keeping its position. Returns whether it could. */
+  /** Moves a file between real-time and buffered delivery, keeping its position. Returns whether it did. */
   return async function switchMode(
     mode: FileMode,
     knownKey?: string,
@@ -66,42 +112,50 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
       await actions.stopStreaming();
       return false;
     }
-    const item = sharedStore.get(uploadQueueAtom).find((one) => isSameName(one.fileName, name));
+    const { thumbnailUrl, vttUrl, fileSize, damFile } = current;
+    const isSameFile = isSameName(fileNameOf(current), name);
+    const copies = copiesNamed(name);
+    const listed = copies.find(
+      ({ id, path }) => isSameStorageKey(id, damFile?.assetId) || isRealTimeFile(current, path),
+    );
+    const film = listed ?? { name, size: isSameFile ? fileSize : undefined };
     const toBuffered = mode === StreamMode.DAM;
-    const isBuffering = toBuffered && item !== undefined && !["completed", "failed"].includes(item.status);
-    const isUploaded = item?.source === DamType.LOCAL && !item.uploadDeferred && item.status !== "failed";
-    const copy = toBuffered
-      ? await storedCopy(name, knownKey ?? (isUploaded ? item.id : undefined))
-      : localCopy(item?.localFilePath);
+    const copy = toBuffered ? findBuffered(name, film, copies, knownKey) : findRealTime(film, copies);
     if (!copy) return false;
 
-    const { thumbnailUrl, vttUrl, fileSize } = current;
-    const isSameFile = isSameName(fileNameOf(current), name);
+    const { source, isBuffering } = copy;
     const position = (isSameFile && sharedStore.get(playbackStateAtom)?.currentTime) || 0;
-    const select = () => selectAt({ ...copy, thumbnailUrl, vttUrl, fileSize }, position);
     if (!keepsMode || isBuffering) streamingStoreActions.setStreamMode(mode);
     const isLive = sharedStore.get(isPresentingAtom);
+    const onAir = sharedStore.get(presentedSourceAtom);
     // What is live goes on until the copy can take its place.
     const isReplaced = isLive && !isBuffering;
     const work = isReplaced ? beginWork("switching") : undefined;
-    work?.take(copy);
+    work?.take(source);
     setModeSwitchInProgress(true);
+    let isHandedOver = false;
     try {
-      await select();
+      await selectAt({ ...source, thumbnailUrl, vttUrl, fileSize }, position);
       if (isReplaced) await actions.replacePresentation({}, work);
       if (isLive && !isReplaced) return true;
       if (toBuffered) await deps.engine()?.clearSource();
       const roomId = sharedStore.get(publisherRoomIdAtom);
       if (roomId && !isSameFile) deps.clearRoomPlayback(roomId);
       if (roomId && toBuffered) deps.pauseRoomAt(roomId, position);
+      isHandedOver = toBuffered && isSameFile;
       return true;
     } catch (error) {
       console.error("[switchMode] The switch failed:", error);
       if (error instanceof FileGoneError) deps.showError(error.message);
-      return !(error instanceof FileGoneError);
+      else if (onAir && sharedStore.get(presentedSourceAtom) === onAir) {
+        // The copy got no seat, and the room stays on its film.
+        setSelectedSource(current);
+        if (!toBuffered) void deps.engine()?.clearSource();
+      }
+      return false;
     } finally {
       // The buffered preview clears it once it has moved to the position.
-      if (!(toBuffered && isSameFile)) setModeSwitchInProgress(false);
+      if (!isHandedOver) setModeSwitchInProgress(false);
       work?.end();
       await actions.readEngineStatus();
     }

@@ -119,7 +119,6 @@ export function createTestStreaming({
     held,
     findRoute: async () => ({ anycastIp: null, isThroughAccelerator: false, iceServers: [] }),
     startUrl: async () => null,
-    listLocalFiles: async () => [],
     announceSource: () => {},
     announceReady: () => void log.push("ready"),
     clearRoomPlayback: (room) => void log.push(`clear ${room}`),
