@@ -16,6 +16,7 @@ import { atom, followAtom, sharedStore, untilTrue } from "../stores/sharedStore"
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionContext, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
+import { reportSwitch } from "./reportSwitch";
 import type { SeatDeps } from "./seat/publisherSeat";
 import { isEngineOnFile, type SourceTest, withFactsOf } from "./sources";
 import { setPresentedSource, setSelectedSource } from "./store/presentationSetters";
@@ -174,6 +175,7 @@ export function createSourceSelection(
         return result;
       }
       if (wasLive === pipeline && pipeline === pipelines.engine) {
+        if (!isOnAir) reportSwitch();
         setPresentedSource(source);
         const roomId = sharedStore.get(publisherRoomIdAtom);
         // Viewers would keep its seek bar. The file's own reports end with an outage, and can't tell this after one.

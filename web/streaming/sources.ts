@@ -15,6 +15,7 @@ import {
 import { atom, followAtom, type Getter, sharedStore, untilTrue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
+import { reportSwitch } from "./reportSwitch";
 import type { SeatEnd } from "./seat/heldSeat";
 import {
   isLostToEngine,
@@ -135,6 +136,7 @@ export function switchInRoom(source: SelectedSource) {
     sharedStore.set(heldRoomAtom, (held) =>
       held?.roomId === roomId && held?.former ? { ...held, former: next } : held,
     );
+  reportSwitch();
   setSelectedSource(source);
   setPresentedSource(source, former);
   return {

@@ -1,9 +1,7 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
-import { MixpanelEvent } from "../analytics/events";
 import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
-import { mixpanelService } from "../analytics/service";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
 import { areRulesCurrentAtom } from "../policy/missedRules";
@@ -13,6 +11,7 @@ import { type PipelineName, type SelectedSource, selectedSourceAtom } from "../s
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ConnectionStatus } from "../stores/vocabulary";
 import type { Pipeline, Pipelines, StartOptions } from "./pipelines/pipeline";
+import { reportSwitch } from "./reportSwitch";
 import { type HeldSeat, nextStartFollows } from "./seat/heldSeat";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
@@ -181,9 +180,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     request: Omit<StartRequest, "isRestart"> = {},
     work = beginWork("switching"),
   ): Promise<void> {
-    // A meeting's page tells of its own starts.
-    if (pipelines.live() && deps.engine())
-      mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "switch" });
+    if (pipelines.live()) reportSwitch();
     try {
       callOffChanges(work);
       await callOffStart();

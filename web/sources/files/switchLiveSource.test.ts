@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { mixpanelService } from "../../analytics/service";
 import { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import type { PlaybackRecordCommand } from "../../realtime/events/playback";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { activeDamAssetIdAtom, heldRoomAtom } from "../../stores/activityState";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
@@ -119,6 +120,18 @@ it("a switch that was lost in an outage goes back once the room's record can be 
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe("a");
   await vi.advanceTimersByTimeAsync(30_000);
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe("first");
+});
+
+it("a switch that works isn't reported as failed when its analytics can't be written", async () => {
+  const showError = vi.spyOn(toast, "error").mockReset();
+  vi.spyOn(mixpanelService, "getMeetingId").mockImplementationOnce(() => {
+    throw new Error("No analytics");
+  });
+  await Promise.all([
+    switchLiveSource(openRoom({ a: "confirms" }), "1", sourceOf("a")),
+    vi.advanceTimersByTimeAsync(10),
+  ]);
+  expect([sharedStore.get(heldRoomAtom)?.former, showError.mock.calls]).toEqual([undefined, []]);
 });
 
 it("a refusal selects the presented file again, also when nothing was selected", async () => {

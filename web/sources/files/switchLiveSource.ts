@@ -41,7 +41,12 @@ export async function switchLiveSource(
   const staysLooping = channel.get(roomId)?.loop && keepsLoop(metadataDuration);
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
   const change = switchInRoom(source);
-  renewPublishRecord(source.damFile, roomId);
+  try {
+    renewPublishRecord(source.damFile, roomId);
+  } catch (error) {
+    // The switch is on its way, and mustn't be reported as failed.
+    console.warn("[useDAMFileSelection] The publish record was not renewed:", error);
+  }
 
   const { ack, superseded } = await answer;
   if (superseded) return;
