@@ -14,7 +14,7 @@ import { onDemand } from "../../ui/onDemand";
 import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
-import { handleScreenShareSelect, mayCapture } from "../picker/selectCapture";
+import { useSourceSelectActions } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
 import { isQualityAutomaticAtom } from "../quality/automaticQuality";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
@@ -34,6 +34,7 @@ const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 
 export function DesktopContent() {
   const [showScreenShareModal, setShowScreenShareModal] = useState(false);
+  const { handleSourceSelect, handleScreenShareSelect } = useSourceSelectActions({ setShowScreenShareModal });
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
   const rightPanelType = useAtomValue(integrationPanelAtom);
@@ -84,11 +85,7 @@ export function DesktopContent() {
             isOverlayHidden={showScreenShareModal}
             onFileDrop={(files) => void addLocalFiles(files)}
           />
-          <DesktopLeftPanel
-            onPickWindow={async () => {
-              if (await mayCapture()) setShowScreenShareModal(true);
-            }}
-          />
+          <DesktopLeftPanel onSourceSelect={handleSourceSelect} />
         </main>
         {!isCollapsed && <DesktopRightPanel />}
       </div>

@@ -1,28 +1,16 @@
 import { integrationPanelAtom } from "../../stores/consoleState";
-import { presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
-import { selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
+import { shownSourceAtom } from "../../stores/presentation";
+import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
-import { selectPremiere } from "../picker/selectCapture";
+import type { SourceSelect } from "../picker/selectCapture";
 import { QualitySettingsPanel } from "../quality/QualitySettingsPanel";
 import { PresentSourcePanel } from "../sourceList/PresentSourcePanel";
 import { ConsolePanelFrame } from "./ConsolePanelFrame";
 import { StreamFooter } from "./StreamFooter";
 
-export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void }) {
+export function DesktopLeftPanel({ onSourceSelect }: { onSourceSelect: SourceSelect }) {
   const [rightPanelType, setRightPanelType] = useAtom(integrationPanelAtom);
   const isPremiere = useAtomValue(shownSourceAtom)?.type === "premiere";
-
-  async function pickPremiere() {
-    if (await selectPremiere()) setRightPanelType(IntegrationPanel.Premiere);
-  }
-
-  function openPremiere() {
-    const onAir = [sharedStore.get(presentedSourceAtom), sharedStore.get(selectedSourceAtom)];
-    // Selected anew, it would be interrupted for viewers.
-    if (onAir.every((source) => source?.type === "premiere")) setRightPanelType(IntegrationPanel.Premiere);
-    else void pickPremiere();
-  }
 
   return (
     <>
@@ -33,7 +21,7 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
             <QualitySettingsPanel />
           </ConsolePanelFrame>
         ) : (
-          <PresentSourcePanel onPickWindow={onPickWindow} onPickPremiere={openPremiere} />
+          <PresentSourcePanel onSourceSelect={onSourceSelect} />
         )}
       </div>
       <StreamFooter />

@@ -1,8 +1,11 @@
+import type { EngineSourceType } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { baseFileName } from "../../lib/fileNames";
 import { getOperatingSystem } from "../../platform/platform";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
+import { presentedSourceAtom } from "../../stores/presentation";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
@@ -29,7 +32,7 @@ export async function mayCapture(): Promise<boolean> {
   return (await askForScreenPermission()) && !sharedStore.get(screenAccessStateAtom).screen.blocked;
 }
 
-export async function handleScreenShareSelect(window: DesktopWindowEntry): Promise<void> {
+async function handleScreenShareSelect(window: DesktopWindowEntry): Promise<void> {
   if (!(await mayCapture())) return;
   const answer = await streaming.selectSource({
     type: "window",
@@ -48,8 +51,11 @@ export async function handleScreenShareSelect(window: DesktopWindowEntry): Promi
   });
 }
 
-/** The editor's output. */
-export async function selectPremiere(): Promise<boolean> {
+/** The editor's output. Returns whether it is selected. */
+async function selectPremiere(): Promise<boolean> {
+  const onAir = [sharedStore.get(presentedSourceAtom), sharedStore.get(selectedSourceAtom)];
+  // Selected anew, it would be interrupted for viewers.
+  if (onAir.every((source) => source?.type === "premiere")) return true;
   const answer = await streaming.selectSource({ type: "premiere" });
   if (!answer.success && !answer.isExplained) {
     const reason = answer.reason?.endsWith("_failed") ? answer.reason : PREMIERE_UNAVAILABLE;
@@ -58,13 +64,16 @@ export async function selectPremiere(): Promise<boolean> {
   return answer.success;
 }
 
-/**
- * Lets the presenter choose a file that the engine plays, in place of a window or screen.
- *
- * @public
- */
-export const useFileSource = () =>
-  useLocalFileSelect({
+/** Resolves with whether it is selected at once. A window or file is picked first. */
+export type SourceSelect = (type: Exclude<EngineSourceType, "none">) => Promise<boolean>;
+
+/** How the console chooses what the engine shows. */
+export function useSourceSelectActions({
+  setShowScreenShareModal,
+}: {
+  setShowScreenShareModal: (isOpen: boolean) => void;
+}) {
+  const { openFilePicker } = useLocalFileSelect({
     source: "desktop_source_select",
     multiple: false,
     onFilesSelected(_files, filePath) {
@@ -73,3 +82,13 @@ export const useFileSource = () =>
       mixpanelService.track(MixpanelEvent.DesktopApplyFileSource, { fileName: baseFileName(filePath) });
     },
   });
+
+  const handleSourceSelect: SourceSelect = async (type) => {
+    if (type === "premiere") return selectPremiere();
+    if (type === "file") await openFilePicker();
+    else if (await mayCapture()) setShowScreenShareModal(true);
+    return false;
+  };
+
+  return { handleSourceSelect, handleScreenShareSelect };
+}

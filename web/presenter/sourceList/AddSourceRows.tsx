@@ -12,21 +12,18 @@ import { isPresentingAtom, shownSourceAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { IntegrationPanel } from "../../stores/vocabulary";
-import { mayCapture } from "../picker/selectCapture";
+import { mayCapture, type SourceSelect } from "../picker/selectCapture";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
 import { useSourceOptions } from "./useSourceOptions";
-
-export interface AddSourceActions {
-  onPickWindow: () => void;
-  onPickPremiere: () => void;
-}
 
 /** The ways to add something to present. With `hasContent` they add to what is listed above them. */
 export function AddSourceRows({
   hasContent,
-  onPickWindow,
-  onPickPremiere,
-}: AddSourceActions & { hasContent: boolean }) {
+  onSourceSelect,
+}: {
+  hasContent: boolean;
+  onSourceSelect: SourceSelect;
+}) {
   const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
   const { state: integrations } = useAppIntegrations();
   const sourceType = useAtomValue(shownSourceAtom)?.type;
@@ -66,7 +63,7 @@ export function AddSourceRows({
             return;
           }
           mixpanelService.track(MixpanelEvent.DesktopOpenScreenShareSelection);
-          onPickWindow();
+          void onSourceSelect("window");
         }}
       />
       {/* Open at the limit too: there the cloud files are removed that take the channels. */}
@@ -84,7 +81,10 @@ export function AddSourceRows({
         title="Present Premiere"
         subtitle="Select a Premiere project"
         isCurrent={sourceType === "premiere"}
-        onClick={onPickPremiere}
+        onClick={async () => {
+          if (await onSourceSelect("premiere"))
+            sharedStore.set(integrationPanelAtom, IntegrationPanel.Premiere);
+        }}
       />
     </>
   );

@@ -22,7 +22,8 @@ import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, placeOf, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
 import { usePointedAt } from "../../ui/usePointedAt";
-import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
+import type { SourceSelect } from "../picker/selectCapture";
+import { AddSourceRows } from "./AddSourceRows";
 import { type ChannelFileRow, channelFileRowsAtom, hasChannelFilesAtom } from "./channelFileRows";
 import { MediaPackageFileList } from "./MediaPackageFileList";
 import { SelectedCaptureRow } from "./SelectedCaptureRow";
@@ -52,7 +53,7 @@ const fileRowsAtom = atom((get): ChannelFileRow[] =>
 const hasPresentableFileAtom = atom((get) => get(fileRowsAtom).some(({ item }) => !item.disabledReason));
 
 /** What is presented, what is ready, and the ways to add more. */
-export function PresentSourcePanel(actions: AddSourceActions) {
+export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceSelect }) {
   const shown = useAtomValue(shownSourceAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const isChannelMode = useAtomValue(isChannelModeAtom);
@@ -88,7 +89,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   );
   const listProps = { isHeld: isPointedAt, playingId };
   const hasContent = hasFiles || Boolean(selectedRow);
-  const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
+  const addRows = <AddSourceRows hasContent={hasContent} onSourceSelect={onSourceSelect} />;
   const addedRows = <FileList places={added} {...listProps} />;
 
   if (isApart) {

@@ -3,10 +3,17 @@ import { useEffect, useState } from "react";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { ENTIRE_SCREEN_LABEL, screenshareDrmActiveAtom } from "../../publishing/whip/screenshareState";
 import { useAtomValue } from "../../stores/sharedStore";
+import type { SourceType } from "../../stores/vocabulary";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { ListTile } from "../../ui/ListRow";
 import { AppIcon } from "../picker/AppIcon";
 import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
+
+const REMOVE_LABELS: Partial<Record<SourceType, string>> = {
+  screenshare: "Clear screenshare source",
+  screen: "Remove screen",
+  window: "Remove window",
+};
 
 /** A window or a screen, which the engine captures, or the page for a buffered screenshare. */
 export function SelectedCaptureRow({ source, obstacle, onClearSource }: SelectedRowProps) {
@@ -31,7 +38,7 @@ export function SelectedCaptureRow({ source, obstacle, onClearSource }: Selected
       // An application with one window is often listed under that window's title.
       more={obstacle ?? (detail && detail !== name && <span title={detail}>{detail}</span>)}
       badge={isDrm && <DrmBadge />}
-      removeLabel={type === "screenshare" ? "Clear screenshare source" : `Remove ${type}`}
+      removeLabel={REMOVE_LABELS[type] ?? "Remove"}
       onClearSource={onClearSource}
     />
   );
