@@ -34,3 +34,12 @@ export async function untilTrue(target: Atom<boolean>, signal?: AbortSignal): Pr
     );
   });
 }
+
+/** Resolves with whether the atom is true by then, as soon as it is. */
+export async function isTrueWithin(target: Atom<boolean>, limitMs: number): Promise<boolean> {
+  const waiting = new AbortController();
+  const timer = setTimeout(() => waiting.abort(), limitMs);
+  await untilTrue(target, waiting.signal).catch(() => {});
+  clearTimeout(timer);
+  return !waiting.signal.aborted;
+}

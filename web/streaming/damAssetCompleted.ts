@@ -3,10 +3,9 @@ import { damApi } from "../api/damApi";
 import { failureOf } from "../api/errors";
 import { getJson } from "../api/jsonRequests";
 import { record } from "../api/readJson";
-import { delay } from "../lib/delay";
 import { isSameStorageKey } from "../lib/fileNames";
 import { retryWithDelays } from "../lib/retry";
-import { sharedStore, untilTrue } from "../stores/sharedStore";
+import { isTrueWithin } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../stores/workspaceState";
 
@@ -15,10 +14,7 @@ const RETRY_DELAYS_MS = [1000, 3000];
 
 class AssetNotFound extends Error {}
 
-async function waitForWorkspaceContext(): Promise<boolean> {
-  await Promise.race([untilTrue(isWorkspaceKnownAtom), delay(WORKSPACE_WAIT_MS)]);
-  return sharedStore.get(isWorkspaceKnownAtom);
-}
+const waitForWorkspaceContext = (): Promise<boolean> => isTrueWithin(isWorkspaceKnownAtom, WORKSPACE_WAIT_MS);
 
 async function isLocalFileReady(assetId: string): Promise<boolean> {
   const file = (await damApi.getLocalFiles()).find(({ s3Key }) => isSameStorageKey(s3Key, assetId));

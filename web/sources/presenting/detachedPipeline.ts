@@ -6,7 +6,7 @@ import {
   ownBufferedScreenshareRoomIdAtom,
 } from "../../stores/meetingRoomState";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
-import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
+import { atom, isTrueWithin, sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
@@ -109,17 +109,11 @@ function publishDetached(signal: AbortSignal): Promise<boolean> {
   });
 }
 
-async function isOverSoon(roomId: string): Promise<boolean> {
-  const waiting = new AbortController();
-  const limit = setTimeout(() => waiting.abort(), WINDOW_STOP_MS);
-  const isOverAtom = atom((get) => get(detachedRoomAtom) !== roomId);
-  const isOver = await untilTrue(isOverAtom, waiting.signal).then(
-    () => true,
-    () => false,
+const isOverSoon = (roomId: string): Promise<boolean> =>
+  isTrueWithin(
+    atom((get) => get(detachedRoomAtom) !== roomId),
+    WINDOW_STOP_MS,
   );
-  clearTimeout(limit);
-  return isOver;
-}
 
 /** The share counted as ended while its release was under way. */
 function showStillLive(roomId: string): void {

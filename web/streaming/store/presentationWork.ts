@@ -1,6 +1,6 @@
 import { type PresentationWork, workAtom } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
-import { type Atom, sharedStore, untilTrue } from "../../stores/sharedStore";
+import { type Atom, isTrueWithin, sharedStore } from "../../stores/sharedStore";
 
 /** An engine that never reports the expected state must not leave the button waiting. */
 const REPORT_LIMIT_MS = 7_000;
@@ -34,12 +34,7 @@ export function beginWork(phase: PresentationWork["phase"], { isOfEngine = false
     take: (source) => change({ source }),
     end,
     async endOnceReported(isReported) {
-      if (!sharedStore.get(isReported)) {
-        const waiting = new AbortController();
-        const timer = setTimeout(() => waiting.abort(), REPORT_LIMIT_MS);
-        await untilTrue(isReported, waiting.signal).catch(() => {});
-        clearTimeout(timer);
-      }
+      if (!sharedStore.get(isReported)) await isTrueWithin(isReported, REPORT_LIMIT_MS);
       end();
     },
   };
