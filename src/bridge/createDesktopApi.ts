@@ -163,50 +163,34 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
       onJanusConnectionLost: subscription(bridgeEvents.janusConnectionLost),
       onJanusReconnected: subscription(bridgeEvents.janusReconnected),
     },
-    premiere: {
-      ...requests("premiere", "checkAvailable"),
-    },
-    screen: {
-      ...requests("screen", "checkPermission", "requestPermission", "openSystemPreferences"),
-    },
-    auth: {
-      ...requests(
-        "auth",
-        "getToken",
-        "setToken",
-        "syncToken",
-        "startWatchingAuthToken",
-        "stopWatchingAuthToken",
-      ),
-    },
-    network: {
-      ...requests("network", "getWiFiInfo"),
-    },
+    premiere: requests("premiere", "checkAvailable"),
+    screen: requests("screen", "checkPermission", "requestPermission", "openSystemPreferences"),
+    auth: requests(
+      "auth",
+      "getToken",
+      "setToken",
+      "syncToken",
+      "startWatchingAuthToken",
+      "stopWatchingAuthToken",
+    ),
+    network: requests("network", "getWiFiInfo"),
     local: {
       ...requests("local", "handleOffer", "handleIceCandidate", "disconnect"),
       onIceCandidate: subscription(bridgeEvents.previewCandidate),
     },
-    sentry: {
-      ...requests("sentry", "setUser"),
-    },
-    offline: {
-      ...notices("offline", "retry"),
-    },
+    sentry: requests("sentry", "setUser"),
+    offline: notices("offline", "retry"),
     files: {
       ...requests("files", "stat", "readRange", "revokeRead"),
       grantRead,
     },
-    advancedMode: {
-      ...requests("advancedMode", "set", "get"),
-    },
-    webSocketSingleton: {
-      ...notices(
-        "webSocketSingleton",
-        "registerCleanupHandler",
-        "unregisterCleanupHandler",
-        "sendCleanupDone",
-      ),
-    },
+    advancedMode: requests("advancedMode", "set", "get"),
+    webSocketSingleton: notices(
+      "webSocketSingleton",
+      "registerCleanupHandler",
+      "unregisterCleanupHandler",
+      "sendCleanupDone",
+    ),
   };
 }
 

@@ -13,7 +13,7 @@ import { PageCleanup } from "./modules/core/pageCleanup";
 import { ROOT_DIR } from "./modules/core/paths";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
 import { initializeSentry } from "./modules/core/sentry";
-import { initializeSingleInstance } from "./modules/core/singleInstance";
+import { findProtocolUrl, initializeSingleInstance } from "./modules/core/singleInstance";
 import { getStartUrl } from "./modules/core/startUrl";
 import { AppState } from "./modules/core/state";
 import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
@@ -44,7 +44,7 @@ initializeSentry(startConfig, ROOT_DIR, async (url, init) => {
   return net.fetch(url, init);
 });
 
-const openMainWindow = (): BrowserWindow => createMainWindow(AppState.getConfig() ?? startConfig);
+const openMainWindow = (): BrowserWindow => createMainWindow(startConfig);
 if (startConfig.appName) app.setName(startConfig.appName);
 if (process.platform === "win32") {
   app.setAppUserModelId("com.tessavon.quorvane");
@@ -121,8 +121,8 @@ function endApp(): void {
 }
 
 function openStartLink(): void {
-  if (process.platform === "darwin") return;
-  const link = process.argv.slice(1).find((arg) => arg.includes("://"));
+  // macOS sends it as an event.
+  const link = process.platform === "darwin" ? undefined : findProtocolUrl(process.argv.slice(1));
   if (!link) return;
   try {
     handleDeepLink(link, openMainWindow);

@@ -41,7 +41,7 @@ test("asks the start URL's origin with the page's sign-in", async () => {
   });
 });
 
-test("a refusal carries its status and answer", async () => {
+test("a refusal carries its status and body", async () => {
   const api = client();
   api.refreshBaseUrl(origin);
   cookie = undefined;
@@ -51,7 +51,7 @@ test("a refusal carries its status and answer", async () => {
 
 test("a URL that cannot be read leaves the earlier one in force", async () => {
   const api = client();
-  await expect(api.get("/auth/janus")).rejects.toThrow("No start address");
+  await expect(api.get("/auth/janus")).rejects.toThrow("start URL is unknown");
   api.refreshBaseUrl(origin);
   expect([api.refreshBaseUrl("nonsense"), api.refreshBaseUrl(undefined)]).toEqual([
     `${origin}/api/v1`,

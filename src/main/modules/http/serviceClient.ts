@@ -17,7 +17,7 @@ interface ServiceRequest {
   signal?: AbortSignal;
 }
 
-export interface ServiceAnswer<Data> {
+interface ServiceResponse<Data> {
   status: number;
   data: Data;
 }
@@ -44,26 +44,18 @@ export class ServiceClient {
   refreshBaseUrl(startUrl: string | undefined): string | undefined {
     const next = this.baseUrlOf(startUrl);
     if (next && next !== this.baseUrl) {
-      this.options.log.info("API base address:", next);
+      this.options.log.info("API base URL:", next);
       this.baseUrl = next;
     }
     return this.baseUrl;
   }
 
-  get<Data = unknown>(path: string, request: ServiceRequest = {}): Promise<ServiceAnswer<Data>> {
+  get<Data = unknown>(path: string, request: ServiceRequest = {}): Promise<ServiceResponse<Data>> {
     return this.request(path, request);
   }
 
-  post<Data = unknown>(
-    path: string,
-    body?: unknown,
-    request: ServiceRequest = {},
-  ): Promise<ServiceAnswer<Data>> {
-    return this.request(path, { ...request, method: "POST", body });
-  }
-
-  async request<Data = unknown>(path: string, request: ServiceRequest = {}): Promise<ServiceAnswer<Data>> {
-    if (!this.baseUrl) throw new Error(`No start address is known, cannot request ${path}`);
+  async request<Data = unknown>(path: string, request: ServiceRequest = {}): Promise<ServiceResponse<Data>> {
+    if (!this.baseUrl) throw new Error(`The start URL is unknown, cannot request ${path}`);
     const headers = { ...this.options.headers, ...request.headers, ...(await this.cookieHeader()) };
     const limit = AbortSignal.timeout(TIMEOUT_MS);
     const response = await this.options.fetch(`${this.baseUrl}${path}`, {
@@ -85,13 +77,13 @@ export class ServiceClient {
 
   private baseUrlOf(startUrl: string | undefined): string | undefined {
     if (!startUrl) {
-      this.options.log.warn("The start address is not defined, the API base address stays as it is");
+      this.options.log.warn("The start URL is not defined, the API base URL stays as it is");
       return undefined;
     }
     try {
       return `${new URL(startUrl).origin}/api/v1`;
     } catch (error) {
-      this.options.log.error("The start address cannot be parsed:", error);
+      this.options.log.error("The start URL cannot be parsed, the API base URL stays as it is:", error);
       return undefined;
     }
   }

@@ -35,39 +35,31 @@ export class SourcePicker {
   async handleGetSourcesWithThumbnails(): Promise<SourcePickerEntry[]> {
     log.info("Getting sources with thumbnails...");
     try {
-      const sources = (await this.deps.listSources()).filter(
-        (source) => isScreen(source) || (hasPicture(source) && !isBlockedApp(source.name)),
-      );
-      const entries = await this.describeAll(sources, { isRetry: false });
-      log.info(`Found ${entries.length} valid sources`);
-      return entries;
+      return await this.list({ isRetry: false });
     } catch (error) {
       log.error("Error getting sources with thumbnails:", error);
     }
     await sleep(RETRY_DELAY_MS);
     log.info("Retrying to get sources with thumbnails...");
     try {
-      const sources = (await this.deps.listSources()).filter((source) => {
-        try {
-          return hasPicture(source) && (isScreen(source) || !isBlockedApp(source.name));
-        } catch (error) {
-          log.warn(`Skipping source ${source.name} due to thumbnail error:`, error);
-          return false;
-        }
-      });
-      const entries = await this.describeAll(sources, { isRetry: true });
-      log.info(`Found ${entries.length} valid sources on retry`);
-      return entries;
+      return await this.list({ isRetry: true });
     } catch (error) {
       log.error("Retry failed for getting sources:", error);
       return [];
     }
   }
 
-  private async describeAll(
-    sources: CaptureSource[],
-    { isRetry }: { isRetry: boolean },
-  ): Promise<SourcePickerEntry[]> {
+  /** A picture that cannot be read fails the first time, and is left out when it happens again. */
+  private async list({ isRetry }: { isRetry: boolean }): Promise<SourcePickerEntry[]> {
+    const sources = (await this.deps.listSources()).filter((source) => {
+      try {
+        return isScreen(source) || (hasPicture(source) && !isBlockedApp(source.name));
+      } catch (error) {
+        if (!isRetry) throw error;
+        log.warn(`Skipping source ${source.name} due to thumbnail error:`, error);
+        return false;
+      }
+    });
     const entries: SourcePickerEntry[] = [];
     for (const source of sources) {
       try {
@@ -78,6 +70,7 @@ export class SourcePicker {
         log.warn(`Skipping source ${source.name} ${isRetry ? "on retry" : "due to error"}:`, error);
       }
     }
+    log.info(`Found ${entries.length} valid sources${isRetry ? " on retry" : ""}`);
     return entries;
   }
 

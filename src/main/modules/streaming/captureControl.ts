@@ -56,7 +56,7 @@ export class CaptureControl {
   }
 
   handleCheckBlockedProcesses(): BlockedProcessState {
-    const known = normalizeBlockedProcesses(NativeState.getBlockedProcesses());
+    const known = NativeState.getBlockedProcesses();
     try {
       const report: unknown = this.getEngine()?.checkBlockedProcesses?.();
       if (typeof report !== "object" || report === null) return known;

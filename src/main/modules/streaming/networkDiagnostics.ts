@@ -3,6 +3,7 @@ import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { networkInterfaces } from "node:os";
 import type { NetworkDiagnostics, NetworkRoute } from "../../../shared/publishTelemetry";
+import { withTimeout } from "../../../shared/withTimeout";
 
 const PROBE_TIMEOUT_MS = 2_000;
 const MAX_TURN_HOSTS = 4;
@@ -47,7 +48,7 @@ export async function probeRoute(
 ): Promise<NetworkRoute> {
   const route: NetworkRoute = { target, host };
   try {
-    const remoteAddress = isIP(host) ? host : (await bounded(lookup(host), timeoutMs)).address;
+    const remoteAddress = isIP(host) ? host : (await withTimeout(lookup(host), timeoutMs, timedOut)).address;
     route.remoteAddress = remoteAddress;
     route.localAddress = await localAddressTowards(remoteAddress, port, timeoutMs);
   } catch (error) {
@@ -56,6 +57,8 @@ export async function probeRoute(
   }
   return route;
 }
+
+const timedOut = () => Object.assign(new Error("timeout"), { code: "timeout" });
 
 async function localAddressTowards(address: string, port: number, timeoutMs: number): Promise<string> {
   const socket = createSocket(isIP(address) === 6 ? "udp6" : "udp4");
@@ -68,7 +71,7 @@ async function localAddressTowards(address: string, port: number, timeoutMs: num
       socket.on("error", reject);
       socket.connect(port, address);
     });
-    await bounded(connected, timeoutMs);
+    await withTimeout(connected, timeoutMs, timedOut);
     return socket.address().address;
   } finally {
     try {
@@ -77,14 +80,6 @@ async function localAddressTowards(address: string, port: number, timeoutMs: num
       // closed already
     }
   }
-}
-
-function bounded<T>(step: Promise<T>, timeoutMs: number): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject({ code: "timeout" }), timeoutMs);
-    timer.unref();
-    step.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
 }
 
 export function interfaceSnapshot(): NetworkDiagnostics["interfaces"] {

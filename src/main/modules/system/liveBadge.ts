@@ -5,9 +5,9 @@ const LIVE_TEXT = "LIVE";
 const SIZE = 16;
 
 /** Tells behind other programs that one is live: in the Dock, and on Windows in the task bar. */
-export function showLiveBadge(isLive: boolean, platform: NodeJS.Platform = process.platform): void {
-  if (platform === "darwin") app.dock?.setBadge(isLive ? LIVE_TEXT : "");
-  if (platform === "win32")
+export function showLiveBadge(isLive: boolean): void {
+  if (process.platform === "darwin") app.dock?.setBadge(isLive ? LIVE_TEXT : "");
+  if (process.platform === "win32")
     usableMainWindow()?.setOverlayIcon(isLive ? redDot() : null, isLive ? LIVE_TEXT : "");
 }
 

@@ -7,17 +7,16 @@ const CONSENT_SUBKEY =
 const NON_PACKAGED_KEY = "graphicscaptureprogrammatic\\nonpackaged";
 const VALUE_LINE = /^\s*Value\s+REG_SZ\s+(\w+)/im;
 
-const isDeny = (line: string): boolean => VALUE_LINE.exec(line)?.[1]?.toLowerCase() === "deny";
-
-/** The first value in a query's output. */
-export const parseRegValueIsDeny = isDeny;
+/** By the first value in a query's output. */
+export const parseRegValueIsDeny = (output: string): boolean =>
+  VALUE_LINE.exec(output)?.[1]?.toLowerCase() === "deny";
 
 /** The first value under the first key that ends so; keys are compared in lower case. */
 function isDeniedUnder(output: string, keyEnd: string): boolean {
   let isWanted = false;
   for (const line of output.split(/\r?\n/).map((text) => text.trim())) {
     if (/^HKEY_/i.test(line)) isWanted = line.toLowerCase().endsWith(keyEnd);
-    else if (isWanted && VALUE_LINE.test(line)) return isDeny(line);
+    else if (isWanted && VALUE_LINE.test(line)) return parseRegValueIsDeny(line);
   }
   return false;
 }

@@ -28,8 +28,6 @@ const CRASH_AGAIN_MS = 10_000;
 /** A server that is being renewed is back within seconds. */
 const SERVER_RETRY_DELAYS_MS = [3_000, 10_000];
 
-let offlineRetryInstalled = false;
-
 /**
  * One socket for all interfaces: the routes of the system choose the interface, as for the native
  * publisher. The narrower public-only policy would leave the page without a host candidate.
@@ -83,7 +81,6 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   followPage(window, config, startUrl);
   followWindow(window);
   keepFittedToScreen(window);
-  installOfflineRetry();
 
   log.info("Loading URL:", startUrl);
   // A failed load is handled by the page events.
@@ -217,19 +214,14 @@ function dropUnseenPreview(window: BrowserWindow): void {
 
 const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
 
-/** Serves every later window too. */
-function installOfflineRetry(): void {
-  if (offlineRetryInstalled) return;
-  offlineRetryInstalled = true;
-  onNotice("offline.retry", () => {
-    const window = usableMainWindow();
-    if (!window) return;
-    const startUrl = getStartUrl();
-    log.info("Offline retry requested, reloading:", startUrl);
-    // The page's own event shows the offline page again.
-    window.loadURL(startUrl).catch((error: { errno?: number }) => {
-      // An aborted load went on to another URL at once.
-      if (error.errno !== ERR_ABORTED) log.error("Offline retry loadURL failed:", error);
-    });
+onNotice("offline.retry", () => {
+  const window = usableMainWindow();
+  if (!window) return;
+  const startUrl = getStartUrl();
+  log.info("Offline retry requested, reloading:", startUrl);
+  // The page's own event shows the offline page again.
+  window.loadURL(startUrl).catch((error: { errno?: number }) => {
+    // An aborted load went on to another URL at once.
+    if (error.errno !== ERR_ABORTED) log.error("Offline retry loadURL failed:", error);
   });
-}
+});
