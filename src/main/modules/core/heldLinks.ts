@@ -26,7 +26,7 @@ export class HeldLinks {
     try {
       this.handle(url);
     } catch (error) {
-      log.error("Deep link handling failed:", error);
+      log.error("Error handling deep link:", error);
     }
   }
 }

@@ -98,7 +98,7 @@ export function initializeSentry(
   }
 }
 
-/** @public */
+/** Whether failures reach the crash reports. @public */
 export function isSentryInitialized(): boolean {
   return crashReporter() !== undefined;
 }

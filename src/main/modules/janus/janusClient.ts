@@ -121,7 +121,8 @@ export class JanusClient extends GatewayConnection {
   trickle(handleId: number, candidate: GatewayCandidate): void {
     if (!this.handles.has(handleId)) return;
     const address = { session_id: this.sessionId, handle_id: handleId };
-    void this.sendAside({ janus: "trickle", ...address, candidate }, "Failed to send trickle:");
+    const what = candidate.completed ? "trickle complete" : "ICE candidate";
+    void this.sendAside({ janus: "trickle", ...address, candidate }, `Failed to send ${what}:`);
   }
 
   trickleComplete(handleId: number): void {

@@ -63,7 +63,7 @@ interface ElevationDeps {
   start: StartDetached;
 }
 
-/** Lets Windows ask the user for administrator rights, and copies with them. Never fails. */
+/** Lets Windows ask the user for administrator rights, and copies with them. Returns the process that does. Never fails. */
 export async function requestElevatedCopy(
   sourcePath: string,
   destinationPath: string,
@@ -89,9 +89,6 @@ export async function requestElevatedCopy(
     setTimeout(() => void rm(folder, { recursive: true, force: true }).catch(() => {}), SCRIPTS_KEPT_MS);
     const child = start("wscript.exe", `"${scriptPath}"`);
     child.once("error", fallBack);
-    child.once("exit", (code) => {
-      if (code) log.warn("User cancelled elevated copy; skipping plugin installation.");
-    });
     log.info("UAC permission dialog should appear now...");
     return child;
   } catch (error) {

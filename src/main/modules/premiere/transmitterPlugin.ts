@@ -1,3 +1,4 @@
+import type { ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { join, win32 } from "node:path";
@@ -26,7 +27,7 @@ interface InstallDeps {
   /** The plug-in that ships with the application. */
   sourceOf(name: string): string;
   /** The copy was refused for lack of rights. */
-  requestElevatedCopy(sourcePath: string, destinationPath: string): Promise<void>;
+  requestElevatedCopy(sourcePath: string, destinationPath: string): Promise<ChildProcess | undefined>;
 }
 
 /** Installs the plug-in where it is missing. One that is there stays, whatever its version. Never fails. */
@@ -66,6 +67,9 @@ export async function moveTransmitterBundle({
     if (code !== "EACCES" && code !== "EPERM") return;
     log.warn("Administrator privileges required to install Adobe plugin");
     log.warn("Attempting elevated copy...");
-    await requestElevatedCopy(source, destination);
+    const copying = await requestElevatedCopy(source, destination);
+    copying?.once("exit", (exitCode) => {
+      if (exitCode) log.warn("User cancelled elevated copy; skipping plugin installation.");
+    });
   }
 }

@@ -11,7 +11,7 @@ const DEFAULT_CLIENT_ID = "local-preview";
 export class LocalPreview {
   constructor(private readonly loadEngine: () => NativeEngine | null) {}
 
-  async handleOffer(sdp: string, clientId?: string): Promise<LocalOfferAnswer> {
+  async handleLocalOffer(sdp: string, clientId?: string): Promise<LocalOfferAnswer> {
     const engine = this.loadEngine();
     if (!engine?.handleLocalOffer) {
       const error = "V2 native addon not available";
@@ -25,7 +25,7 @@ export class LocalPreview {
     });
   }
 
-  handleIceCandidate(candidate: string, mid: string, lineIndex: number, id?: string): boolean {
+  handleLocalIceCandidate(candidate: string, mid: string, lineIndex: number, id?: string): boolean {
     return this.handOver("handleLocalIceCandidate", "Error handling local ICE candidate:", (engine) =>
       engine.handleLocalIceCandidate?.(candidate, mid, lineIndex, id || DEFAULT_CLIENT_ID),
     );

@@ -64,7 +64,7 @@ export class OlderStreaming {
     }
   }
 
-  setAudioEnabled(enabled: boolean): void {
+  handleSetAudioEnabled(enabled: boolean): void {
     try {
       const engine = this.loadEngine();
       if (!engine?.setAudioEnabled) {

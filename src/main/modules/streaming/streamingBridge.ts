@@ -131,6 +131,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   /** Completes when nothing is sent any more. Never fails. */
   stopPublishing(): Promise<void> {
+    if (this.publish.phase === "restoring") log.info("Cancelling reconnect - user stopped publishing");
     return this.end(new StartCancelled());
   }
 

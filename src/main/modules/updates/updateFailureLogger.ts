@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { cpus, freemem, release, totalmem } from "node:os";
 import { join } from "node:path";
 import type { UpdateDownloadProgress, UpdateInfo } from "../../../shared/desktopUpdates";
@@ -153,7 +153,7 @@ export class UpdateFailureLogger {
   /** @public */
   getLogFileContent(): string | null {
     try {
-      return readFileSync(this.file, "utf8");
+      return existsSync(this.file) ? readFileSync(this.file, "utf8") : null;
     } catch (error) {
       log.error("Failed to read log file:", error);
       return null;

@@ -9,10 +9,10 @@ import { handleRequests } from "../bridgeHandlers";
 
 const log = createLogger("AdobeHandlers");
 
+const handlePremiereCheckAvailable = (): boolean => isPremiereRunning(getNativeAddon());
+
 export function registerAdobeHandlers() {
-  const requests = handleRequests({
-    "premiere.checkAvailable": () => isPremiereRunning(getNativeAddon()),
-  });
+  const requests = handleRequests({ "premiere.checkAvailable": handlePremiereCheckAvailable });
   log.info("Adobe handlers registered");
   return requests;
 }
@@ -23,14 +23,12 @@ export function initializeAdobeIntegration(): void {
   void moveTransmitterBundle({
     place: pluginPlace(platform, process.env.HOME || homedir()),
     sourceOf: (name) => getFilePath("plugins", name),
-    async requestElevatedCopy(sourcePath, destinationPath) {
-      const temporaryFolder = process.env.TEMP || tmpdir();
-      await requestElevatedCopy(sourcePath, destinationPath, {
+    requestElevatedCopy: (sourcePath, destinationPath) =>
+      requestElevatedCopy(sourcePath, destinationPath, {
         platform,
-        temporaryFolder,
+        temporaryFolder: process.env.TEMP || tmpdir(),
         start: startDetached,
-      });
-    },
+      }),
   });
   log.info("Adobe integration initialized");
 }

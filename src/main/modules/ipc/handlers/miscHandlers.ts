@@ -34,9 +34,9 @@ export function registerMiscHandlers() {
   const preview = new LocalPreview(loadNativeAddonV2);
   const streaming = new OlderStreaming(loadNativeAddon);
   const requests = handleRequests({
-    "local.handleOffer": (_event, sdp, clientId) => preview.handleOffer(sdp, clientId),
+    "local.handleOffer": (_event, sdp, clientId) => preview.handleLocalOffer(sdp, clientId),
     "local.handleIceCandidate": (_event, candidate, mid, lineIndex, id) =>
-      preview.handleIceCandidate(candidate, mid ?? "", lineIndex ?? 0, id),
+      preview.handleLocalIceCandidate(candidate, mid ?? "", lineIndex ?? 0, id),
     "local.disconnect": (_event, id) => preview.handleLocalDisconnect(id),
     startStreaming: (_event, config) => streaming.handleStartStreaming(config),
     stopStreaming: () => streaming.handleStopStreaming(),
@@ -45,7 +45,7 @@ export function registerMiscHandlers() {
     getVersionInfo: () => versionTracker().handleGetVersionInfo(),
   });
   const notices = handleNotices({
-    setAudioEnabled: (_event, enabled) => streaming.setAudioEnabled(enabled),
+    setAudioEnabled: (_event, enabled) => streaming.handleSetAudioEnabled(enabled),
   });
 
   log.info("Miscellaneous handlers registered");

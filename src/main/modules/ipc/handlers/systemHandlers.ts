@@ -36,6 +36,15 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
   }
 }
 
+const handleGetDesktopStartUrl = (): string | null => AppState.getConfig()?.startUrl ?? null;
+
+let deviceName: Promise<string> | undefined;
+
+function handleGetDeviceName(): Promise<string> {
+  deviceName ??= computeDeviceName(platform, runCommand);
+  return deviceName;
+}
+
 function openSourcePicker(): SourcePicker {
   const windowApps = new WindowApps(platform, getNativeAddon);
   const appNames = new AppNames(runCommand);
@@ -76,14 +85,10 @@ function openScreenPermission(): ScreenPermission {
 export function registerSystemHandlers() {
   const picker = openSourcePicker();
   const permission = openScreenPermission();
-  let deviceName: Promise<string> | undefined;
 
   const requests = handleRequests({
-    getDesktopStartUrl: () => AppState.getConfig()?.startUrl ?? null,
-    getDeviceName: () => {
-      deviceName ??= computeDeviceName(platform, runCommand);
-      return deviceName;
-    },
+    getDesktopStartUrl: handleGetDesktopStartUrl,
+    getDeviceName: handleGetDeviceName,
     getSourcesWithThumbnails: () => picker.handleGetSourcesWithThumbnails(),
     "screen.checkPermission": () => permission.handleCheckScreenPermission(),
     "screen.requestPermission": () => permission.handleRequestScreenPermission(),
