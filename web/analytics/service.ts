@@ -82,9 +82,7 @@ function secondsSince(startedAt: number): number {
  */
 export class MixpanelService {
   private mixpanel: MixpanelClient | null = null;
-  private isInitialized = false;
   private isStarting = false;
-  private pendingUserId: string | null = null;
   private pendingUserProps: EventProperties | null = null;
   private pendingProfileProps: EventProperties | null = null;
   private identifiedUserId: string | null = null;
@@ -135,8 +133,17 @@ export class MixpanelService {
     }
   }
 
+  private get isInitialized(): boolean {
+    return this.mixpanel !== null;
+  }
+
+  /** Whom the client doesn't know yet. */
+  private get pendingUserId(): string | null {
+    return this.isInitialized ? null : this.identifiedUserId;
+  }
+
   isReady(): boolean {
-    return this.isInitialized && this.mixpanel !== null;
+    return this.isInitialized;
   }
 
   onReady(callback: () => void): void {
@@ -148,12 +155,11 @@ export class MixpanelService {
     if (userId !== this.identifiedUserId) {
       this.identifiedUserId = userId;
       this.identityProps = {};
+      this.pendingUserProps = null;
     }
     this.identityProps = { ...this.identityProps, ...identitySuperProperties(props) };
     this.registerIdentity();
     if (!this.isReady()) {
-      if (this.pendingUserId !== null && this.pendingUserId !== userId) this.pendingUserProps = null;
-      this.pendingUserId = userId;
       if (props) this.pendingUserProps = { ...this.pendingUserProps, ...props };
       return;
     }
@@ -166,7 +172,6 @@ export class MixpanelService {
     if (kind && typeof isGuest === "boolean" && isGuest !== (kind === "guest")) return;
     this.identifiedUserId = null;
     this.identityProps = {};
-    this.pendingUserId = null;
     this.pendingUserProps = null;
     this.registerIdentity();
   }
@@ -184,7 +189,7 @@ export class MixpanelService {
 
   track(name: MixpanelEvent, props?: EventProperties, options: TrackOptions = {}): void {
     const client = this.mixpanel;
-    if (!client || !this.isReady()) {
+    if (!client) {
       const early = { time: Date.now() / 1000, ...props };
       this.holdUntilStarted(() => this.track(name, early, options));
       return;
@@ -312,18 +317,17 @@ export class MixpanelService {
   }
 
   private onClientLoaded(client: MixpanelClient, userId: string | undefined): void {
+    const { pendingUserId } = this;
     this.mixpanel = client;
-    this.isInitialized = true;
     this.withClient(() => client.register(staticSuperProperties()));
     this.registerIdentity();
     this.withClient(() => client.track_pageview());
 
-    const user = userId || this.pendingUserId;
+    const user = userId || pendingUserId;
     // Properties that came with one user's identity must not end up in another user's profile.
-    const userProps = user === this.pendingUserId ? this.pendingUserProps : null;
+    const userProps = user === pendingUserId ? this.pendingUserProps : null;
     const profile = { ...this.pendingProfileProps, ...userProps };
     const hasProfile = Object.keys(profile).length > 0;
-    this.pendingUserId = null;
     this.pendingUserProps = null;
     this.pendingProfileProps = null;
     if (user) this.identify(user, hasProfile ? profile : undefined);
@@ -396,7 +400,7 @@ export class MixpanelService {
   }
 
   private withClient(action: (client: MixpanelClient) => void): void {
-    if (!this.mixpanel || !this.isReady()) return;
+    if (!this.mixpanel) return;
     try {
       action(this.mixpanel);
     } catch (error) {
