@@ -54,7 +54,6 @@ export async function openExternally(target: string, platform: Platform): Promis
   }
 }
 
-/** @public */
 export function openSupportPage(platform: Platform): Promise<OpenResult> {
   return openExternally(settings.supportPageUrl, platform);
 }

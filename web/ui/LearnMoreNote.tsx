@@ -1,10 +1,19 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
+import { openSupportPage } from "../platform/openExternally";
+import { detectPlatform, hostCapabilities } from "../platform/platform";
 import { settings } from "../platform/settings";
 
 function SupportLink() {
   if (!settings.supportPageUrl) return null;
+  const open = (event: MouseEvent) => {
+    // Elsewhere the link works, and opens the page without access to this one.
+    if (!hostCapabilities().opensLinksItself) return;
+    event.preventDefault();
+    void openSupportPage(detectPlatform());
+  };
   return (
     <a
+      onClick={open}
       href={settings.supportPageUrl}
       target="_blank"
       rel="noreferrer"
