@@ -169,7 +169,7 @@ export function forensicFlagFromSeat(
   return typeof flag === "boolean" ? flag : fallback;
 }
 
-/** @public */
+/** Undefined when the seat doesn't say whether the stream is encrypted. */
 export function drmEffectiveFromSeat(
   seat: { drm_effective?: unknown } | null | undefined,
 ): boolean | undefined {

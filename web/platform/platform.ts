@@ -210,9 +210,9 @@ export function resolvePlatform(detected: Platform, stored: Platform | null): Pl
   return detected === Platform.WEB && stored ? stored : detected;
 }
 
-/** @public */
-export function hostPlatformOrNull(platform: Platform): Platform | null {
-  return IN_MEETING_PLATFORMS.has(platform) ? platform : null;
+/** Reads the meeting client's name from a URL. */
+export function hostPlatformOrNull(text: string | null | undefined): Platform | null {
+  return [...IN_MEETING_PLATFORMS].find((platform) => platform === text) ?? null;
 }
 
 /** For windows that open outside the meeting client and must still know the client they belong to. */
@@ -227,7 +227,7 @@ export function withHostPlatformParams(
   return `${url}${url.includes("?") ? "&" : "?"}${params.join("&")}`;
 }
 
-/** @public */
+/** Computed once for a component. */
 export function usePlatformDetection(): { platform: Platform; isMobileOrTablet: boolean } {
   const [answer] = useState(() => ({
     platform: detectPlatform(),

@@ -21,7 +21,6 @@ export function hostMeetingPath(host: "zoom" | "teams" | "google-meet", meetingI
   return `/${host}/meeting/${encodeURIComponent(meetingId)}`;
 }
 
-/** @public */
 export const AUTH_ROUTES_CONFIG = {
   defaultRedirect: AppRoute.HOME,
   loginRoute: AppRoute.LOGIN,
@@ -40,7 +39,7 @@ export const LOGIN_ROUTES: readonly string[] = [...Object.values(LOGIN_PAGES), A
 
 /** Where a signed-out user is sent so that signing in leads back to `target` (path and query). */
 export function loginPathFor(target: string): string {
-  return `${AppRoute.LOGIN}?redirectUrl=${encodeURIComponent(target)}`;
+  return `${AUTH_ROUTES_CONFIG.loginRoute}?redirectUrl=${encodeURIComponent(target)}`;
 }
 
 /**

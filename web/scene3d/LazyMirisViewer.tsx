@@ -3,7 +3,7 @@ import { loadWhenReachable } from "../lib/loadWithRetries";
 import { Spinner } from "../ui/Spinner";
 import { MirisLazyLoadBoundary } from "./MirisLazyLoadBoundary";
 
-interface LazySceneProps<Props> {
+interface LazyMirisViewerProps<Props> {
   /** Loads a component whose module has 3D code. */
   load: () => Promise<ComponentType<Props>>;
   props: Props;
@@ -12,7 +12,7 @@ interface LazySceneProps<Props> {
 }
 
 /** Loads a 3D view when it is first shown. One that fails offers a retry, and leaves the rest of the page alone. */
-export function LazyMirisViewer<Props extends object>({ onFailure, ...scene }: LazySceneProps<Props>) {
+export function LazyMirisViewer<Props extends object>({ onFailure, ...scene }: LazyMirisViewerProps<Props>) {
   return (
     <MirisLazyLoadBoundary onFailure={onFailure}>
       <LoadedScene {...scene} />
@@ -20,7 +20,7 @@ export function LazyMirisViewer<Props extends object>({ onFailure, ...scene }: L
   );
 }
 
-function LoadedScene<Props extends object>({ load, props }: LazySceneProps<Props>) {
+function LoadedScene<Props extends object>({ load, props }: LazyMirisViewerProps<Props>) {
   // `lazy` would hold the first frame back: React reveals suspended content at most every 300 ms.
   const [loaded, setLoaded] = useState<{ Scene: ComponentType<Props> } | { error: unknown }>();
   useEffect(() => {

@@ -259,15 +259,8 @@ export class OrientationSync {
     this.isLocal = true;
     registry.setModelOrientation(ZERO.x, ZERO.y, ZERO.z);
     this.last.orientation = ZERO;
-    const distance =
-      registry.applyFramedDefaultDistance() ??
-      registry.getFramedDefaultDistance() ??
-      registry.currentCameraDistance() ??
-      undefined;
-    if (distance) {
-      this.last.distance = distance;
-      registry.applyCameraDistance(distance);
-    }
+    const distance = registry.applyFramedDefaultDistance() ?? registry.currentCameraDistance() ?? undefined;
+    if (distance) this.last.distance = distance;
     this.report({ orientation: ZERO, distance }, true);
     this.endGesture();
   };

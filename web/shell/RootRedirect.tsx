@@ -8,7 +8,7 @@ import {
   Platform,
   resolvePlatform,
 } from "../platform/platform";
-import { AppRoute } from "../platform/routePaths";
+import { AppRoute, AUTH_ROUTES_CONFIG } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
@@ -22,7 +22,7 @@ const START_PAGES: Record<Exclude<Platform, "web">, string> = {
 
 function startPage(platform: Platform): string {
   if (platform !== Platform.WEB) return START_PAGES[platform];
-  return sharedStore.get(userAtom) ? "/home" : AppRoute.LOGIN;
+  return sharedStore.get(userAtom) ? "/home" : AUTH_ROUTES_CONFIG.loginRoute;
 }
 
 export function RootRedirect() {

@@ -144,7 +144,6 @@ export const ownStreamLiveAtom = atom((get) => get(ownPresentingRoomIdAtom) !== 
 
 /** The participant's own screen, buffered and published from a browser. */
 export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);
-/** @public */
 export const ownBufferedScreenshareActiveAtom = atom((get) => get(ownBufferedScreenshareRoomIdAtom) !== null);
 export const ownBufferedScreenshareDrmAtom = atom(false);
 /** A share that has ended here, while the meeting's list still has its room. The next one may get the same room. */

@@ -7,7 +7,11 @@ import {
   type PresentationWork,
   streamingLoadingDirectionAtom,
 } from "./activityState";
-import { ownBufferedScreenshareRoomIdAtom, ownPresentationAtom } from "./meetingRoomState";
+import {
+  ownBufferedScreenshareActiveAtom,
+  ownBufferedScreenshareRoomIdAtom,
+  ownPresentationAtom,
+} from "./meetingRoomState";
 import { type PipelineName, selectedSourceAtom } from "./selectedSource";
 import { type Atom, atom } from "./sharedStore";
 
@@ -50,7 +54,7 @@ export const presentationAtom = atom((get): Presentation => {
   // The page learns that its user still presents before it has loaded the pipeline that could end it.
   const held: (PipelineName | undefined)[] = [
     get(heldRoomAtom)?.pipeline,
-    get(ownBufferedScreenshareRoomIdAtom) === null ? undefined : "detached",
+    get(ownBufferedScreenshareActiveAtom) ? "detached" : undefined,
   ];
   const pipeline = held.find((name) => name && !get(pipelineStatesAtom).has(name));
   if (pipeline) return { phase: phaseOf("live", direction), pipeline, isSeen: true, isReceived: true };

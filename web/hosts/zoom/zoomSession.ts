@@ -25,8 +25,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { signedInMark } from "../../stores/signedInMark";
 import { awaitingParticipantsActions } from "../awaitingParticipants";
 import {
-  isZoomCollaborateModeAtom,
   needsCollaborateMode,
+  setIsZoomCollaborateMode,
   setZoomMeeting,
   setZoomUserContext,
   type ZoomUserContext,
@@ -119,13 +119,13 @@ function followCollaborateChange(
 ): void {
   const isOwn = collaborateUUID === sharedStore.get(zoomUserContextAtom)?.participantUUID;
   if ((action === "start" || action === "join") && !isOwn) {
-    sharedStore.set(isZoomCollaborateModeAtom, true);
+    setIsZoomCollaborateMode(true);
     const meetingId = sharedStore.get(zoomMeetingIdAtom);
     // The sign-in page goes there by itself. Leaving it earlier would lose a sign-in that is under way.
     const isSigningIn = window.location.pathname === AppRoute.ZOOM_LOGIN;
     if (meetingId && !isSigningIn) goTo(hostMeetingPath("zoom", meetingId));
   } else if (action === "end" || (action === "leave" && isOwn)) {
-    sharedStore.set(isZoomCollaborateModeAtom, false);
+    setIsZoomCollaborateMode(false);
     awaitingParticipantsActions.clearZoomMeetingParticipants();
     goTo(needsCollaborateMode() ? AppRoute.ZOOM_WAITING_ROOM : AppRoute.ZOOM_LOGIN);
   }

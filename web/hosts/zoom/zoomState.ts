@@ -52,4 +52,7 @@ export function setZoomUserContext(context: ZoomUserContext): void {
   });
 }
 
-provideSignOutCleaner("pluginState", () => sharedStore.set(isZoomCollaborateModeAtom, false));
+export const setIsZoomCollaborateMode = (isOn: boolean) => sharedStore.set(isZoomCollaborateModeAtom, isOn);
+
+const clearPluginState = () => setIsZoomCollaborateMode(false);
+provideSignOutCleaner("pluginState", clearPluginState);

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { isMobileOrTablet } from "../../platform/platform";
+import { usePlatformDetection } from "../../platform/platform";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Carousel, CarouselContent, CarouselItem, CarouselNext, CarouselPrevious } from "../../ui/Carousel";
@@ -41,7 +41,7 @@ function useStreamReports(): void {
 
 /** A tile for each presentation, across the top of the room. For those who may pin. */
 export function ThumbnailStrip({ streams, watermarks, showOverlay, onSelect }: ThumbnailStripProps) {
-  const hasArrows = !isMobileOrTablet();
+  const hasArrows = !usePlatformDetection().isMobileOrTablet;
   useStreamReports();
   return (
     <div

@@ -59,7 +59,7 @@ export async function normalizeAacChannelLayout(
     if (!atom) return unchanged("no-moov");
     if (atom.size > MAX_MOOV_BYTES) return unchanged("moov-too-large");
     const moov = await readMoov(file, atom);
-    const info = repairAacHeader(moov, (await parseMoov(moov)).audioTrack);
+    const info = analyzeAacHeader(moov, (await parseMoov(moov)).audioTrack);
     if (!info.patched) return { info, file: null };
     const parts = [file.slice(0, atom.offset), moov, file.slice(atom.offset + atom.size)];
     return { info, file: new File(parts, file.name, { type: file.type, lastModified: file.lastModified }) };
@@ -69,7 +69,7 @@ export async function normalizeAacChannelLayout(
 }
 
 /** Rewrites `moov` in place when it says `patched`. */
-function repairAacHeader(moov: Bytes, track: MovTrack | null): AacHeaderInfo {
+function analyzeAacHeader(moov: Bytes, track: MovTrack | null): AacHeaderInfo {
   if (!track) return { ...UNKNOWN, hasAudio: false, reason: "no-audio" };
   const audio = {
     ...UNKNOWN,

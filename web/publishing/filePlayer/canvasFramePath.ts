@@ -95,7 +95,7 @@ export class CanvasFramePath implements FramePath {
   }
 
   seek(time: number): void {
-    if (this.video.paused) void this.seekPaused(time);
+    if (this.video.paused) void this.redrawAfterPausedSeek(time);
     else this.video.currentTime = time;
   }
 
@@ -103,11 +103,11 @@ export class CanvasFramePath implements FramePath {
     if (webkit) await delay(WEBKIT_PAUSE_SETTLE_MS);
     if (this.isDisposed) return null;
     const gen = this.pausedSeekGen + 1;
-    const pts = await this.seekPaused(time);
+    const pts = await this.redrawAfterPausedSeek(time);
     const isStillWanted = gen === this.pausedSeekGen && this.video.paused && !this.isDisposed;
     if (pts !== null || !webkit || !isStillWanted || !this.hasFrameCallbacks) return pts;
     console.debug(`[WebFilePlayer] exact pause: no frame at ${time.toFixed(3)} s, re-seeking`);
-    return this.seekPaused(time + WEBKIT_RESEEK_SECONDS);
+    return this.redrawAfterPausedSeek(time + WEBKIT_RESEEK_SECONDS);
   }
 
   dispose(): void {
@@ -121,7 +121,7 @@ export class CanvasFramePath implements FramePath {
   }
 
   /** Until the new frame is there, the canvas and its reported time both stay on the old one. */
-  private async seekPaused(time: number): Promise<number | null> {
+  private async redrawAfterPausedSeek(time: number): Promise<number | null> {
     const gen = ++this.pausedSeekGen;
     // The element's own time can already be a frame ahead of the canvas.
     this.pausedOn ??= this.drawn ?? this.drawnTime();
@@ -183,11 +183,18 @@ export class CanvasFramePath implements FramePath {
     this.listener?.({ wallMs, ...this.drawn });
   }
 
-  private fillIn(): void {
+  private rvfcPumpOwnsDraws(): boolean {
     const sinceFrameMs = performance.now() - (this.presented?.atMs ?? -Infinity);
-    const callbacksOwnDraws =
-      this.listener && !this.lastFrame && !this.video.paused && sinceFrameMs <= FRAME_CALLBACK_OWNS_MS;
-    if (!callbacksOwnDraws) this.draw(this.lastFrame ?? this.video);
+    const isStamped = this.listener !== null;
+    return isStamped && !this.lastFrame && !this.video.paused && sinceFrameMs <= FRAME_CALLBACK_OWNS_MS;
+  }
+
+  private stampingPrefersRvfc(): boolean {
+    return this.listener !== null && !document.hidden && this.hasFrameCallbacks;
+  }
+
+  private fillIn(): void {
+    if (!this.rvfcPumpOwnsDraws()) this.draw(this.lastFrame ?? this.video);
   }
 
   private runFrameCallbackPump(): void {
@@ -226,8 +233,7 @@ export class CanvasFramePath implements FramePath {
   }
 
   private takeFrame(frame: VideoFrame): void {
-    const prefersCallbacks = this.listener && !document.hidden && this.hasFrameCallbacks;
-    if (this.isDisposed || prefersCallbacks || (this.video.paused && this.pausedOn)) {
+    if (this.isDisposed || this.stampingPrefersRvfc() || (this.video.paused && this.pausedOn)) {
       frame.close();
       this.keepFrame(null);
       return;

@@ -82,7 +82,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     this.audioHeader = repair?.info ?? null;
     this.objectUrl = URL.createObjectURL(played);
     mountOffscreenToPreventSuspend(video);
-    await this.loadElement();
+    await this.whenLoaded();
     if (!video.videoWidth || !video.videoHeight) {
       throw new FileLoadError("Browser cannot decode this video codec", true);
     }
@@ -205,7 +205,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     this.sourceHasAudio = hasAudioTrack;
   }
 
-  private loadElement(): Promise<void> {
+  private whenLoaded(): Promise<void> {
     const { video } = this;
     const { signal } = this.lifetime;
     let unlisten: () => void;

@@ -61,7 +61,7 @@ export async function chooseScreen(onPicked?: () => void): Promise<boolean> {
   return true;
 }
 
-export const webPublisherAtom = atom((get) => get(webPublisherController.snapshotAtom));
+export const webPublisherAtom = webPublisherController.snapshotAtom;
 
 /** A capture or a file of this computer, sent by the browser in real time. */
 streaming.addPipeline({

@@ -1,3 +1,4 @@
+import { drmEffectiveFromSeat } from "../../analytics/damPublishProps";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";
@@ -95,7 +96,7 @@ export class MediaServerSender implements Sender {
       signal,
     });
     signal.throwIfAborted();
-    sharedStore.set(screenshareDrmActiveAtom, seat.drm_effective === true);
+    sharedStore.set(screenshareDrmActiveAtom, drmEffectiveFromSeat(seat) === true);
     signal.addEventListener("abort", () => sharedStore.set(screenshareDrmActiveAtom, false));
     deps.announceReady();
     try {

@@ -4,7 +4,7 @@ import {
   selectedPairAnalyticsProps,
 } from "../../analytics/connection-telemetry/candidatePairs";
 import { iceServerAnalyticsProps } from "../../analytics/connection-telemetry/iceServers";
-import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
+import { drmEffectiveFromSeat, forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import { MixpanelEvent } from "../../analytics/events";
 import {
   isCurrentLivePublish,
@@ -53,7 +53,7 @@ export function startScreenshareReporting(share: ReportedScreenshare): void {
       delivery: "ll-hls",
       assetId: streamId,
       streamId,
-      drm: seat.drm_effective === true,
+      drm: drmEffectiveFromSeat(seat) === true,
       drmRequested: flags.drmEnabled,
       mediaFlowing: connection.mediaFlowing,
       displaySurface,

@@ -3,7 +3,7 @@ import { checkSession } from "../../account/checkSession";
 import { signInWithLink } from "../../account/signInWithLink";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
-import { IN_MEETING_PLATFORMS, Platform } from "../../platform/platform";
+import { hostPlatformOrNull, Platform } from "../../platform/platform";
 import { forensicScreenshareCapableAtom } from "../../policy/bufferState";
 import {
   drmChoiceAtom,
@@ -52,8 +52,8 @@ export function adoptPopupParams(): ScreensharePopupParams {
     sharedStore.set(drmChoiceAtom, true);
   }
 
-  const isKnownClient = [...IN_MEETING_PLATFORMS].find((platform) => platform === params.platform);
-  if (isKnownClient) mixpanelService.setPlatform(isKnownClient);
+  const client = hostPlatformOrNull(params.platform);
+  if (client) mixpanelService.setPlatform(client);
   mixpanelService.setPlatformUserId(params.platformUserId ?? null);
   mixpanelService.setMeetingId(params.meetingId ?? null);
   return params;

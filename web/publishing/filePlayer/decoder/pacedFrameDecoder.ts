@@ -73,6 +73,9 @@ const mediaTimeAt = ({ playing, mediaTime, wallMs, rate }: ClockAnchor, nowMs: n
 const wallTimeOfPts = ({ playing, mediaTime, wallMs, rate }: ClockAnchor, pts: number) =>
   playing && rate > 0 ? wallMs + ((pts - mediaTime) / rate) * 1000 : Infinity;
 
+const lastDueIndex = (queue: readonly { pts: number }[], dueBy: number) =>
+  queue.findLastIndex(({ pts }) => pts <= dueBy);
+
 /** Decodes a file a few frames ahead and writes each frame when it is due. Closes every frame exactly once. */
 export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
   private readonly decoder: DecoderAdapter;
@@ -269,7 +272,7 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
 
   private showDueFrame(nowMs: number): void {
     const dueBy = mediaTimeAt(this.anchor, nowMs) + PTS_TOLERANCE_SECONDS;
-    const due = this.takeFromQueue(this.queue.findLastIndex(({ pts }) => pts <= dueBy));
+    const due = this.takeFromQueue(lastDueIndex(this.queue, dueBy));
     if (!due) return;
     if (due.pts === this.current?.pts) {
       due.frame.close();
