@@ -87,9 +87,13 @@ export const isStageUnreachableAtom = atom((get) => {
   const { dead, shown } = get(stageRoomAtom);
   return shown !== null && dead.includes(shown.presenterId);
 });
-export const pinnedRoomIdAtom = atom((get) => get(stageRoomAtom).pin?.room.roomId ?? null);
-/** Set by each pin and by `togglePinMode`. Whether the pin is followed is in `StageRoom.shown`. */
-export const pinModeAtom = atom(false);
+export const pinnedRoomAtom = atom((get) => get(stageRoomAtom).pin?.room ?? null);
+export const pinnedRoomIdAtom = atom((get) => get(pinnedRoomAtom)?.roomId ?? null);
+/** The pin is followed: the viewer has chosen nothing else. */
+export const pinModeAtom = atom((get) => {
+  const { pin, shown } = get(stageRoomAtom);
+  return pin !== null && shown?.why !== "chosen";
+});
 /** A pin was asked for and not answered yet. */
 export const isPinningAtom = atom(false);
 
@@ -129,11 +133,13 @@ export const stageStateAtom = atom<{ roomId: string; state: StageState; notice?:
 /** The stage converts HDR frames itself. */
 export const toneMapActiveAtom = atom(false);
 
-/** The meeting's live rooms; null until the first list has come. */
-export const liveRoomIdsAtom = atom<string[] | null>(null);
 /** What the account presents, from whichever of its pages; undefined until the first list has come. */
 export const ownPresentationAtom = atom<{ roomId: string; assetId?: string } | null | undefined>(undefined);
 export const isOwnPresentationKnownAtom = atom((get) => get(ownPresentationAtom) !== undefined);
+/** The meeting's live rooms; null until the first list has come. */
+export const liveRoomIdsAtom = atom((get) =>
+  get(isOwnPresentationKnownAtom) ? get(stageRoomAtom).list.map(({ roomId }) => roomId) : null,
+);
 export const ownPresentingRoomIdAtom = atom((get) => get(ownPresentationAtom)?.roomId ?? null);
 /** The stage shows what this account presents. */
 export const isOwnRoomShownAtom = atom((get) => {

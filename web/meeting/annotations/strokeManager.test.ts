@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { onStrokeExpired, StrokeManager } from "./strokeManager";
+import { StrokeManager } from "./strokeManager";
 
 beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
 afterEach(() => void vi.useRealTimers());
 
-function openStore() {
-  const store = new StrokeManager(() => Date.now());
+function openStore(onStrokeExpired?: (id: string) => void) {
+  const store = new StrokeManager(() => Date.now(), { onStrokeExpired });
   return {
     store,
     add: (id: string, ageMs: number, ttl = 10_000) =>
@@ -49,9 +49,8 @@ it("tells the oldest and the newest mark by their creation, and replaces all of 
 });
 
 it("reports the strokes whose lifetime ended, not those that were cleared or pushed out by newer ones", () => {
-  const { store, add } = openStore();
   const expired: string[] = [];
-  onStrokeExpired(store, Date.now, (id) => expired.push(id));
+  const { store, add } = openStore((id) => expired.push(id));
   add("oldest", 9000);
   for (let index = 0; index < 100; index++) add(`s${index}`, index < 2 ? 5000 : 0);
   vi.advanceTimersByTime(5000);

@@ -8,7 +8,10 @@ export class StrokeManager {
   private readonly listeners = new Set<() => void>();
 
   /** `now` is the clock that `createdAt` was read from. */
-  constructor(private readonly now: () => number) {}
+  constructor(
+    private readonly now: () => number,
+    private readonly options: { onStrokeExpired?(id: string): void } = {},
+  ) {}
 
   /** Returns the unsubscribe function. */
   onStrokesChanged(listener: () => void): () => void {
@@ -68,11 +71,11 @@ export class StrokeManager {
     }
     this.strokes.set(id, stroke);
     clearTimeout(this.timers.get(id));
-    if (ttl > 0)
-      this.timers.set(
-        id,
-        setTimeout(() => this.removeStroke(id), remainingMs),
-      );
+    const expire = () => {
+      this.removeStroke(id);
+      this.options.onStrokeExpired?.(id);
+    };
+    if (ttl > 0) this.timers.set(id, setTimeout(expire, remainingMs));
     this.notify();
   }
 
@@ -92,26 +95,4 @@ export class StrokeManager {
   private notify(): void {
     for (const listener of this.listeners) listener();
   }
-}
-
-/**
- * Calls back with the id of each stroke whose lifetime has ended. `now` is the clock of the manager. Returns the
- * unsubscribe function.
- *
- * @public
- */
-export function onStrokeExpired(
-  strokes: StrokeManager,
-  now: () => number,
-  listener: (id: string) => void,
-): () => void {
-  let held = strokes.getStrokes();
-  return strokes.onStrokesChanged(() => {
-    const former = held;
-    held = strokes.getStrokes();
-    const kept = new Set(held.map(({ id }) => id));
-    for (const { id, ttl, createdAt } of former) {
-      if (!kept.has(id) && ttl > 0 && now() - createdAt >= ttl) listener(id);
-    }
-  });
 }

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type * as z from "zod/mini";
 import { playbackEvents } from "../../realtime/events/playback";
 import { hear } from "../../realtime/hear";
-import { activeRoomIdAtom, pinnedRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, pinnedRoomAtom, pinnedRoomIdAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { publishersAtom, viewersAtom } from "../participants/participantsState";
 import { streamsAtom } from "../streams/streamsState";
@@ -68,7 +68,7 @@ export function followPlaybackActivity(): () => void {
     },
   });
   const stopPins = sharedStore.sub(pinnedRoomIdAtom, () => {
-    const room = sharedStore.get(stageRoomAtom).pin?.room;
+    const room = sharedStore.get(pinnedRoomAtom);
     const owner = room && room.pinnedBy !== "auto" && ownerOf(room.roomId);
     if (owner) add("pin", owner);
   });

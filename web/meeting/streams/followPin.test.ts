@@ -10,6 +10,7 @@ import {
   isPinningAtom,
   meetingPermissionsAtom,
   NO_MEETING_PERMISSIONS,
+  pinModeAtom,
   stageRoomAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -68,5 +69,20 @@ it("takes a viewer who can't choose any more back to the pinned room", () => {
   meetingRoomStreams.setActiveRoomId("3");
   mayPin(false);
   expect(sharedStore.get(activeRoomIdAtom)).toBe("2");
+  stop();
+});
+
+it("stays with what is shown once the pin isn't followed, and goes back to it", () => {
+  const stop = followPin();
+  const rooms = (...ids: string[]) => ids.map((roomId) => ({ roomId, presenterId: `presenter ${roomId}` }));
+  sharedStore.set(stageRoomAtom, nextStage(EMPTY_STAGE, { type: "listed", list: rooms("1", "2") }, 0));
+  deliver("pin-room", { roomId: "2" });
+  const toggle = () => {
+    meetingRoomStreams.togglePinMode();
+    return [sharedStore.get(pinModeAtom), sharedStore.get(activeRoomIdAtom)];
+  };
+  expect(toggle()).toEqual([false, "2"]);
+  meetingRoomStreams.setActiveRoomId("1");
+  expect(toggle()).toEqual([true, "2"]);
   stop();
 });

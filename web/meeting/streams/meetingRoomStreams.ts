@@ -1,20 +1,22 @@
-import { isPinningAtom, type PinnedRoom, pinModeAtom, pinnedRoomIdAtom } from "../../stores/meetingRoomState";
+import {
+  activeRoomIdAtom,
+  isPinningAtom,
+  type PinnedRoom,
+  pinModeAtom,
+  pinnedRoomIdAtom,
+} from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 import { tellStage } from "./streamsState";
 
 export const meetingRoomStreams = {
-  /** Going back to the pin shows the pinned room. */
+  /** Who stops following the pin stays with what is shown; who follows it again sees the pinned room. */
   togglePinMode() {
-    const follow = !sharedStore.get(pinModeAtom);
-    const roomId = sharedStore.get(pinnedRoomIdAtom);
-    sharedStore.set(pinModeAtom, follow);
-    if (follow && roomId) tellStage({ type: "wanted", roomId, why: "pinned" });
+    const isFollowed = sharedStore.get(pinModeAtom);
+    const roomId = sharedStore.get(isFollowed ? activeRoomIdAtom : pinnedRoomIdAtom);
+    if (roomId) tellStage({ type: "wanted", roomId, why: isFollowed ? "chosen" : "pinned" });
   },
-  setPinnedRoom(room: PinnedRoom | null) {
-    sharedStore.set(pinModeAtom, room !== null);
-    tellStage({ type: "pinned", room });
-  },
+  setPinnedRoom: (room: PinnedRoom | null) => tellStage({ type: "pinned", room }),
   resetPinnedRoom: () => meetingRoomStreams.setPinnedRoom(null),
   setIsPinning: (isPinning: boolean) => sharedStore.set(isPinningAtom, isPinning),
 

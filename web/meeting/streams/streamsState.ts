@@ -6,7 +6,6 @@ import {
   activeRoomIdAtom,
   EMPTY_STAGE,
   isStageUnreachableAtom,
-  liveRoomIdsAtom,
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
   ownPresentationAtom,
@@ -59,7 +58,6 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   if (list !== before) set(streamListCell, list);
   const listed = list.streams.map(({ roomId, userId }) => ({ roomId, presenterId: userId }));
   if (isChanged || cause.type !== "changed") set(stageEventAtom, { ...cause, list: listed });
-  const rooms = listed.map(({ roomId }) => roomId);
   const ended = before.streams
     .filter(({ roomId, userId }) => entryOfRoom(list, roomId)?.userId !== userId)
     .map(({ roomId }) => roomId);
@@ -81,7 +79,6 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const ownId = get(currentUserIdAtom);
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
-  set(liveRoomIdsAtom, list.isLoading ? null : rooms);
   const presented = own && { roomId: own.roomId, assetId: own.damMetadata?.assetId };
   set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);

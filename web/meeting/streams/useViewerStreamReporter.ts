@@ -12,7 +12,7 @@ import {
   stageStateAtom,
   viewerStatsAtom,
 } from "../../stores/meetingRoomState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { takeStreamBlocked } from "../../streaming/seat/refusedPresentation";
 import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
@@ -20,6 +20,12 @@ import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateRepo
 
 const ofRoom = <Record extends { roomId: string }>(record: Record | null, roomId: string | null) =>
   record?.roomId === roomId ? record : null;
+
+/** Changes with the issues, and not with each of the figures behind them. */
+const networkIssuesKeyAtom = atom((get) => {
+  const roomId = get(stageStateAtom)?.roomId ?? null;
+  return ofRoom(get(viewerStatsAtom), roomId)?.issues.join() ?? "";
+});
 
 function viewerReport(roomId: string | null, state: ReportedViewerState | null) {
   if (!roomId || !state) return { roomId: null };
@@ -59,11 +65,11 @@ function followStreamNotices(): () => void {
 export function useViewerStreamReporter(meetingId: string | undefined): void {
   const { isConnected } = useWebSocket();
   const stage = useAtomValue(stageStateAtom);
-  const network = useAtomValue(viewerStatsAtom);
+  const networkIssuesKey = useAtomValue(networkIssuesKeyAtom);
   const received = useAtomValue(receivedMediaAtom);
   const roomId = stage?.roomId ?? null;
   const state = stage?.state ?? null;
-  const issuesKey = stage?.notice ?? ofRoom(network, roomId)?.issues.join() ?? "";
+  const issuesKey = stage?.notice ?? networkIssuesKey;
   const media = ofRoom(received, roomId)?.media;
   const mediaKey = media && JSON.stringify(media);
 

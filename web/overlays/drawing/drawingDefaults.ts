@@ -3,6 +3,8 @@ export const DRAWING_DEFAULTS = {
   defaultColor: "#FF5733",
   /** Of the shorter side. */
   defaultWidth: 0.005,
+  /** Milliseconds that a mark stays. The room's toolbar gives its marks more. */
+  defaultTTL: 5_000,
   /** On one presentation. The oldest gives way to the next. */
   maxStrokes: 100,
   /** Between two points of a line, in fractions of the picture. */
