@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { renderSampleVideo, SAMPLE_VIDEOS } from "../local/service/presenters/sampleVideos";
+import { renderSampleVideo, SAMPLE_VIDEOS, type SampleVideo } from "../local/service/presenters/sampleVideos";
 import { MixpanelEvent } from "../web/analytics/events";
 import type { TrackedEventCopy } from "../web/analytics/service";
 import type { PlaybackRecord, PlaybackRecordReply } from "../web/realtime/events/playback";
@@ -8,7 +8,7 @@ import type { Harness } from "./support/harness";
 import { joinMeetingAsGuest, openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { recordAfter } from "./support/recordAfter";
-import { expectRestingFrame, frameOfRecord, readStage, untilPlaying } from "./support/restingFrame";
+import { expectRestingFrame, frameOfRecord, secondsApart, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { shownPictures } from "./support/shownFrames";
 
@@ -64,7 +64,7 @@ export default scenario("playback-trouble", async (harness) => {
   await viewer.getByText(BUFFERING).waitFor();
   await untilPlaying({ admin }, (frame) => frame > 32.5 * video.fps);
   await control.setPlaybackFault(VIEWER, {});
-  await untilInStep(viewer, admin, video.fps / 2);
+  await untilInStep(viewer, admin, video, 0.5);
   assert.deepEqual(await records(), recordsBeforeStall, "the record does not move for a viewer");
   await expectPauseOnOneFrame();
 
@@ -121,7 +121,7 @@ export default scenario("playback-trouble", async (harness) => {
   await playFrom(2);
   await untilPlaying({ guest }, (shown) => shown > 32 * video.fps && shown < 50 * video.fps);
   correctClock();
-  await untilInStep(guest, admin, video.fps);
+  await untilInStep(guest, admin, video, 1);
   audience = { admin, viewer, guest };
   frame = await expectPauseOnOneFrame();
 
@@ -160,7 +160,7 @@ export default scenario("playback-trouble", async (harness) => {
   const reanchored = await recordAfter(records, () => bar.seek(40), isReanchored);
   await control.setPlaybackFault(ADMIN, {});
   assert.ok(reanchored.anchorPos > 40 && reanchored.anchorPos < 42, `back to ${reanchored.anchorPos} s`);
-  await untilInStep(viewer, admin, video.fps / 2);
+  await untilInStep(viewer, admin, video, 0.5);
   await expectPauseOnOneFrame();
   const sinceJump = (await records()).slice(recordsBeforeJump);
   assert.deepEqual(
@@ -227,12 +227,11 @@ export default scenario("playback-trouble", async (harness) => {
 
 const isReanchored = ({ anchorAuto }: PlaybackRecord) => anchorAuto === true;
 
-/** Waits until both pages play, at most `frames` apart. */
-async function untilInStep(page: Page, leader: Page, frames: number): Promise<void> {
-  await until("the viewer is in step with the room", async () => {
-    const [ours, theirs] = await Promise.all([readStage(page), readStage(leader)]);
-    return ours && theirs && !ours.isResting && Math.abs(ours.frame - theirs.frame) <= frames;
-  });
+async function untilInStep(page: Page, leader: Page, film: SampleVideo, seconds: number): Promise<void> {
+  await until(
+    "the viewer is in step with the room",
+    async () => (await secondsApart([page, leader], film)) <= seconds,
+  );
 }
 
 async function joinWithUncorrectedClock(harness: Harness) {

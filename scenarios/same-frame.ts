@@ -9,8 +9,8 @@ import {
   expectRestingFrame,
   frameOfRecord,
   frameOnScreen,
-  readStage,
   restingFrame,
+  secondsApart,
   untilPlaying,
   type Viewer,
 } from "./support/restingFrame";
@@ -192,14 +192,10 @@ export default scenario("same-frame", async (harness) => {
     const { skips } = await watched.jsonValue();
     assert.deepEqual(skips, [], "everybody sees all of it in each round");
   }
-  await until("whoever fell behind is in step again", async () => {
-    const stages = await Promise.all(Object.values(everybody).map((viewer) => readStage(viewer)));
-    // On a busy machine the pages answer one after the other, so their rounds are compared, not their frames.
-    const starts = stages.map((stage) => (stage ? stage.atMs / 1000 - stage.frame / shot.fps : Number.NaN));
-    const duration = shot.frameCount / shot.fps;
-    const apart = starts.map((start) => Math.abs(remainderNearZero(start - (starts[0] ?? 0), duration)));
-    return Math.max(...apart) < 1 / 3;
-  });
+  await until(
+    "whoever fell behind is in step again",
+    async () => (await secondsApart(Object.values(everybody), shot)) < 1 / 3,
+  );
   const heldFrame = await secondBar.holdPause();
   await expectRestingFrame(everybody, heldFrame);
 
@@ -234,9 +230,6 @@ async function expectReadOnly(viewer: Page, guest: Page): Promise<void> {
   await guest.getByText("/ 01:00").waitFor({ state: "attached" });
   assert.equal(await playbackBar(guest).button("Play").count(), 0);
 }
-
-/** From minus half a round to half a round. */
-const remainderNearZero = (value: number, round: number) => value - Math.round(value / round) * round;
 
 function fallBehind() {
   const video = document.querySelector("video");

@@ -143,6 +143,26 @@ export async function untilPlaying(
   );
 }
 
+/**
+ * How many seconds viewers play apart. Busy pages answer one after the other, so this compares when each one's round of
+ * the film began, not their frames.
+ */
+export async function secondsApart(
+  viewers: Pick<Viewer, "evaluate">[],
+  { fps, frameCount }: SampleVideo,
+): Promise<number> {
+  const stages = await Promise.all(viewers.map((viewer) => readStage(viewer)));
+  const starts = stages.map((stage) =>
+    stage && !stage.isResting ? stage.atMs / 1000 - stage.frame / fps : Number.NaN,
+  );
+  const duration = frameCount / fps;
+  const offsets = starts.map((start) => {
+    const offset = start - (starts[0] ?? 0);
+    return offset - Math.round(offset / duration) * duration;
+  });
+  return Math.max(...offsets) - Math.min(...offsets);
+}
+
 /** The frame at which a record that doesn't play stands. */
 export const frameOfRecord = ({ anchorPos }: PlaybackRecord, { fps, frameCount }: SampleVideo): number =>
   Math.min(Math.floor(anchorPos * fps + 0.01), frameCount - 1);
