@@ -9,8 +9,8 @@ export const toTimeRanges = (ranges: TimeRanges): TimeRange[] =>
 export const isBufferedAt = (element: HTMLMediaElement, time: number, aheadSeconds = 0): boolean =>
   toTimeRanges(element.buffered).some(([start, end]) => start <= time && time + aheadSeconds <= end);
 
-export const lastBufferedEnd = (element: HTMLMediaElement): number | null =>
-  toTimeRanges(element.buffered).at(-1)?.[1] ?? null;
+export const lastBufferedEnd = ({ buffered }: Pick<HTMLMediaElement, "buffered">): number | null =>
+  toTimeRanges(buffered).at(-1)?.[1] ?? null;
 
 /** The latest time that the element can be sent to, or null while that is unknown. */
 export function seekableEnd(element: HTMLMediaElement): number | null {

@@ -1,6 +1,6 @@
 import type Hls from "hls.js";
 import type { Events, FragBufferedData, LevelLoadedData } from "hls.js";
-import { listen } from "../../lib/listen";
+import { type ListenerTarget, listen } from "../../lib/listen";
 import { isFiniteNumber, isPositiveNumber } from "../../lib/numbers";
 import { lastBufferedEnd } from "./bufferedRanges";
 import { type FrameTime, frameIndexAt } from "./frameMath";
@@ -38,6 +38,12 @@ export type PlayerEvent = { snapshot: PlayerSnapshot } & (
   | { type: (typeof ELEMENT_EVENTS)[number] }
   | { [Type in keyof PlaylistEvents]: { type: Type } & PlaylistEvents[Type] }[keyof PlaylistEvents]
 );
+
+/** A media element, or a player with as much of one as `webFilePlayerElementView` has. */
+export interface AdaptedElement
+  extends ListenerTarget,
+    Pick<HTMLMediaElement, "currentTime" | "duration" | "paused" | "loop" | "play" | "pause">,
+    Partial<Pick<HTMLMediaElement, "ended" | "readyState" | "buffered" | "playbackRate">> {}
 
 export interface PlayerSnapshot {
   currentTime: number;
@@ -118,7 +124,7 @@ interface MediaElementAdapterOptions extends Pick<PlayerAdapter, "kind" | "capab
 }
 
 export function createMediaElementAdapter(
-  element: HTMLMediaElement,
+  element: AdaptedElement,
   { kind, capabilities, readTime, readTimeOnly }: MediaElementAdapterOptions,
 ): PlayerAdapter {
   const subscriptions = new Set<{ deliver(event: PlayerEvent): void; unsubscribe(): void }>();
@@ -126,9 +132,17 @@ export function createMediaElementAdapter(
   function snapshot(): PlayerSnapshot {
     const time = readTime?.();
     const ownTime = readTimeOnly ? Number.NaN : element.currentTime;
-    const { duration, paused, ended, loop, readyState } = element;
+    const { duration, paused, ended = false, loop, readyState = 0, buffered } = element;
     const currentTime = isFiniteNumber(time) ? time : ownTime;
-    return { currentTime, duration, paused, ended, loop, readyState, bufferedEnd: lastBufferedEnd(element) };
+    return {
+      currentTime,
+      duration,
+      paused,
+      ended,
+      loop,
+      readyState,
+      bufferedEnd: buffered ? lastBufferedEnd({ buffered }) : null,
+    };
   }
 
   async function play(): Promise<PlayResult> {
@@ -271,8 +285,8 @@ export function createNativeHlsAdapter(element: HTMLMediaElement): PlayerAdapter
   return adapter;
 }
 
-/** @public */
-export function createMp4PlayerAdapter(element: HTMLMediaElement): PlayerAdapter {
+/** For the element of a file that a browser publishes. */
+export function createMp4PlayerAdapter(element: AdaptedElement): PlayerAdapter {
   return createMediaElementAdapter(element, { kind: "mp4", capabilities: FILE_CAPABILITIES });
 }
 

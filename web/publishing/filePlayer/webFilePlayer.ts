@@ -6,6 +6,7 @@ import { describeSourceMedia } from "../../media/container/describeSourceMedia";
 import { readMovie } from "../../media/container/parseMoov";
 import { probeMatroskaFile } from "../../media/container/probeMatroskaFile";
 import { isWebKitNotChrome } from "../../platform/platform";
+import type { AdaptedElement } from "../../playback/sync/playerAdapter";
 import { readFrameRate } from "../../playback/sync/readFrameRate";
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
 import { type AacHeaderInfo, normalizeAacChannelLayout } from "./aacChannelLayout";
@@ -237,12 +238,8 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
   }
 }
 
-/**
- * The player with the members of a media element, for code that drives one.
- *
- * @public
- */
-export function webFilePlayerElementView(player: WebFilePlayer) {
+/** The player with the members of a media element, for a player adapter. */
+export function webFilePlayerElementView(player: WebFilePlayer): AdaptedElement {
   return {
     get currentTime() {
       return player.getCurrentTime();
@@ -264,8 +261,9 @@ export function webFilePlayerElementView(player: WebFilePlayer) {
     },
     play: () => player.play(),
     pause: () => player.pause(),
-    addEventListener: player.on.bind(player),
-    removeEventListener: player.off.bind(player),
+    // The player's events have the element's names, but bring no event object.
+    addEventListener: (type, listener) => player.on(type as "ended", listener as () => void),
+    removeEventListener: (type, listener) => player.off(type as "ended", listener as () => void),
   };
 }
 

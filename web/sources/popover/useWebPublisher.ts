@@ -11,8 +11,9 @@ import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherP
 import { webFileFramePathAtom } from "../../playback/realTime/webFileFramePath";
 import { frameDurationFromFps } from "../../playback/sync/frameMath";
 import { PLAYBACK_STATE_EVENT, playbackStateMessage } from "../../playback/sync/playbackStateMessage";
+import { createMp4PlayerAdapter } from "../../playback/sync/playerAdapter";
 import { useServerTimeSync } from "../../playback/sync/serverClock";
-import type { WebFilePlayer } from "../../publishing/filePlayer/webFilePlayer";
+import { type WebFilePlayer, webFilePlayerElementView } from "../../publishing/filePlayer/webFilePlayer";
 import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
 import {
   isWebPublishInFlight,
@@ -82,12 +83,13 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
     const stopAnnouncing = onEachConnection(announce);
     filePlayer.on("looping-change", announce);
     filePlayer.on("durationchange", announce);
-    filePlayer.on("ended", ackNow);
+    const adapter = createMp4PlayerAdapter(webFilePlayerElementView(filePlayer));
+    adapter.subscribe(ackNow, ["ended"]);
     return () => {
       stopAnnouncing();
       filePlayer.off("looping-change", announce);
       filePlayer.off("durationchange", announce);
-      filePlayer.off("ended", ackNow);
+      adapter.dispose();
     };
   }, [roomId, filePlayer, ackNow]);
 }
