@@ -9,6 +9,9 @@ import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
 import { watermarkRecord } from "./store/publisherRecords";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
+import { streamingStoreActions } from "./store/streamingStoreActions";
+
+const { setWatermark: setText, setWatermarkPosition } = streamingStoreActions;
 
 /** The room whose viewers have been told, for as long as it is presented: another device can get the same one later. */
 let toldRoomId: string | null = null;
@@ -51,9 +54,9 @@ export function resumeWatermark(): void {
   );
   if (!data || data.roomId !== sharedStore.get(presentedRoomIdAtom)) return;
   // The form reads the others when the text changes.
-  sharedStore.set(watermarkPositionAtom, { x: data.positionX, y: data.positionY });
+  setWatermarkPosition({ x: data.positionX, y: data.positionY });
   sharedStore.set(watermarkSizeAtom, data.size);
-  sharedStore.set(watermarkTextAtom, data.text);
+  setText(data.text);
 }
 
 // What is sent while a connection breaks off never arrives, and viewers would see the video without the text. It is sent
@@ -69,7 +72,7 @@ const GONE_NOTICE = "watermark-gone";
 /** The text belonged to a source that is gone. What is presented beside it keeps the text. */
 export function dropWatermarkOfSource(): void {
   if (sharedStore.get(isPresentingAtom) || !sharedStore.get(watermarkTextAtom).trim()) return;
-  sharedStore.set(watermarkTextAtom, "");
+  setText("");
   tellWatermarkGone();
 }
 
@@ -83,8 +86,8 @@ export const tellWatermarkGone = () =>
 
 /** `positionX` and `positionY` are fractions of the video. An empty text takes the watermark away. */
 export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, size?: WatermarkSize): void {
-  sharedStore.set(watermarkTextAtom, text);
-  sharedStore.set(watermarkPositionAtom, { x: positionX, y: positionY });
+  setText(text);
+  setWatermarkPosition({ x: positionX, y: positionY });
   if (size) sharedStore.set(watermarkSizeAtom, size);
   sendWatermark();
   if (!text.trim()) return;

@@ -13,7 +13,7 @@ import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { resumeFile } from "../../streaming/resumeFile";
 import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
-import { type BufferedSource, restoreFile, serverUrlRecord } from "../../streaming/store/publisherRecords";
+import { type BufferedSource, restoreFile } from "../../streaming/store/publisherRecords";
 import { showPageCrashed } from "../../streaming/store/streamNotices";
 
 /** Holds for the life of the page. */
@@ -70,7 +70,6 @@ function stopOrphan(own: StreamEntry): void {
   endLivePublishes({ roomId, endReason: "orphan" });
   reportOrphanedLivePublishes(roomId);
   forgetStoredRoom();
-  serverUrlRecord.write(null);
   getDesktopBridge()
     ?.streaming.stopJanusPublishing()
     .catch((error) =>

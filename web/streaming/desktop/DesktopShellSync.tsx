@@ -12,7 +12,7 @@ import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore"
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { forgetStoredRoom } from "../seat/heldRoom";
 import { ownSeat } from "../seat/ownSeat";
-import { getStoredBufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { getStoredBufferedSource, pendingStopRecord } from "../store/publisherRecords";
 import { showPageCrashed } from "../store/streamNotices";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
@@ -34,7 +34,6 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   ownSeat.abandon();
   if (!roomId) return;
   forgetStoredRoom();
-  serverUrlRecord.write(null);
   reportOrphanedLivePublishes(roomId);
   const status = await bridge.streaming.getStatus().catch(() => null);
   // Otherwise it ended long ago, as with a computer that was switched off.

@@ -37,6 +37,9 @@ export function setPublisherRoomId(
   // A buffered screenshare ends with its page: nobody looks for its room after a reload.
   storePublisherRoomId(pipeline === "screenshare" ? null : roomId);
   storeBufferedSource((roomId && source?.damFile) || null);
+  if (roomId) return;
+  streamingStoreActions.setPublisherServerRegion(null);
+  serverUrlRecord.write(null);
 }
 
 export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
@@ -44,10 +47,7 @@ export const setGatewayAwaited = (isGatewayAwaited: boolean): void =>
 
 /** The page no longer counts as presenting in the room. */
 export function forgetRoom(roomId: string): void {
-  if (sharedStore.get(heldRoomAtom)?.roomId !== roomId) return;
-  setPublisherRoomId(null);
-  streamingStoreActions.setPublisherServerRegion(null);
-  serverUrlRecord.write(null);
+  if (sharedStore.get(heldRoomAtom)?.roomId === roomId) setPublisherRoomId(null);
 }
 
 /** A file's position changes many times a second; only the playbar follows it. */

@@ -7,7 +7,7 @@ import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
- * Written through `streamingStoreActions`.
+ * The setters for other folders are in `streamingStoreActions`.
  */
 
 /** Position and frame facts of a file that the engine plays. */

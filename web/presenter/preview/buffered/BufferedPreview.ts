@@ -8,6 +8,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import type { HlsPreviewPlayer } from "./HlsPreviewPlayer";
 
 /** A seek past the loaded part gives up when the duration has not grown for this long. */
@@ -166,7 +167,7 @@ export class BufferedPreview {
   }
 
   private write(change: EnginePlayback): void {
-    sharedStore.set(playbackStateAtom, (state) => ({ ...state, ...change }));
+    streamingStoreActions.setPlaybackState({ ...sharedStore.get(playbackStateAtom), ...change });
   }
 
   private writePosition(): void {
