@@ -37,18 +37,21 @@ async function setFilePaused(paused: boolean): Promise<void> {
   }
 }
 
+function seekFile(timeInSeconds: number): void {
+  trackPreviewAction("seek", "desktop", { mediaTime: playback().currentTime, seekTarget: timeInSeconds });
+  void attempt("seekTo", controller.seek(timeInSeconds), "Failed to seek", { timeInSeconds });
+}
+
+function setFileLoop(loop: boolean): void {
+  mixpanelService.track(MixpanelEvent.DesktopLoop, { isLoop: loop });
+  void attempt("setLoop", controller.setLoop(loop), "Failed to set loop", { loop });
+}
+
 /** The playbar of a real-time file. It acts on this machine only: a live presentation follows its room. */
 export const nativeFileTransport: PreviewTransport = {
   togglePlay: () => void setFilePaused(playback().isPlaying === true),
-  seek(timeInSeconds) {
-    trackPreviewAction("seek", "desktop", { mediaTime: playback().currentTime, seekTarget: timeInSeconds });
-    void attempt("seekTo", controller.seek(timeInSeconds), "Failed to seek", { timeInSeconds });
-  },
-  toggleLoop() {
-    const loop = !playback().isLooping;
-    mixpanelService.track(MixpanelEvent.DesktopLoop, { isLoop: loop });
-    void attempt("setLoop", controller.setLoop(loop), "Failed to set loop", { loop });
-  },
+  seek: seekFile,
+  toggleLoop: () => setFileLoop(!playback().isLooping),
   stepForward() {
     mixpanelService.track(MixpanelEvent.DesktopForward);
     void attempt("stepForward", controller.step("forward"), "Failed to step forward");
