@@ -1,6 +1,7 @@
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
+import { TEST_TIMEOUT_MS, WAIT_TIMEOUT_MS } from "./local/testLimits";
 
 /** Vitest keeps what Node has by itself, and newer versions have a `localStorage` in place of the page's. */
 const withoutOwnStorage = process.allowedNodeEnvironmentFlags.has("--webstorage") ? ["--no-webstorage"] : [];
@@ -32,10 +33,9 @@ export default defineConfig({
     // Under Node the package exports a stub; this runs the real core instead.
     alias: { "@ffmpeg/ffmpeg": join(import.meta.dirname, "local/media/nodeFfmpeg.ts") },
     restoreMocks: true,
-    // Beside other work a machine takes seconds for what usually takes a moment.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 15_000 } },
+    testTimeout: TEST_TIMEOUT_MS,
+    hookTimeout: TEST_TIMEOUT_MS,
+    expect: { poll: { timeout: WAIT_TIMEOUT_MS } },
     setupFiles: ["tools/optimizeLater.ts", "tools/vitestSetup.ts"],
   },
 });

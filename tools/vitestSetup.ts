@@ -1,8 +1,7 @@
 import { vi } from "vitest";
+import { WAIT_TIMEOUT_MS } from "../local/testLimits";
 
-/** Vitest gives up after one second, which a busy machine can take for anything, and has no setting for it. */
-const WAIT_TIMEOUT_MS = 15_000;
-
+// Vitest gives up after one second, and has no setting for it.
 const withTimeout = (options: Parameters<typeof vi.waitFor>[1] = {}) =>
   typeof options === "number" ? options : { timeout: WAIT_TIMEOUT_MS, ...options };
 

@@ -49,7 +49,7 @@ test("greys of an untagged SD file stay grey", async () => {
   const file = probeFile(clip);
   if (!file) throw new Error("no video found");
   const source = new FileSource(file, new PlaybackClock(file.timeline));
-  const { data, width, height } = await vi.waitUntil(() => source.picture(file.video), 15_000);
+  const { data, width, height } = await vi.waitUntil(() => source.picture(file.video));
   source.rest();
   expect(new Set(data.subarray(width * height))).toEqual(new Set([128]));
 });
@@ -82,7 +82,7 @@ test.each([
   const file = probeFile(clip);
   if (!file) throw new Error("no video found");
   const source = new FileSource(file, new PlaybackClock(file.timeline));
-  const { data, width, height } = await vi.waitUntil(() => source.picture(file.video), 15_000);
+  const { data, width, height } = await vi.waitUntil(() => source.picture(file.video));
   source.rest();
   const planes = [0, 1, 1.25].map((start) => data[start * width * height]);
   // The green of 75 % colour bars; BT.601 would be 112, 72, 58.

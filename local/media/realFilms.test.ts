@@ -8,14 +8,14 @@ import { assertSameFilm, fromFirstFrame, withinOriginal } from "./assertSameFilm
 import { cutForChannel } from "./cutForChannel";
 import { type InspectedFilm, inspectFilm } from "./inspectFilm";
 import { REAL_FILMS, writeRealFilm } from "./realFilms";
-import { FILM_TEST_TIMEOUT_MS, inTemporaryFolder } from "./testFilm";
+import { inTemporaryFolder } from "./testFilm";
 
 /** What a browser would say, in seconds. */
 const durations = new WeakMap<Blob, number>();
 vi.mock("../../web/ingest/channel/pipeline/readElementDuration", () => ({
   readElementDuration: async (file: Blob) => durations.get(file),
 }));
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS, maxConcurrency: 3 });
+vi.setConfig({ maxConcurrency: 3 });
 
 const inspectUpright = (film: (Uint8Array | Blob)[]) => inspectFilm(film, { upright: true });
 

@@ -37,9 +37,6 @@ export const BT709 = "-color_primaries bt709 -color_trc bt709 -colorspace bt709"
 export const PRORES = "-c:v prores -profile:v 0";
 export const VP9 = "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -g 25";
 
-/** For unit tests that encode and decode films, which a busy machine slows down tenfold. */
-export const FILM_TEST_TIMEOUT_MS = 120_000;
-
 export interface TestFilmOptions {
   /** 6 by default. */
   seconds?: number;

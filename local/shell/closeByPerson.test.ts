@@ -49,7 +49,7 @@ test("the application is asked when a person closes the window itself", async ()
   const focusWindow = () => xdotool("search", "--name", "^Close test$", "windowfocus", "--sync");
   const pressKeys = () => xdotool("key", "ctrl+w");
 
-  await vi.waitFor(focusWindow, { timeout: 10_000, interval: 100 });
+  await vi.waitFor(focusWindow, { interval: 100 });
   // Once: the application refuses the first time only.
   await pressKeys();
   // Attach only now: an attached client also handles the browser's dialogs.
@@ -63,6 +63,6 @@ test("the application is asked when a person closes the window itself", async ()
         .catch(() => {});
       expect(desktop.process.exitCode).toBe(0);
     },
-    { timeout: 10_000, interval: 500 },
+    { interval: 500 },
   );
-}, 30_000);
+});

@@ -45,7 +45,7 @@ beforeAll(async () => {
   desktop = await launch();
   page = await desktop.page();
   await page.waitForURL(startUrl);
-}, 60_000);
+});
 
 afterAll(async () => {
   await desktop.stop();

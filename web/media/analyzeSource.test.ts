@@ -1,11 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { ffmpegFaults } from "../../local/media/nodeFfmpeg";
-import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, testFilmFile, VP9 } from "../../local/media/testFilm";
+import { H264, HEVC_OPEN_GOP, testFilmFile, VP9 } from "../../local/media/testFilm";
 import { testMovie, testTrack } from "../../local/media/testTrack";
 import { analyzeSource, checkSource, createConversionPool, type SourceAnalysis } from "./analyzeSource";
 import { terminateFFmpeg } from "./ffmpeg/sharedFfmpeg";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 const GIB = 1024 ** 3;
 const claimingSize = (file: File, size: number) => ({ name: file.name, size, slice: file.slice.bind(file) });

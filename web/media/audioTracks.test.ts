@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
-import { FILM_TEST_TIMEOUT_MS, testFilmFile } from "../../local/media/testFilm";
+import { testFilmFile } from "../../local/media/testFilm";
 import { sharedStore } from "../stores/sharedStore";
 import { viewerLossOfAtom } from "../stores/viewerLosses";
 import { noteAudioTracks } from "./audioTracks";
@@ -18,5 +18,4 @@ test.each([
       trackCount ? { trackCount } : {},
     );
   },
-  FILM_TEST_TIMEOUT_MS,
 );

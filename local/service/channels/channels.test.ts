@@ -9,7 +9,8 @@ import {
   updateMediaPackageQueue,
 } from "../../../web/ingest/channel/queue/mediaPackageState";
 import { decryptFilm, inspectFilm } from "../../media/inspectFilm";
-import { FILM_TEST_TIMEOUT_MS, testFilmFile } from "../../media/testFilm";
+import { testFilmFile } from "../../media/testFilm";
+import { TEST_TIMEOUT_MS } from "../../testLimits";
 import { type Control, connectControl } from "../controls/connectControl";
 import { type LocalService, startService } from "../startService";
 
@@ -26,7 +27,6 @@ vi.mock("../../../web/media/thumbnails/poster", () => ({ extractPoster: async ()
 vi.mock("../../../web/platform/clientHeaders", () => ({ clientHeaders: () => ({}) }));
 vi.mock("../../../web/platform/sessionBearer", () => ({ sessionBearerHeaders: () => ({ authorization }) }));
 vi.mock("../../../web/lib/delay", () => ({ delay: () => new Promise((resolve) => setTimeout(resolve, 50)) }));
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 const IRIS = "iris@example.com";
 const EVERY_FRAME = [...Array(250).keys()];
@@ -58,7 +58,7 @@ async function buffer({ isDrm = false } = {}) {
   vi.spyOn(mediaPackageApi, "claimChannel").mockImplementationOnce((wish) => claim({ ...wish, isDrm }));
   await addMediaPackageFiles([await testFilmFile("a.mp4", { seconds: 10 })]);
   const outcome = () => getMediaPackageQueue()[0]?.status;
-  await expect.poll(outcome, { timeout: FILM_TEST_TIMEOUT_MS }).toMatch(/ready|error/);
+  await expect.poll(outcome, { timeout: TEST_TIMEOUT_MS }).toMatch(/ready|error/);
   const { channelId = "", error } = getMediaPackageQueue()[0] ?? {};
   return { channelId, error };
 }

@@ -6,11 +6,10 @@ import { io, type Socket } from "socket.io-client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DamPage, PreparedDamFile } from "../../../web/api/damApi";
 import { decryptFilm, inspectFilm } from "../../media/inspectFilm";
-import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, writeTestFilm } from "../../media/testFilm";
+import { H264, HEVC_OPEN_GOP, writeTestFilm } from "../../media/testFilm";
+import { TEST_TIMEOUT_MS } from "../../testLimits";
 import { type Control, connectControl } from "../controls/connectControl";
 import { type LocalService, startService } from "../startService";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 const IRIS = "iris@example.com";
 const FRAMES = 190;
@@ -61,7 +60,7 @@ const next = (event: string) =>
     const found = heard.find((one) => one.event === event);
     if (!found) throw new Error(`no ${event}: ${JSON.stringify(heard.at(-1))}`);
     return found.payload;
-  }, FILM_TEST_TIMEOUT_MS);
+  }, TEST_TIMEOUT_MS);
 const conversions = () =>
   execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })
     .split("\n")
@@ -138,11 +137,11 @@ it.each([
 it("leaves no process and no file behind when a preparation is cancelled", async () => {
   await control.setPreparationFault(IRIS, { isSlow: true });
   // Longer than the test may take: only the cancel can end it.
-  const long = { seconds: (2 * FILM_TEST_TIMEOUT_MS) / 1000, fps: 1, audio: false } as const;
+  const long = { seconds: (2 * TEST_TIMEOUT_MS) / 1000, fps: 1, audio: false } as const;
   await writeTestFilm(join(await control.storageFolder("box"), "Long.mov"), long);
   const assetId = await prepare("Long.mov");
   await prepare("Long.mov", { useMediaPackage: true });
-  await vi.waitFor(() => expect(conversions()).toHaveLength(2), FILM_TEST_TIMEOUT_MS);
+  await vi.waitFor(() => expect(conversions()).toHaveLength(2), TEST_TIMEOUT_MS);
   await ask(`cache/box/${assetId}`, "DELETE");
   expect(conversions()).toEqual([]);
   const filesIn = async (name: string) =>
@@ -168,7 +167,7 @@ it("goes on after a restart", async () => {
   await vi.waitFor(async () => {
     const { data } = await ask<{ data: PreparedDamFile[] }>("prepared-files?damType=box&mode=s3");
     expect(data).toMatchObject([{ name: "Cut.mov" }]);
-  }, FILM_TEST_TIMEOUT_MS);
+  }, TEST_TIMEOUT_MS);
 });
 
 it("says why a preparation fails, and gives its channel back", async () => {

@@ -66,12 +66,10 @@ it("takes the right to present also from somebody who has closed the meeting", a
   const { admin, viewer, presenter, roomId } = await presentation();
   const console = await (await person("iris@example.com")).open({ clientKind: "desktop" });
   presenter.socket.close();
-  await vi.waitFor(
-    () =>
-      expect(viewer.heard["participants-batch"]).toContainEqual(
-        expect.objectContaining({ left: [expect.anything()] }),
-      ),
-    5_000,
+  await vi.waitFor(() =>
+    expect(viewer.heard["participants-batch"]).toContainEqual(
+      expect.objectContaining({ left: [expect.anything()] }),
+    ),
   );
   const noel = await person("noel@example.com");
   const nobody = { pinAudience: ["admins"], drawAudience: ["admins"], presentAudience: ["no-one"] };

@@ -53,7 +53,7 @@ it("calls a meeting open whose page its presenter has closed, until nobody there
 
   page.socket.close();
   const left = { meetingWithRoles: [] };
-  await vi.waitFor(() => expect(desktop.heard["meeting-permissions-update"]).toContainEqual(left), 5_000);
+  await vi.waitFor(() => expect(desktop.heard["meeting-permissions-update"]).toContainEqual(left));
   const open = { platform: "web", meetingId: "m1" };
   expect(desktop.heard["platform-update"]).toEqual([open]);
   const restarted = await noel.open({ clientKind: "desktop" });

@@ -2,20 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { assertSameFilm, fromFirstFrame } from "../../../local/media/assertSameFilm";
 import { inspectFilm } from "../../../local/media/inspectFilm";
 import { ffmpegFaults } from "../../../local/media/nodeFfmpeg";
-import {
-  FILM_TEST_TIMEOUT_MS,
-  H264,
-  type TestFilmOptions,
-  testFilmFile,
-} from "../../../local/media/testFilm";
+import { H264, type TestFilmOptions, testFilmFile } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
 import { FFMPEG_CONFIG } from "../ffmpeg/FfmpegInstance";
 import { FfmpegManager } from "../ffmpeg/FfmpegManager";
 import { adtsFrameOffsets, sliceAdtsRange } from "./adts";
 import { type ChunkTsOptions, convertChunkToTs } from "./convertChunkToTs";
 import type { ChunkPlanEntry } from "./planChunks";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 let manager: FfmpegManager;
 beforeEach(async () => {

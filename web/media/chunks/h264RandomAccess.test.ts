@@ -1,12 +1,10 @@
-import { expect, test, vi } from "vitest";
-import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile } from "../../../local/media/testFilm";
+import { expect, test } from "vitest";
+import { H264, testFilmFile } from "../../../local/media/testFilm";
 import { runs, testTrack } from "../../../local/media/testTrack";
 import { nal, u, ue } from "../../../local/media/writeNal";
 import { readMovie } from "../container/parseMoov";
 import type { MovTrack } from "../container/sampleTable";
 import { canStartOnKeyframes } from "./h264RandomAccess";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 // Whether Chromium could seek to every keyframe of a film like these, tried in one of 40 s.
 test.each([

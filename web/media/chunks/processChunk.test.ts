@@ -1,12 +1,11 @@
 // Only films whose faults show without a browser; the scenario "cut-file" plays the ordinary ones.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { assertSameFilm } from "../../../local/media/assertSameFilm";
 import { inspectFilm } from "../../../local/media/inspectFilm";
 import {
   copyFilm,
-  FILM_TEST_TIMEOUT_MS,
   H264,
   HEVC_OPEN_GOP,
   inTemporaryFolder,
@@ -20,8 +19,6 @@ import { analyzeSource } from "../analyzeSource";
 import { splitInitSegment } from "./fragments";
 import type { ChunkPlanEntry } from "./planChunks";
 import { processChunk } from "./processChunk";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 async function expectCutWhole(file: File, encodedFps?: number, drmEnabled = false) {
   const {

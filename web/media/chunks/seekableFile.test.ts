@@ -1,10 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { runFfmpeg, words } from "../../../local/media/runFfmpeg";
-import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile, VP9 } from "../../../local/media/testFilm";
+import { H264, testFilmFile, VP9 } from "../../../local/media/testFilm";
 import { readMovie } from "../container/parseMoov";
 import { seekableFile } from "./seekableFile";
 
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 vi.stubGlobal("navigator", { userAgent: "Chrome" });
 
 test("players are offered only the keyframes of an open-GOP film on which they can start", async () => {

@@ -1,12 +1,10 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { fromFirstFrame } from "../../../local/media/assertSameFilm";
 import { inspectFilm } from "../../../local/media/inspectFilm";
-import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile } from "../../../local/media/testFilm";
+import { H264, testFilmFile } from "../../../local/media/testFilm";
 import { scanTopLevelAtoms } from "../container/scanTopLevelAtoms";
 import { FFMPEG_CONFIG } from "./FfmpegInstance";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "./FfmpegManager";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 const manager = new FfmpegManager();
 beforeEach(() => manager.recycle(FFMPEG_CONFIG));

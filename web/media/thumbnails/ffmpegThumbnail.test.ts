@@ -1,14 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { inspectFilm } from "../../../local/media/inspectFilm";
 import { ffmpegFaults } from "../../../local/media/nodeFfmpeg";
-import { FILM_TEST_TIMEOUT_MS, PRORES, testFilmFile } from "../../../local/media/testFilm";
+import { PRORES, testFilmFile } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
 import type { ChunkPlanEntry } from "../chunks/planChunks";
 import { processChunk } from "../chunks/processChunk";
 import { terminateFFmpeg } from "../ffmpeg/sharedFfmpeg";
 import { extractThumbnailFromTsSegment, extractVideoThumbnailViaFfmpeg } from "./ffmpegThumbnail";
-
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
 test("a segment's thumbnail shows its first frame", async () => {
   const { source, chunks } = await analyzeSource(await testFilmFile("a.mp4", { seconds: 3 }));

@@ -6,7 +6,6 @@ import { inspectFilm } from "../../../../local/media/inspectFilm";
 import { liveInstances } from "../../../../local/media/nodeFfmpeg";
 import {
   copyFilm,
-  FILM_TEST_TIMEOUT_MS,
   H264,
   HEVC_OPEN_GOP,
   inTemporaryFolder,
@@ -24,7 +23,6 @@ import { readElementDuration } from "./readElementDuration";
 import { sum } from "./segmentSizing";
 
 vi.mock("./readElementDuration", () => ({ readElementDuration: vi.fn() }));
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 afterEach(() => expect(liveInstances.size).toBe(0));
 
 const CHUNKED = { sizeThreshold: 1 };
