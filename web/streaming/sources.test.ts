@@ -12,6 +12,7 @@ import type { SelectionRequest } from "./selectSource";
 import { isFileWithKey, refineSource, resumeSource, switchInRoom } from "./sources";
 import { setPublisherRoomId, setSelectedSource } from "./store/presentationSetters";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
+import { isStoppedByHandAtom } from "./store/streamingState";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
@@ -147,6 +148,7 @@ it("ends when the engine has lost what it presents, but not while it changes the
   await vi.waitFor(() => expect(phase()).toBe("idle"));
   expect([log, selected()]).toEqual([["release 1", "stop engine"], null]);
   expect(toast.warning).toHaveBeenCalledOnce();
+  expect(sharedStore.get(isStoppedByHandAtom)).toBe(false);
 });
 
 it.each<[gone: string, source: SelectionRequest]>([

@@ -308,7 +308,8 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     if (isPresentedLost && held?.source?.type === "window") showPresentedWindowClosed();
     if (isPresentedLost && held?.source?.type === "screen") showPresentedScreenGone();
     if (isPresentedLost && held?.source?.type === "premiere") showPresentedPremiereGone();
-    void stop();
+    // The presenter hasn't pressed Stop.
+    void stop("error");
   }
 
   return { callOff, withdraw, resetStreaming, clearSource: resetStreaming, end, takeStatus };
