@@ -49,6 +49,7 @@ interface DAMVideoPlayerProps {
   renderMarkers?: SeekBarProps["renderMarkers"];
   isMarked?: boolean;
   onVideoHasData(): void;
+  /** Told false when another source takes over the element. `damPlaybackStateAtom` tells of buffering itself. */
   onBufferingChange?(isBuffering: boolean): void;
   /** The viewer's connection can't keep up with the file. */
   onTooSlowChange?(isTooSlow: boolean): void;

@@ -45,11 +45,6 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const { watermarks } = useAtomValue(streamListAtom);
   const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
-  const [bufferingKey, setBufferingKey] = useState<string | null>(null);
-  const noteBuffering = useCallback(
-    (isNow: boolean) => setBufferingKey(isNow ? sourceKey : null),
-    [sourceKey],
-  );
 
   const published = useAtomValue(damPlaybackStateAtom);
   const state = client && published?.roomId === client.roomId ? published : null;
@@ -57,11 +52,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const staysOffline = state?.isPlaying === false || state?.isLooping === true;
   const isPerhapsOver = useIsOutdated() && staysOffline;
   const isIngesting = state?.ingestPending === true;
-  const isBuffering =
-    isIngesting ||
-    state?.isBuffering ||
-    state?.framesStalled ||
-    (sourceKey !== null && bufferingKey === sourceKey);
+  const isBuffering = isIngesting || state?.isBuffering === true || state?.framesStalled === true;
   // A wait that began with a seek counts as one until it ends.
   const [isSeeking, setSeeking] = useState(false);
   const seekingNow = isBuffering && (isSeeking || state?.isSeekLoading === true);
@@ -79,7 +70,6 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         client={client}
         isMuted={isMuted}
         onVideoHasData={takePicture}
-        onBufferingChange={noteBuffering}
         onPlaybackFailedChange={setFailed}
         onObstacleChange={setObstructed}
         onTooSlowChange={setTooSlow}
