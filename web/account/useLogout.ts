@@ -68,7 +68,7 @@ async function attempt(failure: string, step: () => unknown): Promise<void> {
   try {
     await step();
   } catch (error) {
-    console.warn(`[useLogout] ${failure}:`, error);
+    console.warn(failure, error);
   }
 }
 
@@ -89,19 +89,24 @@ async function signOut(
   if (hostCapabilities().signsInByItself) tabStorage.write(ZOOM_LOGGED_OUT_KEY, "true");
   showSignInPage(path + search);
   emptyStores();
-  await attempt("The support chat could not be ended", () => SupportWidget.getInstance().forgetUser());
+  await attempt("[useLogout] The support chat could not be ended:", () =>
+    SupportWidget.getInstance().forgetUser(),
+  );
   await queryClient.invalidateQueries({ queryKey: ["getMe"] });
 
-  if (destroyJanusConnections) await attempt("Janus disconnect failed", destroyJanusConnections);
+  if (destroyJanusConnections) await attempt("[useLogout] Janus disconnect failed:", destroyJanusConnections);
   // A room that is only remembered can be that of the person's next presentation, on another device.
   const roomId = await Promise.race([ended, delay(SEAT_RELEASE_WAIT_MS)]);
   if (roomId) {
-    await attempt("Video room disconnect failed", () => meetingApi.disconnect(roomId, credentials));
+    await attempt("[useLogout] Video room disconnect failed:", () =>
+      meetingApi.disconnect(roomId, credentials),
+    );
   }
-  await attempt("API logout failed", () => endServiceSession(credentials));
+  await attempt("[useLogout] API logout failed:", () => endServiceSession(credentials));
   disconnectWebSocket();
   const bridge = getDesktopBridge();
-  if (bridge?.onLogout) await attempt("The desktop app could not be told", () => bridge.onLogout());
+  if (bridge?.onLogout)
+    await attempt("[useLogout] The desktop app could not be told:", () => bridge.onLogout());
   // The page that was left may have asked for more while the session still held.
   queryClient.clear();
 }

@@ -65,10 +65,9 @@ let pageIsLeaving = false;
 
 /** Before the analytics client has loaded, starts and stops wait for it in their order. */
 function trackSafely(name: MixpanelEvent, props: EventProperties, options: TrackOptions = {}): void {
-  const sendNow = () =>
-    mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving });
-  if (mixpanelService.isReady()) sendNow();
-  else mixpanelService.onReady(sendNow);
+  mixpanelService.onReady(() =>
+    mixpanelService.track(name, props, { ...options, unloading: options.unloading || pageIsLeaving }),
+  );
 }
 
 function secondsBetween(from: number, to: number): number {

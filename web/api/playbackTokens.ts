@@ -117,12 +117,12 @@ export class PlaybackTokens {
     return best;
   }
 
-  best(path: string): PlaybackTokenEntry | null {
+  bestPlaybackToken(path: string): PlaybackTokenEntry | null {
     return this.match(path, (entry) => entry.expiresAtMs - Date.now() >= MIN_LIFE_LEFT_MS);
   }
 
   use(path: string): string | null {
-    const entry = this.best(path);
+    const entry = this.bestPlaybackToken(path);
     if (!entry) return null;
     entry.lastUsedAt = Date.now();
     return entry.token;
@@ -130,7 +130,7 @@ export class PlaybackTokens {
 
   /** Thumbnails under the token's own subject load without a bearer header. */
   coversByHeader(path: string): boolean {
-    const entry = this.best(path);
+    const entry = this.bestPlaybackToken(path);
     return entry !== null && !isOwnThumbnail(path, entry.sub);
   }
 

@@ -104,3 +104,7 @@ export const HOST_CAPABILITIES: Record<Platform, HostCapabilities> = {
     keepsCookiesInSafari: false,
   },
 };
+
+/** Says for people where `playsProtectedVideo` sends viewers elsewhere. */
+export const PROTECTED_VIDEO_NOTE =
+  "Viewers in Microsoft Teams, and most in Google Meet, watch in a separate window.";

@@ -12,7 +12,18 @@ export function meetErrorType(error: unknown): string {
   return (error as { errorType?: string } | null)?.errorType ?? "Unknown";
 }
 
-function describeFrame(frameType: string) {
+/** What the service is told of each attempt to open the add-on. */
+interface MeetJoinAttempt {
+  /** As the SDK names it. */
+  frameType: string;
+  hasSdkParam: boolean;
+  isTopWindow: boolean;
+  navType: string;
+  referrerOrigin: string;
+  userAgent: string;
+}
+
+function describeJoinAttempt(frameType: string): MeetJoinAttempt {
   const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   return {
     frameType,
@@ -25,7 +36,7 @@ function describeFrame(frameType: string) {
 }
 
 export function setMeetCrashContext(frameType: string, meetingId?: string): void {
-  const frame = describeFrame(frameType);
+  const frame = describeJoinAttempt(frameType);
   const { href, pathname, search } = window.location;
   const query = new URLSearchParams(search);
   setReportTags({
@@ -62,7 +73,7 @@ export function reportMeetJoinAttempt(frameType: string): void {
     headers: { "Content-Type": "application/json", ...clientHeaders() },
     credentials: "include",
     keepalive: true,
-    body: JSON.stringify(describeFrame(frameType)),
+    body: JSON.stringify(describeJoinAttempt(frameType)),
   }).catch(() => undefined);
 }
 

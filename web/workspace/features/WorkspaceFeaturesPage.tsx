@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useEffectiveFeatureDefaults, useFeatureDefaults } from "../../account/workspaceQueries";
 import type { FeatureDefaults } from "../../api/workspacesApi";
+import { PROTECTED_VIDEO_NOTE } from "../../platform/hostCapabilities";
 import { isDrmDefaultOn, isForensicDefaultOn, isHardwareDrmDefault } from "../../policy/securityChoice";
 import {
   DRM_BUFFERING_NOTE,
@@ -178,8 +179,7 @@ function SecurityCard({ slug, defaults, canManage }: CardProps) {
       >
         {isDrmDefaultOn(defaults) && (
           <LearnMoreNote>
-            {isHardwareDrmDefault(defaults) ? HARDWARE_DRM_NOTE : DRM_BUFFERING_NOTE} Viewers in Microsoft
-            Teams, and most in Google Meet, watch in a separate window.
+            {isHardwareDrmDefault(defaults) ? HARDWARE_DRM_NOTE : DRM_BUFFERING_NOTE} {PROTECTED_VIDEO_NOTE}
           </LearnMoreNote>
         )}
       </DefaultSelectRow>
