@@ -1,9 +1,6 @@
-import { memo, type ReactNode, useEffect, useState } from "react";
+import { memo, type ReactNode, useState } from "react";
 import type { DamBrowseItem } from "../../../api/damApi";
-import { isVideoFileName } from "../../../lib/fileNames";
-import { useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
-import { DamItemType } from "../../../stores/vocabulary";
 import { Button } from "../../../ui/Button";
 import { LoadMoreSentinel, useGrowingList } from "../../../ui/growingList";
 import { Spinner } from "../../../ui/Spinner";
@@ -12,108 +9,121 @@ import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPrepara
 import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
 import { DamFileActions } from "./DamFileActions";
 import { DamFileRow, DamFileTile, DamFolderRow, DamFolderTile } from "./DamItemViews";
-import { navigationOf } from "./DamNavigation";
-import { type DamFileState, preparingFilesAtom, selectedCloudFileAtom } from "./damFileState";
-import { DamNavLevel } from "./damPlace";
+import type { DamListing } from "./DamNavigation";
+import { type DamFileFacts, type DamFileState, useDamFileRowState } from "./damFileState";
+import { isFile, useDamNavigation } from "./useDamNavigation";
 import { useDamSearch } from "./useDamSearch";
 
-interface DAMBrowserProps {
+interface DAMBrowserProps extends DamFileFacts {
   damType: StorageProvider;
-  /** Whether the file, as it is now, is ready to present. */
-  isPrepared: (file: DamBrowseItem) => boolean;
-  /** Whether it stands in a list of its own for that; otherwise it has a check mark here. */
+  /** Whether it stands in a list of its own once it is prepared; otherwise it has a check mark here. */
   isHidden: (file: DamBrowseItem) => boolean;
-  /** Whether viewers see it, also from another page of this presenter. */
-  isOnAir: (file: DamBrowseItem) => boolean;
   isQueueFull: boolean;
 }
 
-const isFile = ({ type }: DamBrowseItem) => type === DamItemType.FILE;
-
-/** A connected provider's files. It opens where the presenter left it. */
-export function DAMBrowser(props: DAMBrowserProps) {
-  const { damType, isPrepared, isHidden, isOnAir, isQueueFull } = props;
-  const [navigation] = useState(() => navigationOf(damType));
+/** A connected provider's files. */
+export function DAMBrowser({ isHidden, ...props }: DAMBrowserProps) {
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
-  const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
+  const { navigation, place, isInFolder, visibleData, ...listing } = useDamNavigation(props.damType);
   const search = useDamSearch(() => navigation.loadAllPages());
-  const scrollArea = useFallbackFocus<HTMLDivElement>(phase);
 
-  useEffect(() => {
-    void navigation.start();
-    return () => navigation.close();
-  }, [navigation]);
-
-  const isInFolder = place.currentLevel === DamNavLevel.CHILDREN;
-  const isListed = (file: DamBrowseItem) => isVideoFileName(file.name) && !isHidden(file);
-  const visibleData = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
-  const found = search.filterItems(visibleData);
-  const listed = found ?? visibleData;
-  const hidden = isInFolder ? items.filter((item) => isFile(item) && isHidden(item)) : [];
+  const isListedAbove = (item: DamBrowseItem) => isInFolder && isFile(item) && isHidden(item);
+  const hidden = visibleData.filter(isListedAbove);
+  const items = visibleData.filter((item) => !isListedAbove(item));
+  const found = search.filterItems(items);
   const isFoundAbove = Boolean(search.filterItems(hidden)?.length);
-  const listKey = `${place.breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.query : ""}`;
-  const { count, hasMore, showMore } = useGrowingList(listed.length, listKey);
-  const shown = listed.slice(0, count);
-
-  function open(item: DamBrowseItem) {
-    search.close();
-    void navigation.navigateToItem(item);
-  }
 
   return (
     <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1">
       <DamBrowserToolbar
         breadcrumbs={place.breadcrumbs}
         onJump={(index) => void navigation.navigateToBreadcrumb(index)}
+        onParent={() => void navigation.navigateToParent()}
         search={search}
         displayMode={displayMode}
         onDisplayMode={setDisplayMode}
       />
-      <div
-        ref={scrollArea}
-        tabIndex={-1}
-        className="-mx-1.5 min-h-0 flex-1 -outline-offset-2 overflow-y-auto overscroll-contain [scrollbar-color:var(--line-field)_transparent] [scrollbar-width:thin]"
+      <DamContentArea
+        {...listing}
+        items={found ?? items}
+        listKey={`${place.breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.query : ""}`}
+        isSearchLoading={search.isLoading}
+        emptyNote={isFoundAbove ? FOUND_ABOVE : found ? NOT_FOUND : hidden.length > 0 ? ALL_ABOVE : EMPTY}
+        onReload={() => void navigation.reload()}
+        onLoadMore={() => void navigation.loadMore()}
       >
-        {phase === "loading" && <LoadingNote text="Loading..." />}
-        {phase === "failed" && (
-          <EmptyNote title="Failed to load data" text="The files here could not be listed.">
-            <Button variant="secondary" size="sm" onClick={() => void navigation.reload()}>
-              Try again
-            </Button>
-          </EmptyNote>
-        )}
-        {phase === "ready" && shown.length === 0 && !next && !search.isLoading && (
-          <EmptyNote
-            title={isFoundAbove ? "Ready to present" : found ? "No results found" : "No items found"}
-            text={
-              isFoundAbove
-                ? "What you search for is listed above, under Ready to present."
-                : found
-                  ? "Check the spelling, or search in another folder."
-                  : hidden.length > 0
-                    ? "The videos of this folder are listed above."
-                    : "There are no folders or videos here."
-            }
+        {(shown) => (
+          <DamItemList
+            items={shown}
+            {...{ ...props, displayMode, isInFolder }}
+            accountId={place.selectedAccountId}
+            folderId={place.breadcrumbs.at(-1)?.id}
+            onOpen={(item) => {
+              search.close();
+              void navigation.navigateToItem(item);
+            }}
           />
         )}
-        <DamItemList
-          items={shown}
-          {...{ damType, displayMode, isInFolder, isPrepared, isOnAir, isQueueFull }}
-          accountId={place.selectedAccountId}
-          folderId={place.breadcrumbs.at(-1)?.id}
-          onOpen={open}
-        />
-        {search.isLoading && <LoadingNote text="Searching all files here..." />}
-        {hasMore && <LoadMoreSentinel key={count} scrollArea={scrollArea} onReached={showMore} />}
-        {next && !hasMore && !search.isLoading && (
-          <LoadMoreSentinel
-            scrollArea={scrollArea}
-            isLoading={isLoadingMore}
-            onReached={() => void navigation.loadMore()}
-          />
-        )}
-      </div>
+      </DamContentArea>
     </section>
+  );
+}
+
+const FOUND_ABOVE = {
+  title: "Ready to present",
+  text: "What you search for is listed above, under Ready to present.",
+};
+const NOT_FOUND = {
+  title: "No results found",
+  text: "Check the spelling, or search in another folder.",
+};
+const ALL_ABOVE = { title: "No items found", text: "The videos of this folder are listed above." };
+const EMPTY = { title: "No items found", text: "There are no folders or videos here." };
+
+interface DamContentAreaProps extends Pick<DamListing, "phase" | "next" | "isLoadingMore"> {
+  items: readonly DamBrowseItem[];
+  /** Another list begins at its top. */
+  listKey: string;
+  isSearchLoading: boolean;
+  emptyNote: { title: string; text: string };
+  onReload: () => void;
+  onLoadMore: () => void;
+  /** Of a long list, only what was scrolled to is shown. */
+  children: (shown: readonly DamBrowseItem[]) => ReactNode;
+}
+
+/** The items of a place, or why there are none. Loads more at its end. */
+function DamContentArea({ items, listKey, phase, next, isSearchLoading, ...props }: DamContentAreaProps) {
+  const scrollArea = useFallbackFocus<HTMLDivElement>(phase);
+  const { count, hasMore, showMore } = useGrowingList(items.length, listKey);
+  return (
+    <div
+      ref={scrollArea}
+      tabIndex={-1}
+      className="-mx-1.5 min-h-0 flex-1 -outline-offset-2 overflow-y-auto overscroll-contain [scrollbar-color:var(--line-field)_transparent] [scrollbar-width:thin]"
+    >
+      {phase === "loading" && <LoadingNote text="Loading..." />}
+      {phase === "failed" && (
+        <EmptyNote title="Failed to load data" text="The files here could not be listed.">
+          <Button variant="secondary" size="sm" onClick={props.onReload}>
+            Try again
+          </Button>
+        </EmptyNote>
+      )}
+      {phase === "ready" && items.length === 0 && !next && !isSearchLoading && (
+        <EmptyNote {...props.emptyNote} />
+      )}
+      {props.children(items.slice(0, count))}
+      {isSearchLoading && <LoadingNote text="Searching all files here..." />}
+      {hasMore && <LoadMoreSentinel key={count} scrollArea={scrollArea} onReached={showMore} />}
+      {next && !hasMore && !isSearchLoading && (
+        <LoadMoreSentinel
+          scrollArea={scrollArea}
+          isLoading={props.isLoadingMore}
+          onReached={props.onLoadMore}
+        />
+      )}
+    </div>
   );
 }
 
@@ -126,34 +136,16 @@ interface DamItemListProps extends Omit<DAMBrowserProps, "isHidden"> {
   onOpen: (item: DamBrowseItem) => void;
 }
 
-const AVAILABLE: DamFileState = { kind: "available" };
-const PREPARED: DamFileState = { kind: "prepared" };
-const LIVE: DamFileState = { kind: "live" };
-
 function DamItemList({ items, isInFolder, isPrepared, isOnAir, onOpen, ...props }: DamItemListProps) {
-  const preparing = useAtomValue(preparingFilesAtom);
-  const selected = useAtomValue(selectedCloudFileAtom);
+  const rowStateOf = useDamFileRowState({ isPrepared, isOnAir });
   const isGrid = props.displayMode === DamDisplayMode.GRID;
   const FolderView = isGrid ? DamFolderTile : DamFolderRow;
-
-  function stateOf(item: DamBrowseItem): DamFileState {
-    if (isOnAir(item) || (selected?.isLive && selected.id === item.id)) return LIVE;
-    if (isPrepared(item)) return PREPARED;
-    const percent = preparing.get(item.id);
-    return percent === undefined ? AVAILABLE : { kind: "preparing", percent };
-  }
 
   return (
     <div className={isGrid ? "grid grid-cols-2 gap-x-1 gap-y-2" : undefined}>
       {items.map((item) =>
         isInFolder && isFile(item) ? (
-          <DamFile
-            key={item.id}
-            item={item}
-            state={stateOf(item)}
-            isSelected={selected?.id === item.id}
-            {...props}
-          />
+          <DamFile key={item.id} item={item} {...rowStateOf(item)} {...props} />
         ) : (
           <FolderView key={item.id} item={item} onOpen={onOpen} />
         ),

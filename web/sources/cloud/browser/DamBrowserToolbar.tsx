@@ -12,13 +12,14 @@ export type DamDisplayMode = (typeof DamDisplayMode)[keyof typeof DamDisplayMode
 interface DamBrowserToolbarProps {
   breadcrumbs: readonly DamBreadcrumb[];
   onJump: (index: number) => void;
+  onParent: () => void;
   search: DamSearch;
   displayMode: DamDisplayMode;
   onDisplayMode: (mode: DamDisplayMode) => void;
 }
 
 export function DamBrowserToolbar(props: DamBrowserToolbarProps) {
-  const { breadcrumbs, onJump, search, displayMode, onDisplayMode } = props;
+  const { breadcrumbs, onJump, onParent, search, displayMode, onDisplayMode } = props;
   const isList = displayMode === DamDisplayMode.LIST;
   return (
     <div className="flex h-8 shrink-0 items-center gap-1">
@@ -26,7 +27,7 @@ export function DamBrowserToolbar(props: DamBrowserToolbarProps) {
         <SearchField search={search} />
       ) : (
         <>
-          <DamBreadcrumbs breadcrumbs={breadcrumbs} onJump={onJump} />
+          <DamBreadcrumbs {...{ breadcrumbs, onJump, onParent }} />
           <IconButton label="Search" onClick={() => void search.open()}>
             <Search size={16} />
           </IconButton>
@@ -83,7 +84,9 @@ function shownCrumbs(breadcrumbs: readonly DamBreadcrumb[]): Crumb[] {
   return [...crumbs.slice(0, 1), parent, ...crumbs.slice(-1)];
 }
 
-function DamBreadcrumbs({ breadcrumbs, onJump }: Pick<DamBrowserToolbarProps, "breadcrumbs" | "onJump">) {
+type DamBreadcrumbsProps = Pick<DamBrowserToolbarProps, "breadcrumbs" | "onJump" | "onParent">;
+
+function DamBreadcrumbs({ breadcrumbs, onJump, onParent }: DamBreadcrumbsProps) {
   const isLong = breadcrumbs.length > 2;
   return (
     <nav aria-label="Folders" className="-ml-1.5 flex min-w-0 flex-1 items-center text-body-sm">
@@ -100,7 +103,7 @@ function DamBreadcrumbs({ breadcrumbs, onJump }: Pick<DamBrowserToolbarProps, "b
               aria-current={isCurrent ? "page" : undefined}
               aria-label={title && `Up to ${title}`}
               title={title ?? label}
-              onClick={() => onJump(index)}
+              onClick={() => (title ? onParent() : onJump(index))}
               className={`h-7 rounded-md px-1.5 hover:bg-hover ${isCurrent ? "truncate font-medium" : "shrink-0 text-ink-muted hover:text-ink"}`}
             >
               {label}

@@ -72,7 +72,7 @@ export class DamNavigation {
   async start(): Promise<void> {
     const { phase, place } = this.current;
     if (phase === "loading") return;
-    const failure = { log: "Error fetching initial data:" };
+    const failure = { log: "[DAMBrowser] Error fetching initial data:" };
     const isListed = await this.visitPlace(place, failure);
     if (isListed === false && place.currentLevel !== DamNavLevel.ACCOUNTS) {
       await this.visitPlace(ROOT, failure);
@@ -85,7 +85,10 @@ export class DamNavigation {
     const next = placeOf(item, place);
     if (!next) return;
     trackDamBrowseEvent(this.damType, ...openedEvent(place.currentLevel, item));
-    await this.visitPlace(next, { log: "Error navigating:", toastGroup: "dam-folder-load-error" });
+    await this.visitPlace(next, {
+      log: "[DAMBrowser] Error navigating:",
+      toastGroup: "dam-folder-load-error",
+    });
   }
 
   async navigateToBreadcrumb(crumbIndex: number): Promise<void> {
@@ -93,19 +96,19 @@ export class DamNavigation {
     if (!place) return;
     trackDamBrowseEvent(this.damType, ...jumpedEvent(place));
     await this.visitPlace(place, {
-      log: "Error fetching data during breadcrumb navigation:",
+      log: "[DAMBrowser] Error fetching data during breadcrumb navigation:",
       toastGroup: "dam-breadcrumb-load-error",
     });
   }
 
-  /** Does nothing at the root. @public */
+  /** Does nothing at the root. */
   async navigateToParent(): Promise<void> {
     await this.navigateToBreadcrumb(this.current.place.breadcrumbs.length - 2);
   }
 
   async reload(): Promise<void> {
     this.known.delete(keyOf(this.current.place));
-    await this.visitPlace(this.current.place, { log: "Error loading again:" });
+    await this.visitPlace(this.current.place, { log: "[DAMBrowser] Error loading again:" });
   }
 
   loadMore(): Promise<unknown> {
@@ -219,7 +222,11 @@ export class DamNavigation {
       this.change({ isLoadingMore: false });
     } catch (error) {
       if (visit !== this.visit) return;
-      this.handle(error, { log: isAll ? "Error loading all pages for search:" : "Error loading more data:" });
+      this.handle(error, {
+        log: isAll
+          ? "[DAMBrowser] Error loading all pages for search:"
+          : "[DAMBrowser] Error loading more data:",
+      });
       // The end of the list is still in view: it would ask again at once, and again.
       if (!isAll) await delay(FAILED_PAGE_PAUSE_MS);
       if (visit === this.visit) this.change({ isLoadingMore: false });
@@ -232,7 +239,7 @@ export class DamNavigation {
       damSessionActions.setAuthFailed(this.damType, true);
       return true;
     }
-    console.error(`[DAMBrowser] ${log}`, error);
+    console.error(log, error);
     if (toastGroup) toast.error("Failed to load data", "Please try again.", { group: toastGroup });
     return false;
   }

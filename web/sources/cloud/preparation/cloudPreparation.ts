@@ -42,6 +42,11 @@ export const findPreparation = (assetId: string): UploadQueueItem | undefined =>
 
 export const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
 
+function isAlreadyPreparing(assetId: string): boolean {
+  const item = findPreparation(assetId);
+  return item !== undefined && isUnderWay(item);
+}
+
 /** Where the service can fetch the file; null when the provider gives no URL. */
 async function resolveDownloadUrl(
   damType: StorageProvider,
@@ -111,8 +116,7 @@ async function beginPreparation(
 ): Promise<void> {
   const { id: assetId, name: fileName, thumbnailUrl, createdAt } = file;
   if (!getSocket()) return console.error("[DAMBrowser] Cannot prepare file: missing socket");
-  const running = findPreparation(assetId);
-  if (running && isUnderWay(running)) {
+  if (isAlreadyPreparing(assetId)) {
     toast.info("This file is already being prepared.", { group: "dam-already-preparing" });
     return;
   }
