@@ -12,7 +12,7 @@ import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { screenshareOption } from "../../rows/sourceOptions";
 import { launchBufferedShare } from "../../screenshare/launchScreenshare";
 import { toggleAppShare } from "../../screenshare/toggleAppShare";
-import { useScreenshareOption } from "../../screenshare/useScreenshareOption";
+import { useScreenshareOptions } from "../../screenshare/useScreenshareOptions";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 
@@ -20,24 +20,24 @@ const UNSUPPORTED: OptionState = { status: "disabled", reason: KEY_FRAME_OPTION_
 
 /** A window, screen or tab, in real time or through the buffer. */
 export function AddScreenshare({ hasContent }: AddEntryProps) {
-  const choice = useScreenshareOption();
+  const bufferedScreenshareSupported = supportsKeyFrameEncodingOption();
+  const { state, offerBufferedScreenshare } = useScreenshareOptions({ bufferedScreenshareSupported });
   const row = useAtomValue(liveCaptureAtom)?.row;
   const isLive = row?.source === "screenshare";
   const refusal = useChannelLimitRefusal();
-  if (!choice) return null;
-  const isBuffered = choice.option === "buffered";
+  if (!state) return null;
   const isUnsupported =
-    isBuffered && hostCapabilities().opensWindowsInItself && !supportsKeyFrameEncodingOption();
+    offerBufferedScreenshare && hostCapabilities().opensWindowsInItself && !bufferedScreenshareSupported;
   return (
     <SourceOptionRow
-      state={isUnsupported ? UNSUPPORTED : choice.state}
+      state={isUnsupported ? UNSUPPORTED : state}
       {...screenshareOption(hasContent)}
       {...(isLive && { subtitle: "Screenshare active" })}
       live={isLive ? { isDrm: row.isDrm === true } : undefined}
       refusal={isLive ? undefined : refusal}
       onClick={({ screenX: x, screenY: y }: MouseEvent) => {
         closeSidePanel();
-        void (isBuffered ? launchBufferedShare({ x, y }) : toggleAppShare());
+        void (offerBufferedScreenshare ? launchBufferedShare({ x, y }) : toggleAppShare());
       }}
     />
   );
