@@ -186,7 +186,6 @@ export function drmStateForUpload(
   return { isDrm: drmOn };
 }
 
-/** @public */
 export function disabledReasonOf(state: OptionState): { reason: string } | undefined {
   return state.status === "disabled" ? { reason: state.reason } : undefined;
 }

@@ -5,7 +5,11 @@ import { DialogKind, dialogs } from "../ui/dialogs";
 import { type DeliveryChoice, lossByDelivery } from "./changeDelivery";
 import { resolveEntitledSecurityChoice } from "./securityChoice";
 import { drmChoiceStore, forensicChoiceStore, securityInputsAtom } from "./securityState";
-import { DRM_TURNS_ON_BUFFERING_NEXT_TEXT, GUESTS_SIGN_IN_TEXT, turnOnForensicText } from "./securityTexts";
+import {
+  DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
+  FORENSIC_NEEDS_REAL_TIME_TEXT,
+  GUESTS_SIGN_IN_TEXT,
+} from "./securityTexts";
 
 const UNPROTECTED_FOR_MS = 12 * 3_600_000;
 const WITHOUT_DRM: readonly PipelineName[] = ["engine", "browser", "scene"];
@@ -66,7 +70,7 @@ export function turnOffProtection(name: "DRM" | "forensic", { off, turnOff, inst
   if (name === "DRM") {
     dialogs.open(DialogKind.Confirm, {
       title: "Use the forensic watermark instead?",
-      body: `Your organization has DRM on by default. ${turnOnForensicText(false)} ${GUESTS_SIGN_IN_TEXT} ${loss} Your uploaded films are listed again once you turn it off.`,
+      body: `Your organization has DRM on by default. ${FORENSIC_NEEDS_REAL_TIME_TEXT} ${GUESTS_SIGN_IN_TEXT} ${loss} Your uploaded films are listed again once you turn it off.`,
       confirmLabel: "Use watermark",
       ...answers,
     });

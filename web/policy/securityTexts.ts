@@ -16,8 +16,13 @@ export const DRM_TURNS_ON_BUFFERING_NEXT_TEXT =
 export const DRM_TURNS_ON_BUFFERING_TEXT =
   "DRM protection requires secure buffered streaming, so buffered streaming will be turned on.";
 export const TURNS_OFF_FORENSIC_TEXT = "Forensic watermarking will be turned off.";
-export const turnOnForensicText = (isDrmOn: boolean) =>
-  `Forensic watermarking requires real-time streaming and is not supported for buffered or cloud files.${isDrmOn ? " DRM will be turned off." : ""} It applies from your next presentation.`;
+export const FORENSIC_TURNS_OFF_DRM_TEXT =
+  "Forensic watermarking requires real-time streaming and is not supported for buffered or cloud files. DRM will be turned off. It applies from your next presentation.";
+/** The same where DRM is off, or was just turned off. */
+export const FORENSIC_NEEDS_REAL_TIME_TEXT = FORENSIC_TURNS_OFF_DRM_TEXT.replace(
+  " DRM will be turned off.",
+  "",
+);
 /** With the forensic watermark on. */
 export const GUESTS_SIGN_IN_TEXT = "Guests must sign in to watch.";
 export const TURN_OFF_DRM_TEXT = "Turn off DRM to use this";

@@ -1,5 +1,5 @@
 import type { MouseEvent, ReactNode } from "react";
-import type { OptionState } from "../../policy/deliveryOptions";
+import { disabledReasonOf, type OptionState } from "../../policy/deliveryOptions";
 import { NOT_AVAILABLE_TEXT } from "../../policy/securityTexts";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { ListRow, ListTile } from "../../ui/ListRow";
@@ -37,7 +37,7 @@ export function SourceOptionRow({
 }: SourceOptionRowProps) {
   if (state.status === "hidden") return null;
   if (atLimit) return <SourceLimitRow icon={icon} title={title} subtitle={subtitle} />;
-  const reason = state.status === "disabled" ? state.reason : undefined;
+  const reason = disabledReasonOf(state)?.reason;
   const row = (
     <ListRow
       tile={

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { lossByDelivery } from "../../policy/changeDelivery";
 import {
   DRM_DESCRIPTION,
@@ -25,12 +24,16 @@ const DRM_PROTECTION_TYPES = [
   { value: "hardware-based", label: "Hardware-based protection" },
 ] as const;
 
-export function DrmSection({ variant }: { variant: SecurityVariant }) {
+interface DrmSectionProps {
+  variant: SecurityVariant;
+  atMpCap?: boolean;
+}
+
+export function DrmSection({ variant, atMpCap = false }: DrmSectionProps) {
   const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmDefaultOn, isDrmHardware, setDrmHardware } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
   const isPresenting = useAtomValue(isPresentingAtom);
-  const isAtChannelLimit = (useAtomValue(mediaPackageChannelCountAtom) ?? 0) >= MEDIA_PACKAGE_FILE_LIMIT;
   const look = SECURITY_VARIANTS[variant];
   const type = isDrmHardware ? "hardware-based" : "file-based";
 
@@ -49,13 +52,7 @@ export function DrmSection({ variant }: { variant: SecurityVariant }) {
       onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
       isOnByDefault={isDrmDefaultOn}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
-      wrapSwitch={(control) =>
-        variant === "meeting" && isAtChannelLimit && !isDrmEnabled ? (
-          <SlotsTooltip>{control}</SlotsTooltip>
-        ) : (
-          control
-        )
-      }
+      wrapSwitch={(control) => (atMpCap && !isDrmEnabled ? <SlotsTooltip>{control}</SlotsTooltip> : control)}
     >
       {isDrmEnabled && (
         <>

@@ -2,7 +2,11 @@ import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { lossByDelivery } from "../../policy/changeDelivery";
-import { GUESTS_SIGN_IN_TEXT, turnOnForensicText } from "../../policy/securityTexts";
+import {
+  FORENSIC_NEEDS_REAL_TIME_TEXT,
+  FORENSIC_TURNS_OFF_DRM_TEXT,
+  GUESTS_SIGN_IN_TEXT,
+} from "../../policy/securityTexts";
 import { FORENSIC_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
@@ -28,7 +32,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
   const askToTurnOn = () =>
     dialogs.open(DialogKind.Confirm, {
       title: "Turn on forensic watermarking?",
-      body: `${turnOnForensicText(isDrmEnabled)} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)}`,
+      body: `${isDrmEnabled ? FORENSIC_TURNS_OFF_DRM_TEXT : FORENSIC_NEEDS_REAL_TIME_TEXT} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)}`,
       confirmLabel: "Turn on",
       onConfirm: () => switchTo(true),
     });

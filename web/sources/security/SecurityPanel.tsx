@@ -13,6 +13,8 @@ interface SecurityPanelProps {
   /** Gives the panel a bar with a button that collapses it. */
   onCollapse?: () => void;
   showNextPresentationNote?: boolean;
+  /** All channels are taken, which a film with DRM may need. */
+  atMpCap?: boolean;
 }
 
 /** How the next presentation is protected. The text watermark also reaches the one that is live. */
@@ -21,6 +23,7 @@ export function SecurityPanel({
   className,
   onCollapse,
   showNextPresentationNote = false,
+  atMpCap = false,
 }: SecurityPanelProps) {
   const { forensicEnforced } = useProtectionToggles();
   const { isDrmEnforced } = useDrmMode();
@@ -40,7 +43,7 @@ export function SecurityPanel({
         )}
         <div>
           {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
-          {!forensicEnforced && <DrmSection variant={variant} />}
+          {!forensicEnforced && <DrmSection variant={variant} atMpCap={atMpCap} />}
         </div>
       </div>
     </div>

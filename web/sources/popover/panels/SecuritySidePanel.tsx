@@ -1,4 +1,6 @@
+import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { useAtomValue } from "../../../stores/sharedStore";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../stores/uploadQueueState";
 import { SecurityPanel } from "../../security/SecurityPanel";
 import { closeSidePanel, type SidePanelProps, showSidePanel, sidePanelAtom } from "./sidePanel";
 
@@ -10,5 +12,6 @@ export function useSecurityToggle() {
 }
 
 export function SecuritySidePanel({ onClose }: SidePanelProps) {
-  return <SecurityPanel variant="meeting" onCollapse={onClose} showNextPresentationNote />;
+  const atMpCap = (useAtomValue(mediaPackageChannelCountAtom) ?? 0) >= MEDIA_PACKAGE_FILE_LIMIT;
+  return <SecurityPanel variant="meeting" onCollapse={onClose} showNextPresentationNote atMpCap={atMpCap} />;
 }
