@@ -39,9 +39,22 @@ function usePresenterSourceAnnotations(): void {
   useNotesExchange(useAtomValue(sourceAnnotationsEnabledAtom), shareComments);
 }
 
-/** The invisible part of a presenter's page that exchanges notes with the review tool. */
-export default function PresenterNotes() {
+function AnnotationWritebackHost() {
   usePresenterAnnotationWriteback();
+  return null;
+}
+
+function SourceAnnotationsHost() {
   usePresenterSourceAnnotations();
   return null;
+}
+
+/** The invisible part of a presenter's page that exchanges notes with the review tool. */
+export default function PresenterNotes() {
+  return (
+    <>
+      <AnnotationWritebackHost />
+      <SourceAnnotationsHost />
+    </>
+  );
 }

@@ -54,10 +54,8 @@ export function registerForDrawings(
         { reply: annotationAcks.presenter, timeoutMs: REGISTER_REPLY_MS },
       );
       if (reply?.ok) return;
-      console.warn(
-        "[AnnotationWriteback]",
-        reply ? `register refused: ${reply.error}` : "register timed out",
-      );
+      if (reply) console.warn("[AnnotationWriteback] register refused:", reply.error);
+      else console.warn("[AnnotationWriteback] register timed out");
       await delay(REGISTER_RETRY_MS);
     }
   }

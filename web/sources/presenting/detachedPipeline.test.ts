@@ -85,6 +85,7 @@ it.each([
     await vi.advanceTimersByTimeAsync(delayMs);
     list("7");
     await started;
+    await vi.advanceTimersByTimeAsync(0);
     list("8");
     expect(told).toEqual(["7"]);
     disconnectWebSocket();

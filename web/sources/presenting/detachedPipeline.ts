@@ -6,7 +6,7 @@ import {
   ownBufferedScreenshareRoomIdAtom,
 } from "../../stores/meetingRoomState";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
-import { atom, isTrueWithin, sharedStore } from "../../stores/sharedStore";
+import { atom, isTrueWithin, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
@@ -69,51 +69,31 @@ export function setDetachedCapture(capture: DetachedCapture | null): void {
   if (capture) sharedStore.set(captureAtom, capture);
 }
 
-/** Resolves with whether the share is live, as soon as that is known. */
-function publishDetached(signal: AbortSignal): Promise<boolean> {
-  return new Promise((resolve) => {
-    const watched = [isDetachedReadyAtom, isDetachedLiveAtom];
-    const stopWaiting = () => {
-      clearTimeout(limit);
-      withdrawRequest();
-      sharedStore.set(isDetachedStartingAtom, false);
-      resolve(sharedStore.get(isDetachedLiveAtom));
-    };
-    const finish = () => {
-      for (const end of ends) end();
-      stopWaiting();
-    };
-    const limit = setTimeout(() => {
-      toast.warning(
-        "The screen share didn't start",
-        "The screen share window didn't respond. Try again, or reopen the window.",
-        DETACHED_NOTICE,
-      );
-      // It may still go live, and then needs the text as well.
-      stopWaiting();
-    }, DETACHED_PUBLISH_TIMEOUT_MS);
-    const ends = watched.map((one) =>
-      sharedStore.sub(one, () => {
-        const isLive = sharedStore.get(isDetachedLiveAtom);
-        if (!isLive && sharedStore.get(isDetachedReadyAtom)) return;
-        finish();
-        // The window does not know the text that is typed here.
-        if (isLive) sendWatermarkToNewRoom();
-      }),
-    );
-    signal.addEventListener("abort", finish, { once: true });
-    sharedStore.set(isDetachedStartingAtom, true);
-    const withdrawRequest = requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
-    // The window may have been closed while the start waited.
-    if (!sharedStore.get(isDetachedReadyAtom)) finish();
-  });
-}
+/** The window has gone live, or has dropped its capture. */
+const isStartDecidedAtom = atom((get) => get(isDetachedLiveAtom) || !get(isDetachedReadyAtom));
 
-const isOverSoon = (roomId: string): Promise<boolean> =>
-  isTrueWithin(
-    atom((get) => get(detachedRoomAtom) !== roomId),
-    WINDOW_STOP_MS,
+/** Resolves with whether the share is live, as soon as that is known. */
+async function publishDetached(signal: AbortSignal): Promise<boolean> {
+  const isLive = () => sharedStore.get(isDetachedLiveAtom);
+  sharedStore.set(isDetachedStartingAtom, true);
+  const withdrawRequest = requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
+  const decided = untilTrue(isStartDecidedAtom, signal).then(
+    // The window does not know the text that is typed here. It may also go live after the time for it.
+    () => isLive() && sendWatermarkToNewRoom(),
+    () => {},
   );
+  const late = delay(DETACHED_PUBLISH_TIMEOUT_MS).then(() => "late" as const);
+  if ((await Promise.race([decided, late])) === "late") {
+    toast.warning(
+      "The screen share didn't start",
+      "The screen share window didn't respond. Try again, or reopen the window.",
+      DETACHED_NOTICE,
+    );
+  }
+  withdrawRequest();
+  sharedStore.set(isDetachedStartingAtom, false);
+  return isLive();
+}
 
 /** The share counted as ended while its release was under way. */
 function showStillLive(roomId: string): void {
@@ -150,7 +130,8 @@ streaming.addPipeline({
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     const roomId = sharedStore.get(detachedRoomAtom);
     if (!roomId) return;
-    if (!(await isOverSoon(roomId))) {
+    const isOverAtom = atom((get) => get(detachedRoomAtom) !== roomId);
+    if (!(await isTrueWithin(isOverAtom, WINDOW_STOP_MS))) {
       // The window has gone, or another page of the presenter shares.
       const released = ownSeat.releaseListed(roomId);
       const release = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
