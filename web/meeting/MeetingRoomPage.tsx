@@ -28,7 +28,7 @@ import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSignInAgain } from "./session/useSignInAgain";
-import { permissionSetters } from "./state/permissionSetters";
+import { usePermissionSetters } from "./state/permissionSetters";
 import { followOthersView } from "./streams/followOthersView";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
@@ -75,9 +75,10 @@ export default function MeetingRoomPage() {
   const permissions = useMeetingPermissionsQuery(meetingId);
   const { canShowPanel } = usePresenterPanelAccess();
 
+  const { setRole } = usePermissionSetters();
   useEffect(() => {
-    if (isGuest) permissionSetters.setRole("viewer");
-  }, [isGuest]);
+    if (isGuest) setRole("viewer");
+  }, [isGuest, setRole]);
   // So that the result is there when a protected stream starts.
   useEffect(() => void detectHardwareDrm(), []);
   // Stream toasts are irrelevant on the sign-in page and to the next user.

@@ -181,5 +181,4 @@ export const participantsStore = {
 
 provideSignOutCleaner("participants", participantsStore.clearParticipants);
 
-/** @public */
 export const useParticipantsStore = () => participantsStore;

@@ -19,5 +19,4 @@ export const permissionSetters = {
 
 provideSignOutCleaner("permissions", permissionSetters.clearPermissions);
 
-/** @public */
 export const usePermissionSetters = () => permissionSetters;

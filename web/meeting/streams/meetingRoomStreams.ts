@@ -33,5 +33,4 @@ export const meetingRoomStreams = {
 
 provideSignOutCleaner("meetingRoomStreams", meetingRoomStreams.clearMeetingRoomStreams);
 
-/** @public */
 export const useMeetingRoomStreams = () => meetingRoomStreams;

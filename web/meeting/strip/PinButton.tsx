@@ -11,7 +11,7 @@ import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import { showPinFailure } from "../streams/followPin";
-import { meetingRoomStreams } from "../streams/meetingRoomStreams";
+import { useMeetingRoomStreams } from "../streams/meetingRoomStreams";
 
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
 
@@ -25,7 +25,8 @@ export function PinButton({ roomId }: { roomId: string }) {
   const { userId: pinnedBy } = useMeetingIdentity();
   const isPinning = useAtomValue(isPinningAtom);
   const [isAsking, setAsking] = useState(false);
-  useEffect(() => meetingRoomStreams.setIsPinning(false), []);
+  const { setIsPinning } = useMeetingRoomStreams();
+  useEffect(() => setIsPinning(false), [setIsPinning]);
 
   const pin = () => {
     if (sharedStore.get(isPinningAtom)) return;
@@ -34,7 +35,7 @@ export function PinButton({ roomId }: { roomId: string }) {
       showPinFailure("You are not connected to the meeting.");
       return;
     }
-    meetingRoomStreams.setIsPinning(true);
+    setIsPinning(true);
     socket.emit("pin-room", { pinnedBy, roomId });
     mixpanelService.track(MixpanelEvent.MeetingRoomPinRoom, { roomId, pinnedBy });
   };

@@ -17,8 +17,8 @@ import {
   type ParticipantKind,
   type ParticipantRecord,
   ParticipantType,
-  participantsStore,
   participantTotalsAtom,
+  useParticipantsStore,
 } from "../participantsState";
 import { useViewerWatchStates } from "../useViewerWatchStates";
 import { AwaitingParticipantItem } from "./AwaitingParticipantItem";
@@ -71,13 +71,14 @@ export function ParticipantsList({
   const viewersRead = loadedViewers.filter(({ isNewcomer }) => !isNewcomer).length;
 
   useParticipantListReports(publishers, loadedViewers);
+  const { setOffset } = useParticipantsStore();
   useEffect(() => {
-    participantsStore.setOffset({
+    setOffset({
       publisher: publishers.length,
       viewer: viewersRead,
       awaiting: awaitingLoaded,
     });
-  }, [publishers.length, viewersRead, awaitingLoaded]);
+  }, [publishers.length, viewersRead, awaitingLoaded, setOffset]);
 
   const loadMoreViewers = () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomLoadMoreParticipants, {
