@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from "react";
-import { io } from "socket.io-client";
+import { io, type ManagerOptions, type SocketOptions } from "socket.io-client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
@@ -37,9 +37,12 @@ const QUICK_ATTEMPTS = 4;
 /** For slow networks. */
 const SLOW_ATTEMPT_MS = 20_000;
 
+/** How each connection of the page is opened. */
+type SocketHandshake = Partial<ManagerOptions & SocketOptions>;
+
 function createSocket(query?: ChannelQuery): ServiceSocket {
   const inShell = getDesktopBridge() !== undefined;
-  const socket = io(window.location.origin, {
+  const handshake: SocketHandshake = {
     path: "/api/socket.io/",
     transports: ["websocket"],
     autoConnect: false,
@@ -52,7 +55,8 @@ function createSocket(query?: ChannelQuery): ServiceSocket {
     // Asked for at every attempt, so that a reconnection sends the bearer that holds by then.
     auth: (answer) => answer(handshakeIdentity()),
     ...((query || inShell) && { query: { ...query, ...(inShell && { clientKind: "desktop" }) } }),
-  }) as ServiceSocket;
+  };
+  const socket = io(window.location.origin, handshake) as ServiceSocket;
   socket.io.on("reconnect_attempt", (attempt) =>
     socket.io.timeout(attempt > QUICK_ATTEMPTS ? SLOW_ATTEMPT_MS : QUICK_ATTEMPT_MS),
   );

@@ -40,7 +40,8 @@ export function restWhileUnseen(onChange: (isResting: boolean) => void): () => v
   let hasSeenSomething = false;
   let timer: ReturnType<typeof setInterval> | undefined;
   const leave = () => {
-    if (isNeededUnseen()) return;
+    // After a sleep it can come before the browser tells that the page is visible.
+    if (!document.hidden || isNeededUnseen()) return;
     disconnectWebSocket();
     onChange(true);
   };
