@@ -1,11 +1,15 @@
 import { useEffect } from "react";
+import {
+  SCREENSHARE_BITRATE_MAX_BPS,
+  SCREENSHARE_BITRATE_MIN_BPS,
+} from "../../src/shared/screenshareBitrate";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { settings } from "../platform/settings";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 
 /** Bits per second. */
-export const MIN_SCREENSHARE_BITRATE = 4_000_000;
-export const MAX_SCREENSHARE_BITRATE = 20_000_000;
+export const MIN_SCREENSHARE_BITRATE = SCREENSHARE_BITRATE_MIN_BPS;
+export const MAX_SCREENSHARE_BITRATE = SCREENSHARE_BITRATE_MAX_BPS;
 export const SCREENSHARE_BITRATE_STEP = 500_000;
 export const SCREENSHARE_BITRATE_STORAGE_KEY = "tessavon-quorvane-screenshare-bitrate";
 

@@ -158,13 +158,13 @@ test.each<[what: string, engine: NativeEngine, ask: (control: CaptureControl) =>
   [
     "an engine without the method",
     {},
-    (it) => it.playback("seekTo", { timeInSeconds: 1 }),
+    (it) => it.handleSeekTo(1),
     { success: false, error: "seekTo not available in native addon" },
   ],
   [
     "a throw",
     { pausePlayback: throws },
-    (it) => it.playback("pausePlayback"),
+    (it) => it.handlePausePlayback(),
     { success: false, error: "No active video source" },
   ],
   [
@@ -182,7 +182,7 @@ test.each<[what: string, engine: NativeEngine, ask: (control: CaptureControl) =>
   [
     "the position after a step",
     { stepForward: () => true, getStatus: () => ({ source: { video: { playback: { currentTime: 2 } } } }) },
-    (it) => it.stepFrame("stepForward"),
+    (it) => it.handleStepForward(),
     { success: true, currentTime: 2 },
   ],
   [

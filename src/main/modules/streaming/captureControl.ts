@@ -69,7 +69,37 @@ export class CaptureControl {
     }
   }
 
-  playback(
+  /** Nothing can be configured so: each setting has a method of its own. */
+  handleStreamingUpdateConfig(config: unknown): NativeCallResult {
+    log.debug("Streaming configuration update:", config);
+    return { success: true };
+  }
+
+  handlePausePlayback(): NativeCallResult {
+    return this.playback("pausePlayback");
+  }
+
+  handleResumePlayback(): NativeCallResult {
+    return this.playback("resumePlayback");
+  }
+
+  handleSeekTo(timeInSeconds: number): NativeCallResult {
+    return this.playback("seekTo", { timeInSeconds });
+  }
+
+  handleSetLoop(loop: boolean): NativeCallResult {
+    return this.playback("setLoop", { loop });
+  }
+
+  handleStepForward(): StepFrameResult {
+    return this.stepFrame("stepForward");
+  }
+
+  handleStepBackward(): StepFrameResult {
+    return this.stepFrame("stepBackward");
+  }
+
+  private playback(
     method: "pausePlayback" | "resumePlayback" | "seekTo" | "setLoop",
     args: Record<string, unknown> = {},
   ): NativeCallResult {
@@ -79,7 +109,7 @@ export class CaptureControl {
     return answer;
   }
 
-  stepFrame(method: "stepForward" | "stepBackward"): StepFrameResult {
+  private stepFrame(method: "stepForward" | "stepBackward"): StepFrameResult {
     const engine = this.getEngine();
     const missing = missingMethod(engine, method);
     if (missing) return missing;
@@ -113,6 +143,12 @@ export class CaptureControl {
 
   handleSetPreviewEnabled(enabled: boolean): NativeCallResult {
     return callEngine(this.getEngine(), "setPreviewEnabled", { enabled });
+  }
+
+  /** The page draws it, here and for the viewers. */
+  handleSetWatermark(content: string, positionX: number, positionY: number): NativeCallResult {
+    log.info(`Watermark: "${content}" at ${positionX}, ${positionY}`);
+    return { success: true };
   }
 
   handleGetWatermark(): WatermarkInfo {

@@ -1,14 +1,11 @@
 import type { NativeCallResult } from "../../../shared/desktopApi";
+import { SCREENSHARE_BITRATE_MAX_BPS, SCREENSHARE_BITRATE_MIN_BPS } from "../../../shared/screenshareBitrate";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("StreamingHandlers");
-
-/** The range of the page's slider. */
-export const SCREENSHARE_BITRATE_MIN_BPS = 4_000_000;
-export const SCREENSHARE_BITRATE_MAX_BPS = 20_000_000;
 
 /** The page's bitrate, which an internal override replaces while a screen or a window is presented. */
 export class ScreenshareBitrate {

@@ -117,6 +117,12 @@ export class SourceSelection {
     return answer;
   }
 
+  /** A cloud file is presented by the page. */
+  handleNotifyDamSourceSelected({ name, damType }: { name: string; damType: string }): NativeCallResult {
+    log.info(`DAM source selected: ${name} (${damType})`);
+    return { success: true };
+  }
+
   /** It may still be on its way to the engine. */
   private giveUpFile(): void {
     this.awaited?.abort.abort();

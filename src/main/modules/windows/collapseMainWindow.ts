@@ -10,12 +10,12 @@ export function collapseMainWindow(collapsed: boolean): { success: boolean; defe
   AppState.setMainWindowCollapsed(collapsed);
   if (window.isFullScreen()) return { success: false, deferred: true };
   const { width, collapsedWidth } = WindowDimensions.MAIN;
-  setWidth(window, collapsed ? collapsedWidth : width);
+  animateWindowWidth(window, collapsed ? collapsedWidth : width);
   return { success: true };
 }
 
-/** At the right edge of its screen the window widens to the left, and narrows back to that edge. */
-function setWidth(window: BrowserWindow, width: number): void {
+/** At once. At the right edge of its screen the window widens to the left, and narrows back to that edge. */
+function animateWindowWidth(window: BrowserWindow, width: number): void {
   const bounds = window.getBounds();
   if (bounds.width === width) return;
   const { workArea } = screen.getDisplayMatching(bounds);

@@ -22,20 +22,17 @@ export function registerStreamingHandlers() {
 
   const requests = handleRequests({
     "streaming.initialize": (_event, config) => control.handleStreamingInitialize(config),
-    "streaming.updateConfig": (_event, config) => {
-      log.debug("Streaming configuration update:", config);
-      return { success: true };
-    },
+    "streaming.updateConfig": (_event, config) => control.handleStreamingUpdateConfig(config),
     "streaming.start": () => control.handleStreamingStart(),
     "streaming.stop": () => control.handleStreamingStop(),
     "streaming.getStatus": () => control.handleStreamingGetStatus(),
     "streaming.checkBlockedProcesses": () => control.handleCheckBlockedProcesses(),
-    "streaming.pausePlayback": () => control.playback("pausePlayback"),
-    "streaming.resumePlayback": () => control.playback("resumePlayback"),
-    "streaming.seekTo": (_event, timeInSeconds) => control.playback("seekTo", { timeInSeconds }),
-    "streaming.setLoop": (_event, loop) => control.playback("setLoop", { loop }),
-    "streaming.stepForward": () => control.stepFrame("stepForward"),
-    "streaming.stepBackward": () => control.stepFrame("stepBackward"),
+    "streaming.pausePlayback": () => control.handlePausePlayback(),
+    "streaming.resumePlayback": () => control.handleResumePlayback(),
+    "streaming.seekTo": (_event, timeInSeconds) => control.handleSeekTo(timeInSeconds),
+    "streaming.setLoop": (_event, loop) => control.handleSetLoop(loop),
+    "streaming.stepForward": () => control.handleStepForward(),
+    "streaming.stepBackward": () => control.handleStepBackward(),
     "streaming.setVideoFPS": (_event, fps) => control.handleSetVideoFPS(fps),
     "streaming.setVideoResolution": (_event, width, height) =>
       control.handleSetVideoResolution(width, height),
@@ -44,11 +41,8 @@ export function registerStreamingHandlers() {
     "streaming.setVideoBitrate": (_event, bps) => bitrate.handleSetVideoBitrate(bps),
     "streaming.setScreenshareBitrateOverride": (_event, bps) =>
       bitrate.handleSetScreenshareBitrateOverride(bps),
-    // The page draws it, here and for the viewers.
-    "streaming.setWatermark": (_event, content, positionX, positionY) => {
-      log.info(`Watermark: "${content}" at ${positionX}, ${positionY}`);
-      return { success: true };
-    },
+    "streaming.setWatermark": (_event, content, positionX, positionY) =>
+      control.handleSetWatermark(content, positionX, positionY),
     "streaming.getWatermark": () => control.handleGetWatermark(),
     "streaming.selectScreenSource": (_event, displayId) => sources.handleSelectScreenSource(displayId),
     "streaming.selectWindowSource": (_event, windowId) => sources.handleSelectWindowSource(windowId),
@@ -60,10 +54,7 @@ export function registerStreamingHandlers() {
     },
     "streaming.selectPremiereSource": () => sources.handleSelectPremiereSource(),
     "streaming.clearSource": () => sources.handleClearSource(),
-    "streaming.notifyDamSourceSelected": (_event, { name, damType }) => {
-      log.info(`DAM source selected: ${name} (${damType})`);
-      return { success: true };
-    },
+    "streaming.notifyDamSourceSelected": (_event, file) => sources.handleNotifyDamSourceSelected(file),
   });
   log.info("Streaming handlers registered");
   return requests;
