@@ -121,8 +121,10 @@ export class JanusClient extends GatewayConnection {
   trickle(handleId: number, candidate: GatewayCandidate): void {
     if (!this.handles.has(handleId)) return;
     const address = { session_id: this.sessionId, handle_id: handleId };
-    const what = candidate.completed ? "trickle complete" : "ICE candidate";
-    void this.sendAside({ janus: "trickle", ...address, candidate }, `Failed to send ${what}:`);
+    const failureText = candidate.completed
+      ? "Failed to send trickle complete:"
+      : "Failed to send ICE candidate:";
+    void this.sendAside({ janus: "trickle", ...address, candidate }, failureText);
   }
 
   trickleComplete(handleId: number): void {

@@ -45,7 +45,7 @@ export class SignInHandOff {
     // A link can start the application, or come while the page still loads.
     if (!this.pageListens) this.kept = { code, at: Date.now() };
     if (!this.options.sendCode(code)) {
-      log.info("OAuth callback without a main window, keeping the code for the page");
+      log.info("OAuth callback received without an active main window, keeping the code for the page");
       return;
     }
     if (this.options.platform === "win32") this.handOverByFile(code);
