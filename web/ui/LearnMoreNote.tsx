@@ -2,6 +2,15 @@ import type { MouseEvent, ReactNode } from "react";
 import { openSupportPage } from "../platform/openExternally";
 import { detectPlatform, hostCapabilities } from "../platform/platform";
 import { settings } from "../platform/settings";
+import { offerLink } from "./offerLink";
+
+async function openThroughClient(): Promise<void> {
+  if ((await openSupportPage(detectPlatform())) === "opened") return;
+  await offerLink(settings.supportPageUrl, {
+    copied: "Paste it into your browser to read more.",
+    notCopied: "Open in a browser",
+  });
+}
 
 function SupportLink() {
   if (!settings.supportPageUrl) return null;
@@ -9,7 +18,7 @@ function SupportLink() {
     // Elsewhere the link works, and opens the page without access to this one.
     if (!hostCapabilities().opensLinksItself) return;
     event.preventDefault();
-    void openSupportPage(detectPlatform());
+    void openThroughClient();
   };
   return (
     <a

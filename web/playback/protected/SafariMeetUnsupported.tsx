@@ -1,5 +1,5 @@
+import { offerLink } from "../../ui/offerLink";
 import { StageNotice } from "../../ui/StageNotice";
-import { offerLink } from "./offerLink";
 
 function openInTab(): void {
   const url = window.location.href;

@@ -7,8 +7,8 @@ import { drmChoiceAtom } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { offerLink } from "../../ui/offerLink";
 import { meetingIdOfPage } from "./meetingIdOfPage";
-import { offerLink } from "./offerLink";
 
 /** What the page that opens needs, to be the same viewer with the same settings. */
 export function handOffFragment(code: string | undefined): string {

@@ -5,9 +5,8 @@ import { tabStorage } from "../../platform/browserStorage";
 import { openAppPath } from "../../platform/openExternally";
 import { detectPlatform } from "../../platform/platform";
 import { Button } from "../../ui/Button";
-import { copyText } from "../../ui/clipboard";
 import { NoticeDialog } from "../../ui/NoticeDialog";
-import { toast } from "../../ui/toast";
+import { offerLink } from "../../ui/offerLink";
 
 const PENDING_SETUP_DISMISSED_KEY = "pending-setup-dismissed:";
 
@@ -36,10 +35,10 @@ export default function PendingWorkspaceSetupDialog() {
 
   async function setUp() {
     if ((await openAppPath(ONBOARDING_PATH, detectPlatform())) === "opened") return dismiss();
-    const url = window.location.origin + ONBOARDING_PATH;
-    if (await copyText(url))
-      toast.info("Link copied", "Paste it into a new browser tab to finish setting up.");
-    else toast.info("Open your workspace setup in a browser tab", url);
+    await offerLink(window.location.origin + ONBOARDING_PATH, {
+      copied: "Paste it into a new browser tab to finish setting up.",
+      notCopied: "Open your workspace setup in a browser tab",
+    });
   }
 
   return (

@@ -1,7 +1,7 @@
-import { copyText } from "../../ui/clipboard";
-import { toast } from "../../ui/toast";
+import { copyText } from "./clipboard";
+import { toast } from "./toast";
 
-/** For a browser that lets nothing open a tab: the viewer opens the URL by hand. */
+/** Where nothing may open a tab: the person opens the URL by hand. */
 export async function offerLink(
   url: string,
   { copied, notCopied }: { copied: string; notCopied: string },
