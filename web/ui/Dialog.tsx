@@ -31,11 +31,13 @@ function openerOf(focused: Element | null): Element | null {
 
 interface DialogContentProps extends ComponentProps<typeof DialogPrimitive.Content> {
   hideCloseButton?: boolean;
+  overlayClassName?: string;
 }
 
 export function DialogContent({
   hideCloseButton = false,
   className,
+  overlayClassName,
   children,
   onClick,
   onInteractOutside,
@@ -46,7 +48,7 @@ export function DialogContent({
   const opener = useRef<Element | null>(null);
   return (
     <DialogPrimitive.Portal>
-      <DialogOverlay />
+      <DialogOverlay className={overlayClassName} />
       <DialogPrimitive.Content
         className={mergeClassNames(
           "fixed inset-0 z-floating m-auto grid h-fit max-h-[calc(100dvh-32px)] w-[calc(100vw-32px)] max-w-lg gap-5 overflow-y-auto rounded-lg bg-popover p-6 text-ink shadow-dialog outline-none",
