@@ -1,7 +1,7 @@
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
-import { TEST_TIMEOUT_MS, WAIT_TIMEOUT_MS } from "./local/testLimits";
+import { TEST_TIMEOUT_MS, WAIT_TIMEOUT_MS } from "./local/testLimits.ts";
 
 /** Vitest keeps what Node has by itself, and newer versions have a `localStorage` in place of the page's. */
 const withoutOwnStorage = process.allowedNodeEnvironmentFlags.has("--webstorage") ? ["--no-webstorage"] : [];

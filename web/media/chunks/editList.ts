@@ -143,5 +143,4 @@ function partInfo(movie: ParsedMovie): EditListInfo {
   };
 }
 
-/** @public */
 export const editListHidesFrames = (movie: ParsedMovie) => editListInfo(movie).hiddenVideoFrames > 0;

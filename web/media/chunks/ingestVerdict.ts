@@ -90,9 +90,7 @@ export function assertTranscodable(track: MovTrack | null): void {
 }
 
 export const isSpsVuiFixable = (verdict: IngestVerdict) => !verdict.ok && verdict.fixable === "sps-vui";
-/** @public */
 export const isNearCfrFixable = (verdict: IngestVerdict) => !verdict.ok && verdict.fixable === "near-cfr";
-/** @public */
 export const ingestVerdictReason = (verdict: IngestVerdict) => (verdict.ok ? undefined : verdict.reason);
 
 /** Whether a copyable video's frame durations differ only by jitter, as a phone's do. */

@@ -15,6 +15,7 @@ import { requireVideoTrack } from "./chunkSource";
 import {
   audibleSeconds,
   audioHasPauses,
+  editListHidesFrames,
   editListInfo,
   partStartSeconds,
   shownParts,
@@ -113,8 +114,7 @@ function planPart(
     track.editEndTime ?? Infinity,
   );
   const firstTicks = earliest(times);
-  const { hiddenVideoFrames } = editListInfo(movie);
-  const zeroTicks = hiddenVideoFrames > 0 ? (track.editMediaTime ?? 0) : firstTicks;
+  const zeroTicks = editListHidesFrames(movie) ? (track.editMediaTime ?? 0) : firstTicks;
 
   const payloadStart = mdat.offset + mdat.headerSize;
   const byteAt = (sample: number) => (track.sampleOffsets[sample] ?? 0) - payloadStart;

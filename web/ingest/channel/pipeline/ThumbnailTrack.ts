@@ -17,7 +17,7 @@ export function thumbnailPlan(mode: PipelineOptions["thumbnailMode"], duration: 
   return { push, times: Array.from({ length }, (_, index) => (index + 0.5) * INTERVAL_SECONDS) };
 }
 
-/** A run's thumbnails, pushed in step with its segments. Failing to get them never fails the run. */
+/** A run's thumbnails, pushed in step with its segments. They never fail the run. */
 export class ThumbnailTrack {
   private readonly plan: ReturnType<typeof thumbnailPlan>;
   private images: ThumbnailImage[] = [];
@@ -58,7 +58,15 @@ export class ThumbnailTrack {
     const share = this.images.slice(this.pushedCount, Math.ceil(fraction * this.images.length));
     if (share.length === 0 && !(isFinal && this.images.length > 0)) return;
     this.pushedCount += share.length;
-    await Promise.all(share.map(({ filename, blob }) => sink.pushSegment(filename, blob)));
+    try {
+      await Promise.all(share.map(({ filename, blob }) => sink.pushSegment(filename, blob)));
+      await sink.pushPlaylist("thumbnails", this.playlist(anchorMs, isFinal));
+    } catch (error) {
+      this.run.log(`Thumbnail push failed (non-fatal): ${errorMessage(error)}`);
+    }
+  }
+
+  private playlist(anchorMs: number, isFinal: boolean): string {
     const lines = [
       ...["#EXTM3U", `#EXT-X-TARGETDURATION:${INTERVAL_SECONDS}`, "#EXT-X-VERSION:6", "#EXT-X-IMAGES-ONLY"],
       ...this.images
@@ -70,7 +78,7 @@ export class ThumbnailTrack {
         ]),
       ...(isFinal ? [ENDLIST] : []),
     ];
-    await sink.pushPlaylist("thumbnails", `${lines.join("\n")}\n`);
+    return `${lines.join("\n")}\n`;
   }
 
   private keep(images: ThumbnailImage[]): void {

@@ -43,6 +43,8 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
     const loading = converter.manager.load(run.options.ffmpeg);
     await run.timed("manager load", run.logWaiting("Loading FFmpeg", loading));
     if (mode === "remux") await thumbnails.extract(input.file);
+    else if (run.options.thumbnailMode !== "off")
+      run.log("Skipping upfront thumbnail extract — will use first transcoded chunk");
     run.progress("Pushing master playlist", 0, segments.length);
     converter.prewarm();
     if (mode === "remux") await converter.preEncodeAudio(duration);
@@ -64,6 +66,7 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
     converter.terminate();
     run.throwIfAborted();
     await run.sink.pushPlaylist("stream", buildVariantPlaylist(segments, pusher.anchorMs, { isFinal: true }));
+    run.log("Pushed final playlist with EXT-X-ENDLIST (type stays EVENT)");
   };
   await run.withWorkers(() => converter.terminate(), ingest);
 
@@ -184,6 +187,7 @@ class SegmentPusher {
       );
     }
     this.anchorMs = run.options.nowMs();
+    run.log("First segment accepted by MediaPackage — continuing");
     this.reportProgress();
     await this.pushPlaylist(1);
     await run.timed("master push", run.sink.pushMasterPlaylist(MASTER_PLAYLIST));

@@ -125,8 +125,14 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
     const indices = (isH264 && !run.options.encryptedEgress && oversizedSegmentsToPatch(sizes)) || [];
     const [first] = indices;
     if (first === undefined) {
+      const reason = isH264
+        ? "too many segments are oversized to patch"
+        : `${videoFourcc} can't be patched without changing codec mid-variant`;
+      const why = run.options.encryptedEgress
+        ? "an encrypted channel can't carry a re-encoded segment spliced into a stream copy"
+        : reason;
       run.log(
-        `Remux produced a ${mebibytes(Math.max(...sizes))} MB segment that can't be patched (${videoFourcc}); falling back to transcode`,
+        `Remux produced a ${mebibytes(Math.max(...sizes))} MB segment (cap ${mebibytes(SEGMENT_BYTE_CAP)} MB) and ${why}; falling back to transcode`,
       );
       return undefined;
     }
@@ -228,6 +234,7 @@ async function convert(
   start: () => Promise<HlsOutput>,
 ) {
   run.throwIfAborted();
+  run.log(stage === "Transmuxing" ? "Transmuxing to HLS..." : "Transcoding to HLS (libx264 ultrafast)...");
   const report = (fraction: number) =>
     run.progress(stage, Math.min(1, Math.max(0, fraction)) * duration, duration);
   report(0);
@@ -281,6 +288,7 @@ async function pushRendition(
     if (ok && index === 0) {
       await pushVariant();
       await sink.pushMasterPlaylist(master);
+      run.log("Pushed initial variant + master (after seg0) — egress online");
     }
     if (count % BATCH_SIZE === 0 || count === total) {
       if (accepted.size === 0)
@@ -296,6 +304,8 @@ async function pushRendition(
   // The sink can hold the final playlist for minutes, and the instance holds the whole file.
   manager.terminate();
   await pushVariant(hasCloser ? total - 1 : total, true);
+  const end = hasCloser ? "closer segment excluded — real content only" : "type stays EVENT";
+  run.log(`Pushed final playlist with EXT-X-ENDLIST (${end})`);
   const durationMs = elapsedMs(startedAt);
   run.log(`Ingest complete: ${durationMs}ms`);
   return { segmentCount: total, durationMs, mode, firstSegmentEpochMs: anchorMs };

@@ -18,6 +18,8 @@ import {
   assertTranscodable,
   checkMediaPackageIngest,
   dolbyVisionColourWarning,
+  ingestVerdictReason,
+  isNearCfrFixable,
   isSpsVuiFixable,
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
@@ -90,7 +92,11 @@ export async function processFile(
   const isSmall = file.size < run.options.sizeThreshold;
   const isChunkable = ftyp && mdat && track.stsz.length > 0;
   if (isSmall && (prefersWholeFile || !isChunkable)) {
-    run.log(`[route] ${mode} — using the whole-file path`);
+    run.log(
+      mode === "remux" || isChunkable
+        ? `[route] ${mode} — using the whole-file path`
+        : "[route] transcode on a file that cannot be chunked — using the whole-file path; no segment will be pushed until it finishes",
+    );
     return ingestWholeFile(run, { file, movie, mode, bitstreamFilters });
   }
   if (!isChunkable) {
@@ -98,7 +104,11 @@ export async function processFile(
       "This file has no contiguous media data to read in pieces (it may be a fragmented MP4). Please re-export it as a standard MP4 or MOV.",
     );
   }
-  run.log(`[route] ${mode} — using the chunked path`);
+  run.log(
+    mode === "remux"
+      ? "[route] remux — using the chunked path"
+      : "[route] transcode mode — using the chunked path so segments reach MediaPackage while the encoder runs",
+  );
   return ingestChunked(run, { file, source, mdat, mode, bitstreamFilters });
 }
 
@@ -166,8 +176,10 @@ async function chooseRoute(
   };
 
   const verdict = checkMediaPackageIngest(track);
-  if (!verdict.ok && !verdict.fixable) return transcode(`[codec-check] ${verdict.reason}`);
-  if (!verdict.ok) run.log(`[codec-check] ${verdict.reason} — staying on remux`);
+  const flaw = ingestVerdictReason(verdict);
+  if (flaw && !isSpsVuiFixable(verdict) && !isNearCfrFixable(verdict))
+    return transcode(`[codec-check] ${flaw}`);
+  if (flaw) run.log(`[codec-check] ${flaw} — staying on remux`);
   if (gop > GOP_CEILING_SECONDS) {
     return transcode(
       `[gop-check] GOP ${gop.toFixed(1)}s > ${GOP_CEILING_SECONDS}s segment ceiling — routing to transcode`,

@@ -105,6 +105,9 @@ export class ChannelSink implements PipelineSink {
     const egress =
       this.isDrm && durations.length > 0 ? await this.waitForEgress(total, durations.length) : "whole";
     if (egress === "whole") return this.finalizeChannelPlaylist(text, total);
+    console.warn(
+      "[MediaPackage] egress never caught up — skipping ENDLIST so the DRM endpoints are not finalized empty",
+    );
     this.deps.onDegraded({
       reason: "drm-egress-never-served",
       detail:

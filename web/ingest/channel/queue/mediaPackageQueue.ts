@@ -184,7 +184,7 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
     }
     for (const channel of local) rememberThumbnail(channel);
     const working = merged.filter(({ status }) => status !== "ready" && status !== "error");
-    forgetVanished(new Set([...channels, ...working].map(({ channelId }) => channelId)));
+    clearVanishedMediaPackageSelection(new Set([...channels, ...working].map(({ channelId }) => channelId)));
   } catch (error) {
     isSynced = false;
     console.warn("[MediaPackage] listChannels failed — local count may be stale", error);
@@ -194,7 +194,7 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
 }
 
 /** The list is of one workspace. What a meeting presents may have been started in another one. */
-function forgetVanished(listed: ReadonlySet<string | undefined>): void {
+function clearVanishedMediaPackageSelection(listed: ReadonlySet<string | undefined>): void {
   const isVanished: SourceTest = ({ damFile }) =>
     damFile?.damType === DamType.MEDIAPACKAGE && !listed.has(damFile.assetId);
   if (getDesktopBridge()) {

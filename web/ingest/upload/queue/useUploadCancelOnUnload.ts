@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { watchPageUnload } from "../../../realtime/pageUnload";
-import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { isLossAcceptedAtom } from "../../../stores/loss";
 import { sharedStore } from "../../../stores/sharedStore";
 import { abandonUploadsAtom } from "../../../stores/uploadQueueState";
@@ -18,11 +18,10 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
     if (!isEnabled) return;
     const mount = new AbortController();
     const onLeave = () => {
-      const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
       // Whoever was asked gives them up.
       if (!getDesktopBridge() || sharedStore.get(isLossAcceptedAtom)) void cancelUploads();
       else {
-        void abandonUnfinishedChannels(presented);
+        void abandonUnfinishedChannels(sharedStore.get(activeDamAssetIdAtom));
         void sendLastRemovals([]);
       }
     };

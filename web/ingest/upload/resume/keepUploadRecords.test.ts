@@ -98,3 +98,20 @@ it("keeps a file readable until the last upload of it has ended", async () => {
   expect(revokeRead).toHaveBeenCalledWith("/same.mov");
   vi.unstubAllGlobals();
 });
+
+it("keeps the permission to read a file whose upload begins anew", async () => {
+  vi.stubGlobal("desktopAPI", { files: { grantRead, revokeRead } } as unknown as DesktopApi);
+  signIn("iris");
+  const end = keepUploadRecords();
+  const former = add("anew.mov");
+  await vi.waitFor(() => expect(readUploadRecords()).toMatchObject([{ assetId: former }]));
+  const item = uploadQueue.getItemById(former);
+  if (item) uploadQueue.beginAnew(item);
+  revokeRead.mockClear();
+  ReadGrant.find(former)?.releaseReadGrant();
+  expect(revokeRead).not.toHaveBeenCalled();
+  expect(readUploadRecords()).toMatchObject([{ path: "/anew.mov" }]);
+  end();
+  uploadQueue.clearQueue();
+  vi.unstubAllGlobals();
+});
