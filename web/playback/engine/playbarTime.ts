@@ -30,9 +30,11 @@ export class PlaybarClock {
 function computeDisplayView(facts: PlaybarFacts, lastLiveDisplayTime: number | null) {
   const { seek } = facts.state;
   if (seek.kind !== "none") return { display: seek.target, isSeeking: true };
-  const held = facts.framesStalled ? lastLiveDisplayTime : null;
-  return { display: held ?? computePlaybarTime(facts), isSeeking: false };
+  return { display: holdStalledDisplay(facts, lastLiveDisplayTime), isSeeking: false };
 }
+
+const holdStalledDisplay = (facts: PlaybarFacts, lastLiveDisplayTime: number | null): number =>
+  (facts.framesStalled ? lastLiveDisplayTime : null) ?? computePlaybarTime(facts);
 
 function computePlaybarTime({ state, player, serverPlaybackTime }: PlaybarFacts): number {
   if (hasFullPlaylist(state)) return state.anchor.assetTime;
