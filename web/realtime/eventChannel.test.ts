@@ -6,7 +6,11 @@ class FakeSocket {
   active = true;
   connected = false;
   connects = 0;
-  io = { on() {}, reconnection: vi.fn(), engine: undefined };
+  io = {
+    on: (event: string, handler: () => void) => this.on(`io ${event}`, handler),
+    reconnection: vi.fn(),
+    engine: undefined,
+  };
   private readonly handlers = new Map<string, (value?: unknown) => void>();
   on(event: string, handler: (value?: unknown) => void) {
     this.handlers.set(event, handler);
@@ -71,6 +75,18 @@ test("whoever follows the channel has a new connection before it opens", () => {
   channel.ensure("ann");
   channel.ensure("ann", { meetingId: "m1" });
   expect(followed).toEqual([null, sockets[0], null, sockets[1]]);
+});
+
+test("a connection that dies in silence was heard at its last ping, whatever is sent afterwards", () => {
+  const { channel, sockets } = openChannel();
+  channel.ensure("ann");
+  sockets[0]?.raise("connect");
+  vi.advanceTimersByTime(10_000);
+  sockets[0]?.raise("io ping");
+  const heardAt = Date.now();
+  vi.advanceTimersByTime(15_000);
+  sockets[0]?.raise("disconnect", "ping timeout");
+  expect(channel.heardAt()).toBe(heardAt);
 });
 
 const refuse = (socket: FakeSocket) => socket.raise("connect_error", new Error("unauthorized"));
