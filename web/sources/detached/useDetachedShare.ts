@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { checkSession } from "../../account/checkSession";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { combineEnds } from "../../lib/combineEnds";
@@ -6,6 +6,12 @@ import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isAbort, isRefusedPick } from "../../publishing/screenPicker";
+import {
+  captureHasAudioAtom,
+  captureLabelAtom,
+  isScreensharingAtom,
+  screensharePreviewStreamAtom,
+} from "../../publishing/whip/screenshareState";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
 import {
   connectedSocket,
@@ -43,19 +49,30 @@ export function onSignedOut(listener: () => void): () => void {
   });
 }
 
+// Asked at the event, which can come before the next render.
+const isLive = () => sharedStore.get(isScreensharingAtom);
+const hasCapture = () => sharedStore.get(screensharePreviewStreamAtom) !== null;
+
+function announce(meetingId: string | undefined, restore?: true): void {
+  if (!hasCapture()) return;
+  const capture = {
+    label: sharedStore.get(captureLabelAtom),
+    hasAudio: sharedStore.get(captureHasAudioAtom),
+  };
+  announceCaptureReady({ ...capture, ...(restore && { restore }) }, meetingId);
+}
+
 /** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
 export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boolean) {
   const { meetingId } = params;
   const share = useWhipScreenshare();
-  const { isStreaming, previewStream, captureLabel, hasAudio, prepare, publish, stop } = share;
+  const { isStreaming, previewStream, prepare, publish, stop } = share;
   const security = useWorkspaceSecuritySync(isSignedIn);
-  const latest = useRef({ isStreaming, hasCapture: previewStream !== null });
-  latest.current = { isStreaming, hasCapture: previewStream !== null };
 
   const gate = useMemo(
     () =>
       createPublishGate({
-        hasCapture: () => latest.current.hasCapture,
+        hasCapture,
         publish,
         onFailure(error) {
           reportScreenshareError(error);
@@ -67,12 +84,6 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
     [meetingId, publish, stop],
   );
   useEffect(() => gate.setSecurity(security), [gate, security]);
-
-  const announce = useEffectEvent((restore?: true) => {
-    if (latest.current.hasCapture) {
-      announceCaptureReady({ label: captureLabel, hasAudio, ...(restore && { restore }) }, meetingId);
-    }
-  });
 
   const closeWindow = useClosing(params, stop);
   const [isOutdated, setOutdated] = useState(false);
@@ -86,7 +97,6 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
       clearTimeout(closing);
       closing = undefined;
     };
-    const isLive = () => latest.current.isStreaming;
     return combineEnds(
       subscribeHandoff(meetingId, {
         "publish-requested": gate.request,
@@ -101,7 +111,7 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
         "meeting-alive": () => {
           cancelClosing();
           // After a reload, the meeting knows of no capture.
-          announce(true);
+          announce(meetingId, true);
         },
       }),
       answerPings(params, { isLive, isClosing: () => closing !== undefined, close: closeWindow }),
@@ -112,20 +122,20 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
     );
   }, [params, meetingId, gate, stop, closeWindow]);
 
-  useEffect(() => onEachConnection(() => announce(true)), []);
+  useEffect(() => onEachConnection(() => announce(meetingId, true)), [meetingId]);
   const hadCapture = useRef(false);
   useEffect(() => {
-    if (previewStream) announce();
+    if (previewStream) announce(meetingId);
     else if (hadCapture.current && !isStreaming) announceCaptureReleased(meetingId);
     hadCapture.current = previewStream !== null;
   }, [previewStream, isStreaming, meetingId]);
   useEffect(() => postToWindows({ type: isStreaming ? "started" : "stopped" }), [isStreaming]);
   useEffect(() => {
     const leave = ({ type }: Event) => {
-      if (latest.current.isStreaming) {
+      if (isLive()) {
         // Before that, the person may still choose to stay.
         if (type === "pagehide") postToWindows({ type: "stopped" });
-      } else if (latest.current.hasCapture) {
+      } else if (hasCapture()) {
         announceCaptureReleased(meetingId);
         // The service drops an event that it reads together with the farewell of "pagehide". A closed connection sends none.
         renewWebSocket();
