@@ -51,7 +51,6 @@ export function securityCapabilities(availability: DrmAvailability) {
 
 export const canDrm = (availability: DrmAvailability) => securityCapabilities(availability).canDrm;
 
-/** @public */
 export const canForensicScreenshare = (
   availability: Pick<ProtectionAvailability, "forensicScreenshare" | "bufferedScreenshare">,
 ) => availability.forensicScreenshare && availability.bufferedScreenshare;

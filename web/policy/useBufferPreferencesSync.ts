@@ -26,6 +26,7 @@ import {
   workspaceFileBufferDefaultAtom,
   workspaceScreenshareBufferDefaultAtom,
 } from "./bufferState";
+import { canForensicScreenshare, protectionAvailability, securityCapabilities } from "./securityChoice";
 
 /** The person whose browser choice this page has already given to the service. */
 let migratedUserId: string | null = null;
@@ -71,9 +72,10 @@ export function useBufferPreferencesSync(): void {
   }, [isOrg, slug]);
 
   useEffect(() => {
+    const availability = protectionAvailability(isLoaded);
     sharedStore.set(bufferEntitlementsAtom, isLoaded ? { s3Dam: true, mediaPackage: true } : null);
-    sharedStore.set(screenshareDrmCapableAtom, isLoaded);
-    sharedStore.set(forensicScreenshareCapableAtom, isLoaded);
+    sharedStore.set(screenshareDrmCapableAtom, securityCapabilities(availability).screenDrm);
+    sharedStore.set(forensicScreenshareCapableAtom, canForensicScreenshare(availability));
     const known = isLoaded ? defaults : undefined;
     sharedStore.set(workspaceFileBufferDefaultAtom, fileBufferModeFromServer(known?.fileBufferDefault));
     sharedStore.set(
