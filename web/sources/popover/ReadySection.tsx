@@ -53,6 +53,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
   const pickFiles = useVideoFilePicker();
   const capture = useAtomValue(readyCaptureAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
+  const isShownUnasked = useAtomValue(isShownUnaskedAtom);
   // What is stored can't carry this watermark, and isn't listed then.
   const mayBuffer = !useAtomValue(forensicActiveAtom);
   const hasContent = isPresenting || capture !== null || items.ready.length > 0;
@@ -124,7 +125,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
             <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
           )}
         </div>
-        <GoesLiveNote />
+        {isShownUnasked && <GoesLiveNote />}
       </header>
       {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
       <KeptHeight isHeld={isPointedAt} mayGrow={!isPresenting}>
