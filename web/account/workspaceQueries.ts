@@ -2,7 +2,7 @@ import { focusManager, keepPreviousData, useMutation, useQuery, useQueryClient }
 import { useEffect } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import { usersApi } from "../api/usersApi";
-import type { NewInvitation, NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
+import type { NewInvitation, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { settleConcurrently } from "../lib/settleConcurrently";
 import { askAgainMs } from "../stores/queryClient";
@@ -215,6 +215,7 @@ export const useSetPortalRole = (slug: string) => useWorkspaceMutation(slug, wor
 export const useRemoveMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeMember);
 export const useBlockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.blockMember);
 export const useUnblockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.unblockMember);
+
 /** A whole team at once: the workspace's record and its members are read again after the last, not after each. */
 export const useInviteMembers = (slug: string) =>
   useWorkspaceMutation(slug, (_slug, invitations: readonly NewInvitation[]) =>
@@ -222,6 +223,7 @@ export const useInviteMembers = (slug: string) =>
       workspacesApi.invite(slug, invitation),
     ),
   );
+
 export const useResendInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.resendInvite);
 export const useRevokeInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.revokeInvite);
 
@@ -255,6 +257,7 @@ export const useSwitchSignInMethod = (slug: string) =>
   );
 
 export const useSetupByoS3 = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);
+
 /** For a change or a check of the workspace's own bucket. */
 export const useByoS3Mutation = <Arguments extends unknown[], Answer>(
   slug: string,
@@ -274,7 +277,5 @@ function useListMutation<Input, Answer>(request: (input: Input) => Promise<Answe
   });
 }
 
-export const useCreateWorkspace = () =>
-  useListMutation((workspace: NewWorkspace) => workspacesApi.create(workspace));
-export const useAcceptInvitation = () =>
-  useListMutation((token: string) => workspacesApi.acceptInvite(token));
+export const useCreateWorkspace = () => useListMutation(workspacesApi.create);
+export const useAcceptInvitation = () => useListMutation(workspacesApi.acceptInvite);
