@@ -5,9 +5,11 @@ import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../web/stores/uploadQueueState";
 import { bearerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
+import { isFileOf } from "../media/localFiles";
 import { MEDIA_COOKIE } from "../media/mediaRoutes";
 import { SourceMedia } from "../media/sourceMedia";
 import type { Service } from "../service";
+import { organizationOf } from "../workspaces/organizationGuard";
 import { egressPathOf } from "./channels";
 import { buildEgressMaster, buildEgressPlaylist, encryptedNameOf, INIT_NAME, protectSegment } from "./egress";
 
@@ -48,10 +50,14 @@ export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
 
   app.post(CHANNELS, async (request) => {
     const { id } = requireUser(sessions, request);
-    return channels.describe(channels.claim(id, readInput(ClaimInput, request.body ?? {})));
+    const wish = { ...readInput(ClaimInput, request.body ?? {}), organizationId: organizationOf(request) };
+    return channels.describe(channels.claim(id, wish));
   });
   app.get(CHANNELS, async (request) =>
-    channels.listOf(requireUser(sessions, request).id).map(channels.describe),
+    channels
+      .listOf(requireUser(sessions, request).id)
+      .filter((channel) => isFileOf(channel, organizationOf(request)))
+      .map(channels.describe),
   );
   app.get(`${CHANNELS}/:id`, async (request) => channels.describe(own(request)));
   app.delete(`${CHANNELS}/:id`, async (request, reply) => {

@@ -8,6 +8,7 @@ import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../web/stores/uploadQueueState";
 import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
 import { notFound, Refusal } from "../core/refusal";
 import { drmConfigOf } from "../drm/contentKeys";
+import { isFileOf, type Workplace } from "../media/localFiles";
 import type { Service } from "../service";
 import { type PushedPlaylist, parsePushedPlaylist, totalSeconds } from "./egress";
 
@@ -17,7 +18,7 @@ const ARMING_MS = 500;
 /** Nothing buffers for this long: the page that filled the channel has ended without releasing it. */
 const ABANDONED_AFTER_MS = 12 * 3_600_000;
 
-export interface Channel {
+export interface Channel extends Workplace {
   channelId: string;
   ownerId: string;
   status: "ingesting" | "ready";
@@ -100,9 +101,10 @@ export function openChannels({ tables, bucket, contentKeys, files, folder, origi
     };
   }
 
-  files.addKind(({ userId, drmHardware = false }, { damType, assetId }) => {
+  files.addKind(({ userId, organizationId, drmHardware = false }, { damType, assetId }) => {
     const channel = damType === DamType.MEDIAPACKAGE ? table.get(assetId) : undefined;
     if (channel?.ownerId !== userId) return undefined;
+    if (organizationId !== undefined && !isFileOf(channel, organizationId)) return undefined;
     const { directPlaybackUrl: url = "" } = describe(channel);
     const servedSeconds = totalSeconds(served(channel)?.segments ?? []);
     const sealed = channel.status === "ready";
@@ -143,12 +145,12 @@ export function openChannels({ tables, bucket, contentKeys, files, folder, origi
 
     claim(
       ownerId: string,
-      wish: Pick<Channel, "fileName" | "thumbnailUrl" | "source"> & {
+      wish: Pick<Channel, "fileName" | "thumbnailUrl" | "source" | "organizationId"> & {
         isDrmEnabled?: boolean;
         segmentSeconds?: number;
       },
     ): Channel {
-      const held = listOf(ownerId);
+      const held = listOf(ownerId).filter(({ organizationId }) => organizationId === wish.organizationId);
       if (held.length >= MEDIA_PACKAGE_FILE_LIMIT) {
         const isAbandoned = ({ status, touchedAt }: Channel) =>
           status === "ingesting" && Date.now() - touchedAt > ABANDONED_AFTER_MS;

@@ -7,6 +7,7 @@ import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
+import { organizationOf } from "../workspaces/organizationGuard";
 import { fileSitePath } from "./providers";
 import { providerOf } from "./storageRoutes";
 
@@ -45,7 +46,10 @@ export function browseRoutes(app: FastifyInstance, { sessions, storage, mediaTok
       const { userId, provider } = open(request);
       const { data, next } = list(request, request.params.folder);
       return {
-        data: data.map((item) => ({ ...item, ...preparations.describe(userId, provider, item.id) })),
+        data: data.map((item) => ({
+          ...item,
+          ...preparations.describe(userId, organizationOf(request), provider, item.id),
+        })),
         next,
       };
     },

@@ -4,6 +4,7 @@ import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import type { CustomerBucket } from "../media/localFiles";
 import type { Service } from "../service";
+import { organizationOf } from "../workspaces/organizationGuard";
 import { ProviderInput } from "./providers";
 
 const Mode = z.enum(["s3", "mediapackage"]);
@@ -38,7 +39,7 @@ export function preparationRoutes(app: FastifyInstance, deps: PreparationRoutesD
     const { damType, mode } = readInput(ListInput, request.query);
     // The copies lie here: they stay presentable while the provider's own session has run out.
     const { authenticated } = storage.statusOf(id, damType);
-    return { data: authenticated ? preparations.list(id, damType, mode) : [] };
+    return { data: authenticated ? preparations.list(id, organizationOf(request), damType, mode) : [] };
   });
 
   app.delete("/api/v1/dam/cache/:damType/:assetId", async (request) => {

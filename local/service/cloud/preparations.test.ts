@@ -36,8 +36,8 @@ async function stop() {
   socket.close();
   await service.stop();
 }
-async function ask<Body>(path: string, method = "GET"): Promise<Body> {
-  const headers = { authorization: `Bearer ${token}`, "x-dam-type": "box" };
+async function ask<Body>(path: string, method = "GET", others = {}): Promise<Body> {
+  const headers = { authorization: `Bearer ${token}`, "x-dam-type": "box", ...others };
   return (await fetch(`${service.origin}/api/v1/dam/${path}`, { method, headers })).json() as Body;
 }
 async function findFile(name: string) {
@@ -104,8 +104,11 @@ it.each([
   const { mediaPackageChannelId: channelId = "" } = await next("dam-prepare-complete");
   await next("dam-playback-ready");
   const mode = options.useMediaPackage ? "mediapackage" : "s3";
-  const { data } = await ask<{ data: PreparedDamFile[] }>(`prepared-files?damType=box&mode=${mode}`);
+  const list = async (headers = {}) =>
+    (await ask<{ data: PreparedDamFile[] }>(`prepared-files?damType=box&mode=${mode}`, "GET", headers)).data;
+  const data = await list();
   expect(data).toMatchObject([{ assetId, name: "Cut.mov", drmProtected: options.useDrm }]);
+  expect(await list({ "x-organization-id": "org_northlight" }), "in another workspace").toEqual([]);
 
   const file = { damType: channelId ? "mediapackage" : "box", assetId: String(channelId || assetId) };
   const response = await fetch(`${service.origin}/api/v1/dam/playback-cookie`, {

@@ -10,7 +10,7 @@ import { CLOUD_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
 import { Refusal } from "../core/refusal";
 import { drmConfigOf } from "../drm/contentKeys";
-import type { CustomerBucket } from "../media/localFiles";
+import { type CustomerBucket, isFileOf, type Workplace } from "../media/localFiles";
 import type { Service } from "../service";
 import { planConversion } from "./convertFilm";
 import { convertToChannel } from "./convertToChannel";
@@ -23,7 +23,7 @@ const DIRECT_PROVIDER: Provider = "box";
 const COPY_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** A copy of a provider's file that viewers can play, or that is on its way. */
-interface Preparation {
+interface Preparation extends Workplace {
   ownerId: string;
   provider: Provider;
   assetId: string;
@@ -208,14 +208,15 @@ export function openPreparations(deps: PreparationDeps) {
 
   /** Takes the place that the copy will fill. */
   function reserve(entry: Preparation): Preparation {
-    const { ownerId, assetId, provider, name, useDrm, thumbnailUrl, bucket } = entry;
+    const { ownerId, assetId, provider, name, useDrm, thumbnailUrl, bucket, organizationId } = entry;
     if (entry.mode === "s3") {
-      uploads.begin({ ownerId, assetId }, { bucket, damType: provider });
+      uploads.begin({ ownerId, assetId }, { bucket, damType: provider, organizationId });
       return entry;
     }
     const claim = { fileName: name, isDrmEnabled: useDrm, segmentSeconds: 2, source: "cloud" };
     const { channelId } = channels.claim(ownerId, {
       ...claim,
+      organizationId,
       thumbnailUrl: useDrm ? undefined : thumbnailUrl,
     });
     return { ...entry, channelId };
@@ -230,7 +231,7 @@ export function openPreparations(deps: PreparationDeps) {
     faults,
 
     async start(ownerId: string, provider: Provider, request: DamPrepareRequest, bucket?: CustomerBucket) {
-      const { assetId, originalUrl, useDrm, useMediaPackage } = request;
+      const { assetId, originalUrl, useDrm, useMediaPackage, organizationId = null } = request;
       const mode = useMediaPackage ? "mediapackage" : "s3";
       const former = table.get(keyOf({ ownerId, assetId, mode }));
       try {
@@ -240,7 +241,9 @@ export function openPreparations(deps: PreparationDeps) {
         if (given.origin !== expected.origin || given.pathname !== expected.pathname) {
           throw new Refusal(400, "foreign_url", `${CLOUD_PROVIDERS[provider].label} doesn't serve this URL.`);
         }
-        if (former && exists(former) && former.useDrm === useDrm && former.createdAt === createdAt) {
+        const isSame =
+          former?.useDrm === useDrm && former.createdAt === createdAt && isFileOf(former, organizationId);
+        if (former && isSame && exists(former)) {
           // While it still runs, whoever asked again hears of it as well.
           return former.isComplete ? announceComplete(former) : undefined;
         }
@@ -253,6 +256,7 @@ export function openPreparations(deps: PreparationDeps) {
           createdAt,
           mode,
           useDrm,
+          organizationId,
           bucket,
           thumbnailUrl: request.thumbnailUrl ?? undefined,
           isPlayable: false,
@@ -280,9 +284,15 @@ export function openPreparations(deps: PreparationDeps) {
       for (const entry of chosen) announceRemoval(entry);
     },
 
-    list(ownerId: string, provider: Provider, mode: PreparedFilesMode): PreparedDamFile[] {
+    /** `organizationId` is null for the personal workspace. */
+    list(
+      ownerId: string,
+      organizationId: string | null,
+      provider: Provider,
+      mode: PreparedFilesMode,
+    ): PreparedDamFile[] {
       const playable = entriesOf(ownerId, provider).filter(
-        (entry) => entry.mode === mode && entry.isPlayable,
+        (entry) => entry.mode === mode && entry.isPlayable && isFileOf(entry, organizationId),
       );
       return playable.map((entry) => {
         const { assetId, name, thumbnailUrl, duration, fileSize, createdAt, channelId, useDrm } = entry;
@@ -314,8 +324,15 @@ export function openPreparations(deps: PreparationDeps) {
     },
 
     /** What a listing says about a file beside its name. */
-    describe(ownerId: string, provider: Provider, fileId: string): Partial<DamBrowseItem> {
-      const entries = entriesOf(ownerId, provider).filter((entry) => entry.assetId === fileId);
+    describe(
+      ownerId: string,
+      organizationId: string | null,
+      provider: Provider,
+      fileId: string,
+    ): Partial<DamBrowseItem> {
+      const entries = entriesOf(ownerId, provider).filter(
+        (entry) => entry.assetId === fileId && isFileOf(entry, organizationId),
+      );
       const playable = entries.find((entry) => entry.isPlayable);
       if (!playable) return { status: entries[0] ? PrepareStatus.PREPARING : PrepareStatus.NOT_PREPARED };
       const { duration, startedAt } = playable;

@@ -26,11 +26,16 @@ export interface LocalFile extends LocalFileRecord {
   damType?: DamType;
   /** While the file is uploaded: the second up to which it plays without a gap, from the latest seek on. */
   availableUntil?: number;
-  /** Where its owner uploaded it, and may present it; null for the personal workspace. Absent if that is everywhere. */
+  organizationId?: Workplace["organizationId"];
+}
+
+/** Where the owner of a file added it, and may present it. */
+export interface Workplace {
+  /** Null for the personal workspace. Absent if it is everywhere. */
   organizationId?: string | null;
 }
 
-export const isFileOf = ({ organizationId }: LocalFile, organization: string | null): boolean =>
+export const isFileOf = ({ organizationId }: Workplace, organization: string | null): boolean =>
   organizationId === undefined || organizationId === organization;
 
 interface StoredFile extends LocalFile {

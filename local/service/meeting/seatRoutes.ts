@@ -50,7 +50,8 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
 
   const isPlainFile = (userId: string, organizationId: string | null, ref: FileRef) => {
     const file = files.find({ userId, organizationId }, ref);
-    if (!file && ref.damType === DamType.LOCAL) throw notFound("This workspace has no such file.");
+    // It would go out without the protection of the workspace in which it was added.
+    if (!file && files.find({ userId }, ref)) throw notFound("This workspace has no such file.");
     return file !== undefined && !file.media.drmProtected;
   };
 
