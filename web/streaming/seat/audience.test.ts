@@ -97,23 +97,24 @@ test("a page that has gone on to another meeting asks there, too", async () => {
   expect(await isEndedAfter(course, open)).toBe(false);
 });
 
-test.each([
-  ["waits at its start", 0, false],
-  ["was begun", 12, true],
-])("who had a look at a film that %s", async (_state, anchorPos, isEnded) => {
+test.each<[rule: string, isEnded: boolean, anchorPos: number, ...course: Stretch[]]>([
+  [
+    "a look at a film that waits at its start is no visit",
+    false,
+    0,
+    [2, "a", "a"],
+    [2, "a", ""],
+    [2, "a", "a"],
+    [60, "a", ""],
+  ],
+  ["who talks about its first frame has come", true, 0, [9, "a", "a"], [60, "a", ""]],
+  ["a short film was shown", true, 12, [2, "a", "a"], [60, "a", ""]],
+])("%s", async (_rule, isEnded, anchorPos, ...course) => {
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
   sharedStore.set(latestFilmAtom, testRecord({ roomId: "7", state: "paused", anchorPos }));
   onTestFinished(() => sharedStore.set(heldRoomAtom, null));
   const open = () => sharedStore.set(connectedPlatformsAtom, { a: "zoom" });
-  expect(
-    await isEndedAfter(
-      [
-        [2, "a", "a"],
-        [60, "a", ""],
-      ],
-      open,
-    ),
-  ).toBe(isEnded);
+  expect(await isEndedAfter(course, open)).toBe(isEnded);
 });
 
 test("a browser's page is told only by the count that another meeting watches", async () => {

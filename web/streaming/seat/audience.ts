@@ -12,6 +12,8 @@ import { openMeetingsAtom, reachableMeetingsAtom } from "../store/openMeetings";
 const CHECK_INTERVAL_MS = 30_000;
 /** Whoever has to restart the computer is back within three minutes. */
 const EMPTY_CHECKS = 6;
+/** Whoever is there for less, while the film waits at its start, has only had a look at it. */
+const VISIT_CHECKS = 10;
 
 const isOther = (userId: string) => userId !== sharedStore.get(currentUserIdAtom);
 
@@ -19,7 +21,6 @@ const isPresenterIn = (meetingId: string) =>
   meetingId === connectedMeetingId() ||
   sharedStore.get(openMeetingsAtom).some(({ id, isLeft }) => id === meetingId && !isLeft);
 
-/** Whoever has had a look at a film that waits at its start hasn't come for it yet. */
 function isStillToBeShown(): boolean {
   const film = sharedStore.get(presentedFilmAtom);
   return film !== null && film.state !== "playing" && film.anchorPos === 0;
@@ -43,6 +44,8 @@ export function watchAudience(onGone: () => void): () => void {
   let isWatched = false;
   /** Checks in a row that found nobody. None counts until somebody has come. */
   let emptyChecks = Number.NEGATIVE_INFINITY;
+  /** The same of those that found somebody. */
+  let attendedChecks = 0;
   let hasEnded = false;
 
   async function check(): Promise<void> {
@@ -50,11 +53,18 @@ export function watchAudience(onGone: () => void): () => void {
     if (openMeeting) meetings.add(openMeeting);
     const answers = await Promise.all([...meetings].map(isAttended)).catch((): boolean[] => []);
     if (hasEnded) return;
-    if (isWatched || answers.includes(true)) emptyChecks = isStillToBeShown() ? Math.min(emptyChecks, 0) : 0;
-    // Without the event channel the service takes everybody for absent, and they may still have the picture.
-    else if (answers.length > 0 && connectedSocket()) emptyChecks += 1;
-    // After an outage, they need a moment to be back.
-    else emptyChecks = Math.min(emptyChecks, 0);
+    if (isWatched || answers.includes(true)) {
+      attendedChecks += 1;
+      const hasCome = attendedChecks >= VISIT_CHECKS || !isStillToBeShown();
+      emptyChecks = hasCome ? 0 : Math.min(emptyChecks, 0);
+    } else if (answers.length > 0 && connectedSocket()) {
+      attendedChecks = 0;
+      emptyChecks += 1;
+    } else {
+      // Without the event channel the service takes everybody for absent, and they may still have the picture. After an
+      // outage, they need a moment to be back.
+      emptyChecks = Math.min(emptyChecks, 0);
+    }
     if (emptyChecks >= EMPTY_CHECKS) onGone();
   }
 
