@@ -9,6 +9,7 @@ import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
 import { setHidden } from "./support/setHidden";
 import { seesMovingVideo } from "./support/shownFrames";
+import { viewersOf } from "./support/viewersOf";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const PRESENTER = "iris@example.com";
@@ -273,12 +274,6 @@ const hurry = (page: Page, hurriedMs: number) =>
 async function passFiveMinutes(page: Page): Promise<void> {
   for (let check = 0; check < 10; check += 1) await page.waitForResponse("**/participants?**");
 }
-
-const viewersOf = (page: Page, meetingId: string) =>
-  page.evaluate(async (id) => {
-    const answer = await fetch(`/api/v1/meeting/${id}/participants`);
-    return (await answer.json()).viewers.total as number;
-  }, meetingId);
 
 /** Signs of life come twenty times as fast, and the service waits for them a third of the time. */
 async function quicken(harness: Harness, page: Page): Promise<void> {

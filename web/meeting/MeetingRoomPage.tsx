@@ -18,6 +18,7 @@ import { useOnceGone } from "../ui/useOnceGone";
 import { useStartWait } from "../ui/useStartWait";
 import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
+import { enterMeeting, entryQuestionAtom } from "./session/enterMeeting";
 import { offerStopOnceLeft } from "./session/offerStop";
 import { useRestWhileUnseen } from "./session/restWhileUnseen";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
@@ -65,6 +66,7 @@ function useAnalyticsMeetingId(meetingId: string | undefined): void {
   });
 }
 
+const loadEntryQuestion = () => import("./session/EntryQuestion");
 const loadPresenterEngine = () => import("../sources/popover/MeetingPresenterEngine");
 
 /** Everybody in a meeting sees this page, wherever they opened it. */
@@ -91,7 +93,7 @@ export default function MeetingRoomPage() {
   useAndroidLandscapeLock();
   const isResting = useRestWhileUnseen();
   const openMeetingId = isResting ? undefined : meetingId;
-  useMeetingConnection(openMeetingId);
+  useMeetingConnection(openMeetingId, enterMeeting);
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
   useEffect(followOthersView, []);
@@ -106,13 +108,16 @@ export default function MeetingRoomPage() {
   const presenterEngine = PresenterEngine && <PresenterEngine />;
   const isAdmitted = !isArriving && isAuthenticated && !permissions.isLoading && !permissions.isAuthError;
   useOnceGone(closeVisitAhead);
-  const visit = useMeetingVisit(isAdmitted ? openMeetingId : undefined);
+  const isAsked = useAtomValue(entryQuestionAtom) !== null;
+  const EntryQuestion = useOnDemand(loadEntryQuestion, isAsked).loaded?.EntryQuestion;
+  const visit = useMeetingVisit(isAdmitted && !isAsked ? openMeetingId : undefined);
   if (!visit) {
     return (
       <>
         {presenterEngine}
         <SessionLoading>
           <StageLoading />
+          {EntryQuestion && <EntryQuestion />}
         </SessionLoading>
       </>
     );

@@ -3,11 +3,11 @@ import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
 import { meetingApi } from "../api/meetingApi";
 import { combineEnds } from "../lib/combineEnds";
 import { detectPlatform } from "../platform/platform";
-import { connectToMeeting } from "../realtime/meetingConnection";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { openBufferedRooms } from "./bufferedRooms";
 import { liveRoomAtom, openLiveView } from "./live/liveView";
+import { enterMeeting } from "./session/enterMeeting";
 import { showPictureAhead } from "./stage/live/pictureAhead";
 import { meetingAhead, takeAhead } from "./state/meetingAhead";
 import { followPin } from "./streams/followPin";
@@ -40,7 +40,7 @@ export async function joinAhead(meetingId: string, visitor: Promise<unknown>): P
   meetingAhead.visitor = visitor.catch(() => undefined);
   if ((await visitor) === "user") trackMeetingRoomLogin(detectPlatform());
   if (!sharedStore.get(currentIdentityAtom)) return;
-  connectToMeeting(meetingId);
+  void enterMeeting(meetingId);
   meetingAhead.visit = openMeetingVisit(meetingId);
   // Nothing is shown to somebody whom the meeting refuses. Guests have no permissions to ask for.
   if (sharedStore.get(userAtom)) {

@@ -12,8 +12,11 @@ export function preventFreezing(task = "busy"): () => void {
   return release;
 }
 
-/** Whether a page of this browser is at this task. One that has crashed, or was reloaded, is not. */
-export async function isTaskRunning(task: string): Promise<boolean> {
+/** What follows the task's name in the locks of the pages of this browser that are at it. A crashed or reloaded one has none. */
+export async function runningTasks(task: string): Promise<string[]> {
   const { held = [] } = (await navigator.locks?.query().catch(() => undefined)) ?? {};
-  return held.some(({ name }) => name?.startsWith(`${task}:`));
+  const prefix = `${task}:`;
+  return held.flatMap(({ name }) => (name?.startsWith(prefix) ? [name.slice(prefix.length)] : []));
 }
+
+export const isTaskRunning = async (task: string): Promise<boolean> => (await runningTasks(task)).length > 0;

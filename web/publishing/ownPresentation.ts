@@ -8,7 +8,7 @@ import type { PipelineName, SelectedSource } from "../stores/selectedSource";
 import type { FilmStart } from "../streaming/pipelines/pipeline";
 import type { HeldSeat } from "../streaming/seat/heldSeat";
 import { type Seat, type SeatStart, webrtcError } from "../streaming/seat/publisherSeat";
-import { isCrossWorkspaceCancel, StreamingError } from "../streaming/streamingErrors";
+import { isStartDeclined, StreamingError } from "../streaming/streamingErrors";
 import { followCapture } from "./followCapture";
 import { hasLiveVideo, ScreenPicker, stopCapture, supersededPick } from "./screenPicker";
 
@@ -253,7 +253,7 @@ export function createOwnPresentation<OwnSender extends Sender>(
       // Without a seat of its own, what is live goes on, here or in another pipeline.
       if (own.roomId || !held.record()) keep(own);
       drop(own);
-      if (!isCrossWorkspaceCancel(error)) own.sender?.reportFailure(error);
+      if (!isStartDeclined(error)) own.sender?.reportFailure(error);
       throw error;
     }
   }

@@ -23,10 +23,13 @@ export function connectToMeeting(meetingId: string): void {
 }
 
 /** Keeps the page connected to its meeting, whoever signs in. Mounted once, by the meeting's page. */
-export function useMeetingConnection(meetingId: string | undefined): void {
+export function useMeetingConnection(
+  meetingId: string | undefined,
+  connect: (meetingId: string) => unknown = connectToMeeting,
+): void {
   const identityId = useAtomValue(currentIdentityAtom)?.id;
   const isGuestPending = useAtomValue(isGuestSessionPendingAtom);
   useEffect(() => {
-    if (meetingId && identityId && !isGuestPending) connectToMeeting(meetingId);
-  }, [meetingId, identityId, isGuestPending]);
+    if (meetingId && identityId && !isGuestPending) connect(meetingId);
+  }, [meetingId, identityId, isGuestPending, connect]);
 }

@@ -19,7 +19,7 @@ test("who comes back from an outage is heard at once: the service waits for thre
     beats += 1;
   });
   testSocket().open("a");
-  const release = sendPublisherHeartbeats(() => {});
+  const release = sendPublisherHeartbeats("5", () => {});
   expect(beats).toBe(1);
   testSocket().lose();
   vi.advanceTimersByTime(15_000);
@@ -39,7 +39,7 @@ test("a lock keeps the browser from freezing the page, for as long as it present
     held.delete(name);
   };
   vi.stubGlobal("navigator", { locks: { request } });
-  const release = sendPublisherHeartbeats(() => {});
+  const release = sendPublisherHeartbeats("5", () => {});
   expect(held.size).toBe(1);
   release();
   await vi.waitFor(() => expect(held.size).toBe(0));

@@ -147,7 +147,6 @@ export const connectedMeetingId = (): string | undefined => channel.query()?.mee
 /** When the service last showed that the page is connected, in this computer's time. */
 export const serviceHeardAt = (): number => channel.heardAt();
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
-/** @public */
 export const getSocketUserId = (): string | null => channel.userId();
 
 /**

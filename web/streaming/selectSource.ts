@@ -25,7 +25,7 @@ import { isChoiceDueAtom, streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
-import { isCrossWorkspaceCancel } from "./streamingErrors";
+import { isStartDeclined } from "./streamingErrors";
 import type { SwitchModeDeps } from "./switchMode";
 
 export type SelectionRequest = SelectedSource & {
@@ -262,7 +262,7 @@ function chooseStreamMode({ type }: SelectedSource, requested: StreamMode | unde
 }
 
 function reportSwitchFailure(error: unknown, source: SelectedSource): void {
-  if (isCrossWorkspaceCancel(error)) return;
+  if (isStartDeclined(error)) return;
   const tag = getPublishFailureTag(error);
   trackPublishFailure({
     ...selectedSourceAnalyticsProps(source),

@@ -18,7 +18,7 @@ import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
 import { isStoppedByHandAtom } from "./store/streamingState";
 import { dismissInterruption, START_AGAIN_TEXT, START_FAILED_TITLE } from "./store/streamNotices";
-import { isCrossWorkspaceCancel } from "./streamingErrors";
+import { isStartDeclined } from "./streamingErrors";
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
 const LASTING_FAULT_TEXT = "If it keeps happening, contact support.";
@@ -219,7 +219,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         // The reason is written for support.
         deps.showError(title, `${nextStep}\n${errorMessage(error, "Unknown error")}`);
       }
-      if (isCrossWorkspaceCancel(error)) return;
+      if (isStartDeclined(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);
       const tag = getPublishFailureTag(error);
       trackPublishFailure({
@@ -247,4 +247,4 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 export type StreamingActions = ReturnType<typeof createStreamingActions>;
 
 const isWorthShowing = (error: unknown) =>
-  !(error instanceof SurfacedStreamingError) && !isCrossWorkspaceCancel(error);
+  !(error instanceof SurfacedStreamingError) && !isStartDeclined(error);

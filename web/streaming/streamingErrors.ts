@@ -23,10 +23,7 @@ export class StreamingError extends Error {
   }
 }
 
-/**
- * The user declined what a start asked: to stop the stream that the same account runs in another workspace, or to be seen in
- * another meeting. Callers end quietly.
- */
+/** The user kept the stream that the same account runs in another workspace. */
 export class CrossWorkspaceSupersedeCancelledError extends Error {
   override readonly name = "CrossWorkspaceSupersedeCancelledError";
 
@@ -38,6 +35,15 @@ export class CrossWorkspaceSupersedeCancelledError extends Error {
 export function isCrossWorkspaceCancel(error: unknown): error is CrossWorkspaceSupersedeCancelledError {
   return error instanceof CrossWorkspaceSupersedeCancelledError;
 }
+
+/** The user doesn't want to be seen in another open meeting. */
+export class OtherMeetingsDeclinedError extends Error {
+  override readonly name = "OtherMeetingsDeclinedError";
+}
+
+/** The user declined what a start had asked: callers end quietly. */
+export const isStartDeclined = (error: unknown): boolean =>
+  isCrossWorkspaceCancel(error) || error instanceof OtherMeetingsDeclinedError;
 
 export interface CrossWorkspaceConflict {
   code: "CROSS_WORKSPACE_STREAM_ACTIVE";
@@ -51,6 +57,7 @@ export function crossWorkspaceConflictOf(error: unknown): CrossWorkspaceConflict
 }
 
 export function crossWorkspaceConfirmText(slug?: string | null): string {
-  const where = slug ? `${slug} workspace` : "another workspace";
-  return `Your account is already streaming in ${where}. Starting here will stop that stream. Continue?`;
+  return slug
+    ? `Your account is already streaming in ${slug} workspace. Starting here will stop that stream. Continue?`
+    : "Your account is already streaming in another workspace. Starting here will stop that stream. Continue?";
 }

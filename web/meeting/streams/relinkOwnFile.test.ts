@@ -39,7 +39,7 @@ it("leaves a film to the tab that this one was duplicated from, and takes it up 
   };
   vi.stubGlobal("navigator", { locks, userAgent: "" });
   sharedStore.set(userCell, { id: "me", email: "" });
-  const endFirstTab = sendPublisherHeartbeats(() => {});
+  const endFirstTab = sendPublisherHeartbeats("5", () => {});
   const { follow } = createOwnFileLink();
   follow(film);
   await vi.waitFor(() => expect(sharedStore.get(meetingDamAssetIdAtom), "it is shown here too").toBe("film"));

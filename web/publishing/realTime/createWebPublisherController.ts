@@ -3,7 +3,7 @@ import { isReadable } from "../../media/container/sourceFile";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
-import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
+import { isStartDeclined } from "../../streaming/streamingErrors";
 import { createOwnPresentation, type Own, type OwnPresentationDeps } from "../ownPresentation";
 import { FORBIDDEN_CAPTURE_TEXT, isAbort, isDismissedPick, isForbiddenBySystem } from "../screenPicker";
 import { GatewaySender, type GatewaySenderDeps } from "./gatewaySender";
@@ -104,7 +104,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       await own.start({ film }, signal);
     } catch (error) {
       const isTold = error instanceof SurfacedStreamingError;
-      if (!isTold && !isAbort(error) && !isCrossWorkspaceCancel(error)) tellFailure(asError(error));
+      if (!isTold && !isAbort(error) && !isStartDeclined(error)) tellFailure(asError(error));
     }
   }
 

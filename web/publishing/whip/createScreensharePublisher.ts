@@ -2,7 +2,7 @@ import { normalizeEndReason } from "../../analytics/livePublishes";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import type { HeldSeat } from "../../streaming/seat/heldSeat";
-import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
+import { isStartDeclined } from "../../streaming/streamingErrors";
 import { createOwnPresentation, type OwnPresentationDeps } from "../ownPresentation";
 import { MediaServerSender, type MediaServerSenderDeps } from "./mediaServerSender";
 import { ownShareAtom } from "./screenshareState";
@@ -41,7 +41,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       if (!sharedStore.get(ownShareAtom).first)
         throw new Error("No screen capture to publish — pick a window first");
       await own.start({ selected }, signal).catch((error: unknown) => {
-        if (!isCrossWorkspaceCancel(error)) throw error;
+        if (!isStartDeclined(error)) throw error;
       });
     },
     stop: (reason?: string) => own.stop(normalizeEndReason(reason, "stop")),

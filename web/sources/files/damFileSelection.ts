@@ -3,6 +3,7 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import {
   activeDamAssetIdAtom,
+  heldRoomAtom,
   publisherRoomIdAtom,
   streamingLoadingDirectionAtom,
 } from "../../stores/activityState";
@@ -12,6 +13,7 @@ import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
+import { isBoundToOtherTab } from "../../streaming/seat/confirmOtherMeetings";
 import { deselectSource } from "../../streaming/sources";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { streaming } from "../../streaming/streaming";
@@ -134,6 +136,7 @@ export async function selectDamFile(
     return false;
   if (isElsewhereLive(source)) {
     if (promptForGraphicsAcceleration(assetId)) return false;
+    if (sharedStore.get(heldRoomAtom)?.isElsewhere && (await isBoundToOtherTab())) return false;
     if (moveLiveRoom(source)) return true;
     // Any other presentation has to end for it, and there is no way back.
     if (!(await presentCheck(source.damFile))) return false;

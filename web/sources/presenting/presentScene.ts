@@ -4,7 +4,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { streaming } from "../../streaming/streaming";
-import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
+import { isStartDeclined } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 
 /** Presents a scene at once, in place of what is live. Shows its own messages. */
@@ -17,7 +17,7 @@ export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void
     const { success } = await streaming.selectSource(scene);
     if (success && !wasLive) await streaming.startStreaming();
   } catch (error) {
-    if (error instanceof SurfacedStreamingError || isCrossWorkspaceCancel(error)) return;
+    if (error instanceof SurfacedStreamingError || isStartDeclined(error)) return;
     console.error("[CloudStoragePanel] Failed to present Miris asset:", error);
     toast.error("Failed to start Miris stream. Please try again.", { group: "presenting-failed" });
   }

@@ -471,6 +471,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       if (held) ask(held);
       return true;
     },
+    /** It is for another meeting, which this page is about to leave. Resolves once viewers see the end. */
+    async endLeftover(): Promise<void> {
+      if (!leftover) return;
+      const seat = { ...leftover, pipeline: "buffered", beatAt: now() } as const;
+      leftover = null;
+      await releases.release(seat);
+    },
     /** It isn't taken up again. Its seat is released if the service still lists it. */
     abandon(): void {
       if (leftover) releases.releaseLeftover(leftover);

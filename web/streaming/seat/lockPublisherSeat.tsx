@@ -17,6 +17,7 @@ export interface SeatLockDeps {
 export async function askAtStart(
   confirm: SeatLockDeps["confirm"],
   question: Pick<ConfirmDialogConfig, "title" | "body" | "confirmLabel">,
+  declined: Error,
   signal: AbortSignal,
 ): Promise<void> {
   signal.throwIfAborted();
@@ -28,7 +29,7 @@ export async function askAtStart(
       ...question,
       variant: "destructive",
       onConfirm: resolve,
-      onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
+      onCancel: () => reject(declined),
     });
   }).finally(() => closeQuestion());
 }
@@ -74,7 +75,7 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
         body: confirmBody(conflict.currentWorkspaceSlug),
         confirmLabel: "Stop and start here",
       };
-      await askAtStart(confirm, question, signal);
+      await askAtStart(confirm, question, new CrossWorkspaceSupersedeCancelledError(), signal);
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };

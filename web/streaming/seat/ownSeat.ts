@@ -16,7 +16,7 @@ import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
 import { connectedSocket, onEachConnection, serviceHeardAt } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { followAtom, sharedStore } from "../../stores/sharedStore";
 import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
@@ -82,10 +82,11 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   release: ({ roomId, connection, isUnloading }) =>
     meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
   keepBeating(onSent): () => void {
-    setTitlePart("presentation", "On air");
     return combineEnds(
+      // A start can still ask something once it has its seat.
+      followAtom(heldRoomAtom, (room) => setTitlePart("presentation", room ? "On air" : "")),
       () => setTitlePart("presentation", ""),
-      sendPublisherHeartbeats(onSent),
+      sendPublisherHeartbeats(ownSeat.record()?.roomId ?? "", onSent),
       keepPresenterScreenOn(),
       watchAudience(() => ownSeat.giveUp("audience_gone")),
     );

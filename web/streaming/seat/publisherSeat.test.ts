@@ -4,7 +4,7 @@ import type { PublisherSeat } from "../../api/meetingApi";
 import { ensureWebSocket } from "../../realtime/socket";
 import { sharedStore } from "../../stores/sharedStore";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
-import { isCrossWorkspaceCancel } from "../streamingErrors";
+import { isStartDeclined } from "../streamingErrors";
 import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
 import { createTestSeat } from "./testSeat";
@@ -77,7 +77,7 @@ test("asks before the first picture if another meeting would see it, too", async
   const question = () =>
     vi.waitFor(() => sharedStore.get(dialogRegistryAtom).confirm ?? Promise.reject(new Error("not asked")));
 
-  const declined = start().catch(isCrossWorkspaceCancel);
+  const declined = start().catch(isStartDeclined);
   const asked = await question();
   expect(asked.body).toMatch(/^“dailies” is still open in another tab, and would see this, too/);
   asked.onCancel?.();

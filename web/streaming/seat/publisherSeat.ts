@@ -7,6 +7,7 @@ import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import type { DeliveryOption } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
+import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
@@ -16,8 +17,8 @@ import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
-import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
-import { confirmOtherMeetings } from "./confirmOtherMeetings";
+import { isStartDeclined, StreamingError, StreamingErrorCode } from "../streamingErrors";
+import { confirmOtherMeetings, isBoundToOtherTab } from "./confirmOtherMeetings";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
 import { listedSourceOf, type SeatRecord } from "./seatRecord";
@@ -152,8 +153,12 @@ export function createPublisherSeat(deps: SeatDeps) {
       deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
-    const noteProtection = takeStartProtection(assetId);
     const isReplacement = deps.held.record() !== null;
+    if (!isReplacement && (await isBoundToOtherTab()))
+      throw new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.INVALID_STATE);
+    signal.throwIfAborted();
+    const noteProtection = takeStartProtection(assetId);
+    const isTakeover = !isReplacement && sharedStore.get(ownStreamLiveAtom);
     let record: SeatRecord | null = null;
     try {
       const presentation = {
@@ -170,7 +175,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       requireProtection(start, seat);
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
       // What is live is seen there already.
-      if (!isReplacement) await confirmOtherMeetings(signal);
+      if (!isReplacement) await confirmOtherMeetings(isTakeover, signal);
       setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
@@ -184,14 +189,14 @@ export function createPublisherSeat(deps: SeatDeps) {
         if (deps.held.record() === record) {
           mixpanelService.setMeetingIdFromSeat(null);
           const isOwnEnd =
-            signal.aborted || error instanceof SurfacedStreamingError || isCrossWorkspaceCancel(error);
+            signal.aborted || error instanceof SurfacedStreamingError || isStartDeclined(error);
           if (isOwnEnd) void deps.held.release();
           // Perhaps another device has taken the seat, and that was why.
           else deps.held.lose();
         }
         await start.undo?.().catch(() => {});
       }
-      if (signal.aborted || isCrossWorkspaceCancel(error)) throw error;
+      if (signal.aborted || isStartDeclined(error)) throw error;
       const failure = explainRefusal(error);
       tagPublishFailure(failure, { stage: record ? "connect" : "lock", roomId: record?.roomId });
       throw failure;

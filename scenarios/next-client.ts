@@ -1,0 +1,130 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { NUMBER_CELLS, readFrameNumber } from "../local/engine/testPicture";
+import { writeTestFilm } from "../local/media/testFilm";
+import { chooseSetting } from "./support/chooseSetting";
+import { assert, until } from "./support/expect";
+import { openMeeting, openMeetingAsGuest, SMALL } from "./support/meetingPeople";
+import { presentPanel } from "./support/presentPanel";
+import { expectRestingFrame } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+import { viewersOf } from "./support/viewersOf";
+
+const PRESENTER = "mara@example.com";
+/** Each client's film begins with a thousand of its own. */
+const FILMS = { dailies: 1000, launch: 2000, pitch: 3000 };
+
+/** Collects from now on whose pictures any video of the page has, also hidden ones. */
+async function watchFilms(page: Page): Promise<() => Promise<number[]>> {
+  const seen = await page.evaluateHandle((cells) => {
+    const pictures = new Map<string, number[]>();
+    const context = new OffscreenCanvas(160, 90).getContext("2d", { willReadFrequently: true });
+    setInterval(() => {
+      for (const video of document.querySelectorAll("video")) {
+        if (video.readyState < video.HAVE_CURRENT_DATA) continue;
+        context?.drawImage(video, 0, 0, 160, 90);
+        const lumas = cells.map(([x, y]) => context?.getImageData(x * 160, y * 90, 1, 1).data[1] ?? 0);
+        pictures.set(lumas.map((luma) => Number(luma > 127)).join(""), lumas);
+      }
+    }, 50);
+    return pictures;
+  }, NUMBER_CELLS);
+  return async () => {
+    const pictures = await seen.evaluate((pictures) => [...pictures.values()]);
+    const films = pictures.map((lumas) => readFrameNumber(() => lumas.shift() ?? 0)).map(filmOf);
+    return [...new Set(films)].filter((film) => film > 0);
+  };
+}
+
+const filmOf = (frame: number) => Math.floor(frame / 1000) * 1000;
+
+export default scenario("next-client", async (harness) => {
+  const { control } = harness;
+  const folder = await harness.temporaryFolder();
+  const pathOf = (meeting: string) => join(folder, `${meeting}.mp4`);
+  await Promise.all(
+    Object.entries(FILMS).map(([meeting, firstNumber]) =>
+      writeTestFilm(pathOf(meeting), { seconds: 6, firstNumber }),
+    ),
+  );
+  const tab = await openMeeting(harness, PRESENTER, "dailies");
+  const clients = {
+    dailies: await openMeetingAsGuest(harness, "Dora", "dailies", SMALL),
+    launch: await openMeetingAsGuest(harness, "Liam", "launch", SMALL),
+    pitch: await openMeetingAsGuest(harness, "Pia", "pitch", SMALL),
+  };
+  const filmsSeenIn = {
+    dailies: await watchFilms(clients.dailies),
+    launch: await watchFilms(clients.launch),
+    pitch: await watchFilms(clients.pitch),
+  };
+  const isStored = (count: number) =>
+    until("the film is stored", async () => {
+      const files = await control.listLocalFiles(PRESENTER);
+      return files.filter(({ isPrepared }) => isPrepared).length === count;
+    });
+  const firstPanel = presentPanel(tab);
+
+  harness.step("a stored film is on air for the first client");
+  await chooseSetting(tab, /^Buffer files/, "Buffer with S3");
+  await firstPanel.open();
+  await firstPanel.addFiles(pathOf("dailies"));
+  await firstPanel.row("dailies.mp4").click();
+  await isStored(1);
+  await firstPanel.start();
+  await expectRestingFrame({ client: clients.dailies }, FILMS.dailies);
+
+  harness.step("without a Stop, the next client's meeting is opened in the same tab: nobody there sees it");
+  await tab.goto("/web/meeting/launch");
+  await harness.untilSeatIsFree();
+  await firstPanel.open();
+  await firstPanel.addFiles(pathOf("launch"));
+  await firstPanel.row("launch.mp4").click();
+  await isStored(2);
+  await firstPanel.start();
+  await expectRestingFrame({ client: clients.launch }, FILMS.launch);
+
+  harness.step(
+    "a third one is opened in another tab: the presenter is asked before anybody there sees anything",
+  );
+  const other = await tab.context().newPage();
+  await other.goto("/web/meeting/pitch");
+  await other.getByText("You still present in “launch”").waitFor();
+  await harness.screenshot(other, "still-presenting");
+  await other.keyboard.press("Escape");
+  await other.getByRole("button", { name: "Stop presenting" }).click();
+  await harness.untilSeatIsFree();
+  const otherPanel = presentPanel(other);
+  await otherPanel.open();
+  await otherPanel.addFiles(pathOf("pitch"));
+  await otherPanel.row("pitch.mp4").click();
+  await isStored(3);
+
+  harness.step("the second client's tab is still open: she declines, closes it, and starts again");
+  await otherPanel.button("Start presenting").click();
+  await other.getByText("“launch” is still open in another tab").waitFor();
+  assert.doesNotMatch(await other.title(), /On air/);
+  await other.getByRole("button", { name: "Cancel" }).click();
+  await harness.untilSeatIsFree();
+  await tab.goto("about:blank");
+  await until("the meeting is closed", async () => (await viewersOf(other, "launch")) === 1);
+  await otherPanel.start();
+  await expectRestingFrame({ client: clients.pitch }, FILMS.pitch);
+  assert.match(await other.title(), /On air/);
+  for (const [meeting, film] of Object.entries(FILMS)) {
+    const seen = await filmsSeenIn[meeting as keyof typeof FILMS]();
+    assert.deepEqual(seen, [film], `what the people in “${meeting}” have seen`);
+  }
+
+  harness.step("she lets another meeting see it, too; the next film can't go to both by mistake");
+  await tab.goto("/web/meeting/launch");
+  await tab.getByRole("button", { name: "Show it here, too" }).click();
+  await expectRestingFrame({ client: clients.launch }, FILMS.pitch);
+  await firstPanel.open();
+  await firstPanel.show("launch.mp4");
+  await tab.getByText("You started this in another tab").waitFor();
+  await harness.screenshot(tab, "other-tab");
+  await firstPanel.stop();
+  await harness.untilSeatIsFree();
+  assert.deepEqual(await filmsSeenIn.pitch(), [FILMS.pitch]);
+});
