@@ -122,9 +122,9 @@ export function Stage({
     blockedBy ?? (isUnreachable ? "check-connection" : isTooSlow ? "slow-connection" : undefined),
   );
   useWatchSession(session, source.watched && { ...source.watched, meetingId, roomId }, hasPicture);
-  const { needsTap, playOnTap } = useIOSTapToPlay({
+  const { showIOSOverlay, handleIOSInteraction } = useIOSTapToPlay({
     videoRef,
-    isLoading: state === "loading" && source.hasVideo !== false,
+    showLoading: state === "loading" && source.hasVideo !== false,
     resetKey: sourceKey,
     shouldRemainPaused: source.isPaused,
   });
@@ -245,8 +245,8 @@ export function Stage({
       )}
       {state === "loading" &&
         !source.needsGesture &&
-        (needsTap ? (
-          <TapToPlayCover onTap={() => void playOnTap()} />
+        (showIOSOverlay ? (
+          <TapToPlayCover onTap={() => void handleIOSInteraction()} />
         ) : (
           <StageCover text={LOADING_STREAM_TEXT} delayMs={coverDelayMs} />
         ))}

@@ -7,7 +7,7 @@ const LOOK_AGAIN_MS = 2000;
 
 interface TapToPlayInput {
   videoRef: RefObject<HTMLVideoElement | null>;
-  isLoading: boolean;
+  showLoading: boolean;
   /** A new key means a new video, which may need its own tap. */
   resetKey: string | null;
   /** The tap only unlocks a video that the room has paused. */
@@ -15,8 +15,8 @@ interface TapToPlayInput {
 }
 
 /** iOS plays some videos only after a tap: a cover asks for one when playback does not start. */
-export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPaused }: TapToPlayInput) {
-  const [needsTap, setNeedsTap] = useState(false);
+export function useIOSTapToPlay({ videoRef, showLoading, resetKey, shouldRemainPaused }: TapToPlayInput) {
+  const [showIOSOverlay, setShowIOSOverlay] = useState(false);
   const hasTapped = useRef(!isIOS());
   const remainsPaused = useRef(shouldRemainPaused);
   remainsPaused.current = shouldRemainPaused;
@@ -27,21 +27,21 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPau
   }, [resetKey]);
 
   useEffect(() => {
-    if (!isLoading || !isIOS()) return;
+    if (!showLoading || !isIOS()) return;
     const timer = setTimeout(() => {
       hasTapped.current = false;
-      setNeedsTap(true);
+      setShowIOSOverlay(true);
     }, SHOW_AFTER_MS);
     return () => {
       clearTimeout(timer);
-      setNeedsTap(false);
+      setShowIOSOverlay(false);
     };
-  }, [isLoading]);
+  }, [showLoading]);
 
   const handleIOSInteraction = async () => {
     const video = videoRef.current;
     if (!video || hasTapped.current) return;
-    setNeedsTap(false);
+    setShowIOSOverlay(false);
     try {
       await video.play();
       if (remainsPaused.current) pauseMedia(video);
@@ -49,9 +49,9 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPau
     } catch {
       setTimeout(() => {
         const isStuck = video.readyState === HTMLMediaElement.HAVE_NOTHING && video.paused;
-        if (isStuck && video.isConnected) setNeedsTap(true);
+        if (isStuck && video.isConnected) setShowIOSOverlay(true);
       }, LOOK_AGAIN_MS);
     }
   };
-  return { needsTap, playOnTap: handleIOSInteraction };
+  return { showIOSOverlay, handleIOSInteraction };
 }

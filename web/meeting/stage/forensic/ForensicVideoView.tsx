@@ -4,7 +4,6 @@ import { useReportFlag } from "../../../ui/useReportFlag";
 import { useToneMapReport } from "../hdr/ToneMappedVideoView";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "../live/WebRTCVideoView";
-
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
 import { useForensicReports } from "./useForensicReports";
 import { useWatermarkedStream } from "./useWatermarkedStream";
