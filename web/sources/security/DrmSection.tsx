@@ -6,7 +6,7 @@ import {
   DRM_DESCRIPTION,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   HARDWARE_DRM_NOTE,
-  TURNS_OFF_FORENSIC_TEXT,
+  withoutForensicEnd,
 } from "../../policy/securityTexts";
 import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -95,7 +95,7 @@ function TurnOnDrmDialog({ open, onOpenChange, onConfirm, body }: TurnOnDrmDialo
       onClose={() => onOpenChange(false)}
       config={{
         title: "Turn on DRM?",
-        body: forensic ? `${body} ${TURNS_OFF_FORENSIC_TEXT}` : body,
+        body: forensic ? body : withoutForensicEnd(body),
         confirmLabel: "Turn on",
         onConfirm,
       }}
