@@ -18,6 +18,10 @@ function look(isHidden: boolean): void {
   document.dispatchEvent(new Event("visibilitychange"));
 }
 
+function floatVideo(element: Element | null | undefined): void {
+  Object.defineProperty(document, "pictureInPictureElement", { configurable: true, value: element });
+}
+
 const stopPresenting = () => changeStreamList(() => NO_STREAMS);
 
 function present(film?: "playing" | "paused"): void {
@@ -33,6 +37,7 @@ let reportResting = vi.fn();
 beforeEach(() => {
   vi.useFakeTimers();
   look(false);
+  floatVideo(null);
   stopPresenting();
   disconnectWebSocket();
   connectWebSocket("robin", { meetingId: "review" });
@@ -75,6 +80,20 @@ it.each([
   ["of somebody who came early", () => {}],
   ["that shows a window", () => present()],
   ["that plays a film", () => present("playing")],
+  [
+    "whose paused film floats over other windows",
+    () => {
+      present("paused");
+      floatVideo(document.body);
+    },
+  ],
+  [
+    "whose paused film may float there without the page's knowledge",
+    () => {
+      present("paused");
+      floatVideo(undefined);
+    },
+  ],
   [
     "of somebody who may present, perhaps from another program",
     () => {

@@ -21,13 +21,17 @@ const unseenLimitAtom = atom((get) => {
   return isPaused ? PAUSED_FILM_LIMIT_MS : undefined;
 });
 
+/** Firefox doesn't tell pages whether their video floats over other windows, and has no such property. */
+const mayBeInPictureInPicture = () =>
+  sharedStore.get(activeStreamAtom) !== undefined && document.pictureInPictureElement !== null;
+
 function isNeededUnseen(): boolean {
   return (
     // What somebody presents, perhaps from another program, is shown in the meetings that they have open.
     sharedStore.get(meetingPermissionsAtom).canPresent ||
     // A meeting client closes its page by itself.
     hostCapabilities().isMeetingClient ||
-    Boolean(document.pictureInPictureElement)
+    mayBeInPictureInPicture()
   );
 }
 
