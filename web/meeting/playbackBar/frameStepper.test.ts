@@ -19,7 +19,7 @@ function framesSent(
   const send = (target: number) => sent.push(Math.floor(target * 25 + 0.01));
   const firstMs = performance.now();
   for (let index = 0; index < count; index++) {
-    const player = { duration, position, frameDuration: () => 0.04, send };
+    const player = { duration, position, frameDuration: 0.04, send };
     stepper.step(direction, player, firstMs + index * everyMs);
     vi.advanceTimersByTime(heardEveryMs);
   }
@@ -46,7 +46,7 @@ it("counts steps whose replies come more slowly than the presses, and follows so
     const player = {
       duration: 10,
       position: (frame + 0.5) / 25,
-      frameDuration: () => 0.04,
+      frameDuration: 0.04,
       send: (target: number) => sent.push(Math.floor(target * 25)),
     };
     stepper.step("forward", player, performance.now());
@@ -62,7 +62,7 @@ it("counts a step whose command still waits when the page has stood still", () =
   const send = (target: number) => sent.push(Math.floor(target * 25));
   for (const nowMs of [0, 50, 3000]) {
     clock.mockReturnValue(nowMs);
-    stepper.step("forward", { duration: 10, position: 0.02, frameDuration: () => 0.04, send }, nowMs);
+    stepper.step("forward", { duration: 10, position: 0.02, frameDuration: 0.04, send }, nowMs);
   }
   clock.mockRestore();
   expect(sent).toEqual([1, 3]);

@@ -13,7 +13,7 @@ export type StepDirection = "forward" | "backward";
 export interface Steppable {
   duration: number;
   position: number;
-  frameDuration(from: number, isChained: boolean): number;
+  frameDuration: number;
   send(target: number): void;
 }
 
@@ -27,16 +27,14 @@ export function createFrameStepper() {
 
   return {
     step(direction: StepDirection, player: Steppable, pressedAtMs: number): void {
-      const { duration } = player;
+      const { duration, frameDuration: frame } = player;
       if (!(duration > 0)) return;
       const sinceLastMs = pressedAtMs - (last?.atMs ?? Number.NEGATIVE_INFINITY);
       const isOnItsWay = passed.some((at) => Math.abs(at - player.position) <= SAME_POSITION_SECONDS);
       // After a standstill of the page, the next press comes before the timer.
       const isChained =
         pending !== undefined || sinceLastMs < (isOnItsWay ? STEP_REPLY_WINDOW_MS : STEP_CHAIN_WINDOW_MS);
-      const chainedTo = isChained ? last?.target : undefined;
-      const position = chainedTo ?? player.position;
-      const frame = player.frameDuration(position, chainedTo !== undefined);
+      const position = (isChained ? last?.target : undefined) ?? player.position;
       // At the end of the file the position lies past the last frame, which is the one on screen.
       const from = clampBeforeEnd(position, duration, frame);
       const target = clampBeforeEnd(from + (direction === "forward" ? frame : -frame), duration, frame);

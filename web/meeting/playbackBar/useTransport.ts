@@ -87,7 +87,7 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
     hold: () => (controls.pressHold?.() ? () => controls.pressRelease?.() : undefined),
     beginStep: (direction) => ({
       ...readPlayhead(),
-      frameDuration: () => frameIntervalOf(videoPlayerRef),
+      frameDuration: frameIntervalOf(videoPlayerRef),
       send: stepSender(controls, direction),
     }),
     readTime: () => roundedTime(readPlayhead()),
@@ -129,14 +129,14 @@ function useRealTimeTransport(
       // The live video trails a pause or a step by its latency, and would name a frame that the room has left.
       const pausedAt = !isPlaying && state?.record?.state === "paused" ? state.record.anchorPos : undefined;
       const durations = readFrameDurations(sharedStore.get(roomPlaybackStatesAtom).get(roomId));
+      const position = pausedAt ?? frame?.pts ?? roomPlaybackTime(roomId, state?.record);
       return {
         duration,
-        position: pausedAt ?? frame?.pts ?? roomPlaybackTime(roomId, state?.record),
+        position,
         // The live video has the stream's frame rate, so even the durations of another frame are the better guess.
-        frameDuration: (from) =>
-          frame?.fps
-            ? 1 / frame.fps
-            : (frameStepDuration(durations, from, direction, true) ?? frameIntervalOf(videoPlayerRef)),
+        frameDuration: frame?.fps
+          ? 1 / frame.fps
+          : (frameStepDuration(durations, position, direction, true) ?? frameIntervalOf(videoPlayerRef)),
         send: stepSender(controls, direction),
       };
     },
@@ -162,7 +162,7 @@ function useUnseenTransport(): Transport | null {
     hold: () => undefined,
     beginStep: (direction) => ({
       ...readPlayhead(),
-      frameDuration: () => frameDurationFromFps(fps),
+      frameDuration: frameDurationFromFps(fps),
       send: (target) => stepSender(controls, direction)(frameCenterFromTime(target, fps) ?? target),
     }),
     readTime: () => roundedTime(readPlayhead()),
