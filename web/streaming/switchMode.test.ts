@@ -6,6 +6,7 @@ import { localFileRecordsAtom } from "../stores/localFiles";
 import { isPresentingAtom } from "../stores/presentation";
 import { selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
+import { noteUploadedVersion } from "../stores/uploadedVersions";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
@@ -77,6 +78,7 @@ it("takes the copy of this cut, and no other one of its name", async () => {
   sharedStore.set(uploadQueueAtom, [other, realTime("a.mp4", { fileSize: 9 })]);
   expect(await switchMode("dam")).toBe(false);
   const stored = { name: "a.mp4", isPrepared: true, uploadedAt: 0 };
+  noteUploadedVersion("older", { path: "/films/a.mp4" });
   sharedStore.set(localFileRecordsAtom, [
     { ...stored, s3Key: "older", size: 8 },
     { ...stored, s3Key: "this", size: 9 },

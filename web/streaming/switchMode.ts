@@ -115,8 +115,9 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     const { thumbnailUrl, vttUrl, fileSize, damFile } = current;
     const isSameFile = isSameName(fileNameOf(current), name);
     const copies = copiesNamed(name);
-    const listed = copies.find(
-      ({ id, path }) => isSameStorageKey(id, damFile?.assetId) || isRealTimeFile(current, path),
+    // What was stored from the same path can be an earlier export.
+    const listed = copies.find(({ id, path, storage }) =>
+      storage ? isSameStorageKey(id, damFile?.assetId) : isRealTimeFile(current, path),
     );
     const film = listed ?? { name, size: isSameFile ? fileSize : undefined };
     const toBuffered = mode === StreamMode.DAM;
