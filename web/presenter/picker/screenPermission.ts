@@ -18,7 +18,8 @@ export async function ensureScreenPermission(sourceType: SourceType): Promise<bo
   if (!check) return sharedStore.get(screenAccessStateAtom).screen.hasPermission;
   try {
     return (await check()) === true;
-  } catch {
+  } catch (error) {
+    console.error("[StreamFooter] Screen permission check failed, blocking:", error);
     return false;
   }
 }

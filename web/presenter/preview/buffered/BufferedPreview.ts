@@ -239,6 +239,6 @@ async function uploadNext(onProgressiveSeek: ProgressiveSeek, time: number): Pro
     await onProgressiveSeek(time);
   } catch (error) {
     if (!(error instanceof SeekSupersededError))
-      console.warn("[VideoPreview] progressive seek failed:", error);
+      console.warn("[VideoPreview] local progressive seek failed:", error);
   }
 }
