@@ -23,9 +23,12 @@ it.each<[what: string, source: SelectedSource | undefined, pipeline: PipelineNam
 it("a real-time film rests where viewers lost it, not where the engine was when the outage ended it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  vi.spyOn(streaming, "stopStreaming").mockResolvedValue();
+  vi.restoreAllMocks();
   const seekTo = vi.fn();
-  vi.stubGlobal("desktopAPI", { streaming: { seekTo } });
+  const succeed = async () => ({ success: true });
+  vi.stubGlobal("desktopAPI", {
+    streaming: { stopJanusPublishing: succeed, pausePlayback: succeed, seekTo },
+  });
   setPublisherRoomId("1", { type: "file", filePath: "/film.mp4" }, "engine");
   sharedStore.set(streamingStatusAtom, { source: { video: { type: "file" } } });
   sharedStore.set(playbackStateAtom, { isPlaying: true, currentTime: 72 });

@@ -2,14 +2,18 @@ import { endLivePublishes } from "../../analytics/livePublishes";
 import { delay } from "../../lib/delay";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
-import { isMirisStreamingAtom, screenshareRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import {
+  isGatewayAwaitedAtom,
+  isMirisStreamingAtom,
+  screenshareRoomIdAtom,
+} from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { abandonUploadsAtom } from "../../stores/uploadQueueState";
 import { ownSeat } from "../seat/ownSeat";
 import { isBufferedLiveAtom, isNativePublishActiveAtom } from "../store/liveState";
-import { playbackStateAtom } from "../store/streamingState";
+import { forgetLostFilm, noteLostFilm } from "../store/lostFilm";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
 
@@ -40,20 +44,12 @@ export async function leaveWithTheApp(): Promise<void> {
   disconnectWebSocket();
 }
 
-/** Where the engine's film is while it plays; undefined for any other source. */
-function playingFilmPosition(): number | undefined {
-  const { source } = sharedStore.get(streamingStatusAtom);
-  const { isPlaying, currentTime } = sharedStore.get(playbackStateAtom) ?? {};
-  return source?.video?.type === "file" && isPlaying ? currentTime : undefined;
-}
-
 /** Without the network viewers see nothing of a real-time stream. After a long outage the presenter starts it again. */
 export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file or a scene from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom) || sharedStore.get(isMirisStreamingAtom)) return;
   const isSending = sharedStore.get(isNativePublishActiveAtom) || sharedStore.get(screenshareRoomIdAtom);
-  // The engine plays on meanwhile, for nobody.
-  const lostAt = playingFilmPosition();
+  noteLostFilm();
   if (isSending && (await isOutageShort())) return;
   const isPublishing = sharedStore.get(isPresentingAtom);
   // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.
@@ -65,7 +61,6 @@ export async function stopForOutage(): Promise<void> {
   disconnectWebSocket();
   try {
     await stopped;
-    if (isPublishing && lostAt !== undefined) await getDesktopBridge()?.streaming.seekTo(lostAt);
   } catch (error) {
     console.warn("[consoleLifetime] The lost presentation left a trace:", error);
   }
@@ -73,6 +68,7 @@ export async function stopForOutage(): Promise<void> {
 
 export function recoverFromOutage(): void {
   outage?.abort();
+  if (!sharedStore.get(isGatewayAwaitedAtom)) forgetLostFilm();
   const userId = sharedStore.get(currentUserIdAtom);
   if (userId) connectWebSocket(userId);
 }

@@ -1,12 +1,13 @@
 // @vitest-environment jsdom
 
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import { heldRoomAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
+import { forgetLostFilm, lostFilmPosition } from "../store/lostFilm";
 import {
   forgetRoom,
   setPublisherRoomId,
@@ -139,6 +140,27 @@ it.each<[when: string, lost: string[], isNext: boolean, ends: number]>([
   for (const janus of ["publishing", "error", "error"] as const) shell.report({ publishers: { janus } });
   expect(endLostPublish).toHaveBeenCalledTimes(ends);
   end();
+});
+
+it("ends a film where its gateway was lost, however long the desktop app has tried to connect again", () => {
+  const shell = fakeShell();
+  const restsAt: unknown[] = [];
+  const endLostPublish = async () => restsAt.push(lostFilmPosition());
+  const end = followShell(shell.bridge, { ...options, endLostPublish });
+  onTestFinished(() => {
+    end();
+    forgetLostFilm();
+  });
+  setPublisherRoomId("1");
+  for (const [reason, currentTime] of [
+    ["disconnected", 72],
+    ["disconnected", 110],
+    ["reconnectFailed", 160],
+  ] as const) {
+    streamingStoreActions.setPlaybackState({ isPlaying: true, currentTime });
+    shell.lose({ reason, message: "gone" });
+  }
+  expect(restsAt).toEqual([72]);
 });
 
 it("a gateway that was lost during a stop ends that publish's record, and not the next publish", () => {

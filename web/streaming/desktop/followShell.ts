@@ -14,6 +14,7 @@ import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { isScreenCapturedAtom } from "../store/liveState";
+import { forgetLostFilm, noteLostFilm } from "../store/lostFilm";
 import { setGatewayAwaited } from "../store/presentationSetters";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
@@ -107,6 +108,7 @@ export function followShell(
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
     // If the network is gone, this page's connection is as dead, and would notice only after the seat has lapsed.
     if (reason === "disconnected" && !sharedStore.get(isGatewayAwaitedAtom)) renewConnection();
+    if (reason === "disconnected") noteLostFilm();
     setGatewayAwaited(reason === "disconnected");
     const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);
@@ -129,6 +131,7 @@ export function followShell(
       setGatewayAwaited(false);
       // Also sent when a stop cuts the attempt short.
       if (isUserStopInProgress()) return;
+      forgetLostFilm();
       console.info(`${TAG} Janus reconnected`);
       showStreamReconnected();
     }),

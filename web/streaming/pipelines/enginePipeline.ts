@@ -27,6 +27,7 @@ import {
 } from "../seat/publisherSeat";
 import { isEngineOnFile } from "../sources";
 import { isNativePublishActiveAtom } from "../store/liveState";
+import { forgetLostFilm, lostFilmPosition } from "../store/lostFilm";
 import { followEngine } from "../store/nextState";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { beginUserStop } from "../store/streamingGuards";
@@ -70,6 +71,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     });
     const serverUrl = granted.server.wsUrl;
     serverUrlRecord.write(serverUrl);
+    forgetLostFilm();
     mixpanelService.track(MixpanelEvent.DesktopConnecting, { roomId, serverUrl });
     const answer = await engine.startJanusPublishing(payload);
     signal.throwIfAborted();
@@ -132,14 +134,15 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const endUserStop = beginUserStop();
     const isFile = sharedStore.get(streamingStatusAtom).source?.video?.type === "file";
+    // Stop rewinds a film. One that was lost stays where viewers lost it, and must not play on for the presenter alone.
+    const isStopped = endReason === "stop";
+    const restsAt = isStopped ? 0 : lostFilmPosition();
     endPublishRecords(roomId, endReason);
     try {
       if (roomId) await seat.giveBackOwn(roomId);
       await stopEngine();
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
-      // Stop rewinds a film. One that was lost stays where the room stood, and must not play on for the presenter alone.
-      const isStopped = endReason === "stop";
-      if (isFile && (roomId || !isStopped)) await restFile(deps.engine(), isStopped);
+      if (isFile && (roomId || !isStopped)) await restFile(deps.engine(), restsAt);
     } finally {
       endUserStop();
     }
@@ -178,10 +181,11 @@ async function holdFile(engine: Engine, filePath: string, isRestart: boolean): P
   if (sharedStore.get(playbackStateAtom)?.isPlaying) await engine.pausePlayback();
 }
 
-async function restFile(engine: Engine | undefined, isRewound: boolean): Promise<void> {
+/** Without a position it stays where it is. */
+async function restFile(engine: Engine | undefined, position: number | undefined): Promise<void> {
   try {
     await engine?.pausePlayback();
-    if (isRewound) await engine?.seekTo(0);
+    if (position !== undefined) await engine?.seekTo(position);
   } catch (error) {
     console.warn("[useStreamingActions] The file could not be paused:", error);
   }
