@@ -21,3 +21,24 @@ it.each([
   expect([isAnsweredBy(true), isAnsweredBy(false)]).toEqual([false, true]);
   await act(async () => root.unmount());
 });
+
+it("takes the second half of a double-click that led to it for no answer", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  const config = {
+    ...{ title: "Use the watermark instead?", body: "", cancelLabel: "No protection" },
+    ...{ onDecline: vi.fn(), onConfirm: vi.fn() },
+  };
+  await act(async () => root.render(<ConfirmDialog config={config} onClose={() => {}} />));
+  const click = (name: string, detail: number) =>
+    act(async () => {
+      const button = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === name);
+      button?.dispatchEvent(new MouseEvent("click", { detail, bubbles: true }));
+    });
+  await click("No protection", 2);
+  await click("Continue", 2);
+  expect([config.onDecline, config.onConfirm].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  await click("No protection", 1);
+  expect(config.onDecline).toHaveBeenCalledOnce();
+  await act(async () => root.unmount());
+});

@@ -81,7 +81,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
           />
         )}
         <DialogFooter>
-          <Button variant="outline" onClick={() => cancel(config.onDecline)}>
+          <Button variant="outline" onClick={onFirstClick(() => cancel(config.onDecline))}>
             {config.cancelLabel ?? "Cancel"}
           </Button>
           <Button
