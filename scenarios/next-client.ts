@@ -1,6 +1,4 @@
 import { join } from "node:path";
-import type { Page } from "playwright-core";
-import { NUMBER_CELLS, readFrameNumber } from "../local/engine/testPicture";
 import { writeTestFilm } from "../local/media/testFilm";
 import { chooseSetting } from "./support/chooseSetting";
 import { assert, until } from "./support/expect";
@@ -9,34 +7,11 @@ import { presentPanel } from "./support/presentPanel";
 import { expectRestingFrame } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { viewersOf } from "./support/viewersOf";
+import { watchFilms } from "./support/watchFilms";
 
 const PRESENTER = "mara@example.com";
 /** Each client's film begins with a thousand of its own. */
 const FILMS = { dailies: 1000, launch: 2000, pitch: 3000 };
-
-/** Collects from now on whose pictures any video of the page has, also hidden ones. */
-async function watchFilms(page: Page): Promise<() => Promise<number[]>> {
-  const seen = await page.evaluateHandle((cells) => {
-    const pictures = new Map<string, number[]>();
-    const context = new OffscreenCanvas(160, 90).getContext("2d", { willReadFrequently: true });
-    setInterval(() => {
-      for (const video of document.querySelectorAll("video")) {
-        if (video.readyState < video.HAVE_CURRENT_DATA) continue;
-        context?.drawImage(video, 0, 0, 160, 90);
-        const lumas = cells.map(([x, y]) => context?.getImageData(x * 160, y * 90, 1, 1).data[1] ?? 0);
-        pictures.set(lumas.map((luma) => Number(luma > 127)).join(""), lumas);
-      }
-    }, 50);
-    return pictures;
-  }, NUMBER_CELLS);
-  return async () => {
-    const pictures = await seen.evaluate((pictures) => [...pictures.values()]);
-    const films = pictures.map((lumas) => readFrameNumber(() => lumas.shift() ?? 0)).map(filmOf);
-    return [...new Set(films)].filter((film) => film > 0);
-  };
-}
-
-const filmOf = (frame: number) => Math.floor(frame / 1000) * 1000;
 
 export default scenario("next-client", async (harness) => {
   const { control } = harness;
