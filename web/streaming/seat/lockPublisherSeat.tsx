@@ -1,6 +1,8 @@
+import { useCallback } from "react";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
 import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
+import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
@@ -85,3 +87,13 @@ export const lockPublisherSeat = createSeatLock({
   lock: (request) => meetingApi.lockPublisherSeat(request),
   confirm: (config) => dialogs.open(DialogKind.Confirm, config),
 });
+
+/**
+ * For a component that asks for a seat by itself. What the page presents takes its seat through `ownSeat`.
+ *
+ * @public
+ */
+export function useLockPublisherSeat(): (request: PublisherSeatLock) => Promise<PublisherSeat> {
+  const unmountSignal = useUnmountSignal();
+  return useCallback((request) => lockPublisherSeat(request, unmountSignal()), [unmountSignal]);
+}
