@@ -52,6 +52,7 @@ export default scenario("next-client", async (harness) => {
   harness.step("without a Stop, the next client's meeting is opened in the same tab: nobody there sees it");
   await tab.goto("/web/meeting/launch");
   await harness.untilSeatIsFree();
+  assert.deepEqual(await filmsSeenIn.launch(), []);
   await firstPanel.open();
   await firstPanel.addFiles(pathOf("launch"));
   await firstPanel.row("launch.mp4").click();

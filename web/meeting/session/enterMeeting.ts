@@ -31,8 +31,12 @@ async function settleFormerPresentation(meetingId: string): Promise<void> {
   if (ownSeat.record()) return;
   if (ownSeat.hasLeftover() && !isSeatOfThisMeeting() && !(await arePublisherHeartbeatsSent()))
     await ownSeat.endLeftover();
-  const running = await findForeignPresentation(meetingId);
-  if (running && !(await wantsItHere(running.meetingId))) await ownSeat.releaseListed(running.roomId);
+  let running = await findForeignPresentation(meetingId);
+  while (running && !(await wantsItHere(running.meetingId))) {
+    const { failure } = await ownSeat.releaseListed(running.roomId);
+    if (!failure) return;
+    running = await findForeignPresentation(meetingId);
+  }
 }
 
 /**
