@@ -49,7 +49,7 @@ export class VersionTracker {
   /** Records an update or a rollback that happened since the last start. */
   async reconcile(): Promise<void> {
     const { version } = this.app;
-    const recorded = this.history.current;
+    const recorded = this.getCurrentVersion();
     log.info("Current app version:", version);
     log.info("Recorded version:", recorded?.version ?? null);
     if (recorded?.version === version) return;
@@ -63,15 +63,14 @@ export class VersionTracker {
   }
 
   getPreviousVersion(): VersionEntry | null {
-    return rollbackTarget({ current: this.app.version, allPrevious: this.history.previous });
+    return rollbackTarget({ current: this.app.version, allPrevious: this.getAllPreviousVersions() });
   }
 
-  /** Newest first. @public */
+  /** Newest first. */
   getAllPreviousVersions(): VersionEntry[] {
     return this.history.previous;
   }
 
-  /** @public */
   getCurrentVersion(): VersionEntry | null {
     return this.history.current;
   }
@@ -87,7 +86,6 @@ export class VersionTracker {
     return this.history;
   }
 
-  /** @public */
   updateHistory(history: VersionHistory): void {
     this.history = history;
     this.saveHistory();
@@ -105,7 +103,7 @@ export class VersionTracker {
 
   async handleGetVersionInfo(): Promise<VersionInfo> {
     const backups = await this.backups.getAvailableBackups();
-    const { current, previous } = this.history;
+    const previous = this.getAllPreviousVersions();
     const availableBackups = previous.flatMap(({ version, installedAt }) => {
       const backup = backups.find((candidate) => candidate.version === version);
       return backup
@@ -113,7 +111,7 @@ export class VersionTracker {
         : [];
     });
     return {
-      current: current?.version ?? this.app.version,
+      current: this.getCurrentVersion()?.version ?? this.app.version,
       previous: previous[0] ?? null,
       allPrevious: previous,
       rolledBackFrom: this.rolledBackFrom,
