@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
 import { chooseSetting } from "./support/chooseSetting";
 import { assert, until } from "./support/expect";
@@ -12,6 +13,19 @@ import { watchFilms } from "./support/watchFilms";
 const PRESENTER = "mara@example.com";
 /** Each client's film begins with a thousand of its own. */
 const FILMS = { dailies: 1000, launch: 2000, pitch: 3000 };
+
+/** Returns the function that tells whether the page has offered nothing to watch since, not even for a moment. */
+async function watchEmptyStage(page: Page): Promise<() => Promise<boolean>> {
+  await page.getByText("No active presentations").waitFor();
+  const stage = await page.evaluateHandle(() => {
+    const stage = { isEmpty: true };
+    new MutationObserver(() => {
+      stage.isEmpty &&= document.body.textContent.includes("No active presentations");
+    }).observe(document.body, { subtree: true, childList: true });
+    return stage;
+  });
+  return () => stage.evaluate(({ isEmpty }) => isEmpty);
+}
 
 export default scenario("next-client", async (harness) => {
   const { control } = harness;
@@ -50,9 +64,11 @@ export default scenario("next-client", async (harness) => {
   await expectRestingFrame({ client: clients.dailies }, FILMS.dailies);
 
   harness.step("without a Stop, the next client's meeting is opened in the same tab: nobody there sees it");
+  const isLaunchEmpty = await watchEmptyStage(clients.launch);
   await tab.goto("/web/meeting/launch");
   await harness.untilSeatIsFree();
-  assert.deepEqual(await filmsSeenIn.launch(), []);
+  await tab.getByText("No active presentations").waitFor();
+  assert.ok(await isLaunchEmpty());
   await firstPanel.open();
   await firstPanel.addFiles(pathOf("launch"));
   await firstPanel.row("launch.mp4").click();
@@ -63,6 +79,7 @@ export default scenario("next-client", async (harness) => {
   harness.step(
     "a third one is opened in another tab: the presenter is asked before anybody there sees anything",
   );
+  const isPitchEmpty = await watchEmptyStage(clients.pitch);
   const other = await tab.context().newPage();
   await other.goto("/web/meeting/pitch");
   await other.getByText("You still present in “launch”").waitFor();
@@ -70,6 +87,7 @@ export default scenario("next-client", async (harness) => {
   await other.keyboard.press("Escape");
   await other.getByRole("button", { name: "Stop presenting" }).click();
   await harness.untilSeatIsFree();
+  assert.ok(await isPitchEmpty());
   const otherPanel = presentPanel(other);
   await otherPanel.open();
   await otherPanel.addFiles(pathOf("pitch"));
