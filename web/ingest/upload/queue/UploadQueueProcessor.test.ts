@@ -21,6 +21,7 @@ import {
 } from "../../../stores/uploadQueueState";
 import { setPublisherRoomId } from "../../../streaming/store/presentationSetters";
 import { toast } from "../../../ui/toast";
+import { Upload } from "../engine/Upload";
 import { DrmUploadError } from "../engine/UploadedRendition";
 import { UploadStalledError } from "../engine/uploadWatchdog";
 import { HttpStatusError } from "../transport/retryAsync";
@@ -250,6 +251,22 @@ it("begins an upload anew that the workspace wants protected by now, unless view
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "a.mp4", useDrm: true }]);
   expect(starts).toEqual(["a.mp4@0", "a.mp4@0"]);
   expect(engine.discard).toHaveBeenCalledWith(id);
+  for (const rule of rules) sharedStore.set(rule, false);
+});
+
+it("goes on with an upload that the service can't protect, whatever is on air", async () => {
+  sharedStore.set(ownPresentationAtom, null);
+  const rules = [drmEntitledAtom, drmEnforcedAtom];
+  for (const rule of rules) sharedStore.set(rule, true);
+  const id = await add("a.mp4");
+  const upload = Upload.of(id, true);
+  uploadQueue.updateItem(id, { useDrm: false });
+  const damFile = { assetId: "b", name: "b.mp4", damType: "local" } as const;
+  setPublisherRoomId("1", { type: "dam", damFile });
+  setPublisherRoomId(null);
+  await settle();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ id }]);
+  upload.end();
   for (const rule of rules) sharedStore.set(rule, false);
 });
 
