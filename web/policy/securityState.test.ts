@@ -5,6 +5,7 @@ import { sharedStore } from "../stores/sharedStore";
 import {
   applyFeatureDefaults,
   drmActiveAtom,
+  drmChoiceAtom,
   forensicActiveAtom,
   hardwareDrmActiveAtom,
   hardwareDrmChoiceAtom,
@@ -34,4 +35,14 @@ test("between the rules of two workspaces there is no moment without protection,
   applyFeatureDefaults({ forensicWatermarkDefault: "always" });
   for (const stop of stops) stop();
   expect(new Set(seen.map(String))).toEqual(new Set(["true,false", "false,true"]));
+});
+
+test("what was enforced stays on as the default, also for who had turned it off before", () => {
+  const rules: FeatureDefaults["drmDefault"][] = ["software", "always", "software"];
+  const isOn = rules.map((drmDefault, index) => {
+    if (index === 0) sharedStore.set(drmChoiceAtom, false);
+    applyFeatureDefaults({ drmDefault });
+    return sharedStore.get(drmActiveAtom);
+  });
+  expect(isOn).toEqual([false, true, true]);
 });

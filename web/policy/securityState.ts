@@ -127,10 +127,13 @@ export function applySecurityDefaults(
     isSynced,
   });
   if (!isSynced) return;
+  const isOff = (store: ChoiceStore) => sharedStore.get(store.stored) === false;
   // Older pages stored it all the same.
-  for (const [store, defaultOnAtom] of DEFAULTS) {
-    if (!sharedStore.get(defaultOnAtom) && sharedStore.get(store.stored) === false) store.forgetOff();
-  }
+  for (const [store, defaultOnAtom] of DEFAULTS)
+    if (!sharedStore.get(defaultOnAtom) && isOff(store)) store.forgetOff();
+  // Presenters see a protection on from now on, and it must not go off by itself when it is enforced no longer.
+  if (defaults.drmEnforced || defaults.forensicEnforced)
+    for (const store of [drmChoiceStore, forensicChoiceStore]) if (isOff(store)) store.forgetOff();
 }
 
 /** Every workspace offers every protection. Without its settings the presenter's own choices decide. */
