@@ -1,12 +1,13 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
+import { drmActiveAtom, forensicActiveAtom, hardwareDrmActiveAtom } from "../../policy/securityState";
 import { disconnectWebSocket } from "../../realtime/socket";
 import type { SessionUser } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { readPopupParams } from "./popupWindow";
-import { startPopup } from "./startPopup";
+import { adoptPopupParams, startPopup } from "./startPopup";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
@@ -22,4 +23,15 @@ it.each([
   expect(await startPopup(readPopupParams(new URLSearchParams(query)))).toBe(isSame);
   unsubscribe();
   disconnectWebSocket();
+});
+
+it.each([
+  ["drm=1&drmHardware=0&forensic=0", [true, false, false]],
+  ["drm=1&drmHardware=1&forensic=0", [true, true, false]],
+  ["drm=0&drmHardware=0&forensic=1", [false, false, true]],
+])("protects a share like the meeting of somebody without an organisation: %s", (query, protections) => {
+  window.history.replaceState(null, "", `?${query}`);
+  adoptPopupParams();
+  const atoms = [drmActiveAtom, hardwareDrmActiveAtom, forensicActiveAtom];
+  expect(atoms.map((one) => sharedStore.get(one))).toEqual(protections);
 });

@@ -9,6 +9,7 @@ import {
   drmChoiceAtom,
   drmEntitledAtom,
   forensicChoiceAtom,
+  forensicEntitledAtom,
   hardwareDrmChoiceAtom,
 } from "../../policy/securityState";
 import { connectWebSocket } from "../../realtime/socket";
@@ -41,15 +42,14 @@ export function adoptPopupParams(): ScreensharePopupParams {
   if (workspaceSlug) sharedStore.set(storedWorkspaceSlugAtom, workspaceSlug);
   sharedStore.set(currentOrganizationIdAtom, organizationId ?? null);
   sharedStore.set(forensicScreenshareCapableAtom, true);
-  if (workspaceSlug) {
-    // For this window only: saved, they would become the presenter's own choices.
-    if (drm !== undefined) sharedStore.set(drmChoiceAtom, drm);
-    if (hardwareDrm !== undefined) sharedStore.set(hardwareDrmChoiceAtom, hardwareDrm);
-    if (forensic !== undefined) sharedStore.set(forensicChoiceAtom, forensic);
-  } else if (drm) {
-    // No workspace's settings will come to say that DRM may be used.
-    sharedStore.set(drmEntitledAtom, true);
-    sharedStore.set(drmChoiceAtom, true);
+  // For this window only: saved, they would become the presenter's own choices.
+  if (drm !== undefined) sharedStore.set(drmChoiceAtom, drm);
+  if (hardwareDrm !== undefined) sharedStore.set(hardwareDrmChoiceAtom, hardwareDrm);
+  if (forensic !== undefined) sharedStore.set(forensicChoiceAtom, forensic);
+  if (!workspaceSlug) {
+    // No workspace's settings will come to say that they may be used.
+    sharedStore.set(drmEntitledAtom, drm === true);
+    sharedStore.set(forensicEntitledAtom, forensic === true);
   }
 
   const client = hostPlatformOrNull(params.platform);
