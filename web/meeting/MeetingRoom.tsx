@@ -22,7 +22,6 @@ import type { MainVideoHandle } from "./stage/Stage";
 import { pressTargets } from "./toolbar/pressTargets";
 import { useActivePanel } from "./toolbar/useActivePanel";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
-import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
 
 const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading") === "loading");
@@ -47,7 +46,6 @@ interface MeetingRoomProps {
 export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const { meetingId } = visit;
   const { isGuest } = useMeetingIdentity();
-  useResetViewerVolume();
   const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients } = room;
   useNetworkQuality(activeClient);

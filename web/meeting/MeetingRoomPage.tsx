@@ -32,6 +32,7 @@ import { useSignInAgain } from "./session/useSignInAgain";
 import { usePermissionSetters } from "./state/permissionSetters";
 import { followOthersView } from "./streams/followOthersView";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
+import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
@@ -91,6 +92,8 @@ export default function MeetingRoomPage() {
   useMissedRules(canShowPanel);
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
+  // Not by the room, which a page that rests takes away and brings back.
+  useResetViewerVolume();
   const isResting = useRestWhileUnseen();
   const openMeetingId = isResting ? undefined : meetingId;
   useMeetingConnection(openMeetingId, enterMeeting);
