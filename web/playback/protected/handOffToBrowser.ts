@@ -3,7 +3,7 @@ import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { openPlatformUrl, preopenWindow } from "../../platform/openExternally";
 import { detectPlatform, hostCapabilities } from "../../platform/platform";
 import { fileBufferModeAtom } from "../../policy/bufferState";
-import { drmChoiceAtom } from "../../policy/securityState";
+import { drmChoiceAtom, forensicActiveAtom } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -14,12 +14,13 @@ import { meetingIdOfPage } from "./meetingIdOfPage";
 export function handOffFragment(code: string | undefined): string {
   const slug = sharedStore.get(currentWorkspaceSlugAtom) ?? sharedStore.get(storedWorkspaceSlugAtom);
   const bufferMode = sharedStore.get(fileBufferModeAtom);
-  const drm = sharedStore.get(drmChoiceAtom);
+  // The link doesn't hand over the watermark, which can have taken DRM's place: without either, films would go out bare.
+  const drm = sharedStore.get(forensicActiveAtom) ? null : sharedStore.get(drmChoiceAtom);
   const values: [name: string, value: string | null | undefined][] = [
     ["authCode", code],
     ["workspaceSlug", slug],
     ["bufferMode", bufferMode],
-    ["drm", drm === null || drm === undefined ? null : drm ? "1" : "0"],
+    ["drm", drm === null ? null : drm ? "1" : "0"],
     ["source", "drm-popup"],
     // Whoever else is signed in there is asked.
     ["userId", code && sharedStore.get(userAtom)?.id],
