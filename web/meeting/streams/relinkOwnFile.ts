@@ -7,9 +7,8 @@ import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { resumeFile } from "../../streaming/resumeFile";
 import { joinRoom, leaveJoinedRoom, noteFinished } from "../../streaming/seat/heldRoom";
-import { isSeatOfThisMeeting, listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
-import type { ListedPresentation } from "../../streaming/seat/seatRecord";
-import { deselectSource, isFileWithKey, offerSource } from "../../streaming/sources";
+import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
+import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { isDesktopApp } from "./streamsState";
 
@@ -37,15 +36,6 @@ export function createOwnFileLink() {
     if (hasResumed) resumeFile(roomId, restoreFile(assetId, damType));
   };
 
-  /** Nobody has pressed Stop in the former meeting, and this one may be another customer's. */
-  const end = async (own: ListedPresentation) => {
-    if (await arePublisherHeartbeatsSent()) return;
-    // Nor may the next press of Start bring it back.
-    if (own.assetId) deselectSource(isFileWithKey(own.assetId));
-    ownSeat.abandon();
-    ownSeat.takeEntry(own);
-  };
-
   return {
     forget() {
       linked = null;
@@ -65,8 +55,7 @@ export function createOwnFileLink() {
       if ((ownSeat.record()?.roomId ?? roomId) !== roomId) return;
       if (roomIdBefore && roomIdBefore !== roomId) leaveJoinedRoom(roomIdBefore);
       const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
-      const wasLeft = ownSeat.isLeftover(listedPresentation(own));
-      const isLeftover = wasLeft && isSeatOfThisMeeting();
+      const isLeftover = ownSeat.isLeftover(listedPresentation(own));
       const isOfThisTab = isLeftover || ownSeat.record()?.roomId === roomId;
       const key = `${roomId}::${assetId}`;
       // What the desktop app presents belongs to its own console.
@@ -83,7 +72,6 @@ export function createOwnFileLink() {
         }
       }
       if (isLeftover) void resume(roomId, assetId, damType);
-      else if (wasLeft) void end(listedPresentation(own));
     },
   };
 }

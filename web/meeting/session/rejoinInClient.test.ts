@@ -4,6 +4,8 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
 const film = {
   ...{ roomId: "5", userId: "me", userName: "Me", streamType: "dam", drmEnabled: true },
   damMetadata: { assetId: "film", damType: "box" },
@@ -11,14 +13,14 @@ const film = {
 
 it.each([true, false])("ends a film only in the client's next meeting; new tab: %s", async (isNewTab) => {
   const locks = { request: async () => {}, query: async () => ({ held: [] }) };
-  vi.stubGlobal("navigator", { locks, userAgent: "" });
+  vi.stubGlobal("navigator", { locks, userAgent: "", platform: "" });
   /** The client opens the app anew. Returns the room whose seat this page takes up. */
   async function join(meeting: string, isEmpty = true) {
     if (isEmpty) sessionStorage.clear();
     window.history.replaceState(null, "", `/zoom/meeting/${meeting}`);
     vi.resetModules();
     const { ownSeat } = await import("../../streaming/seat/ownSeat");
-    const { createOwnFileLink } = await import("./relinkOwnFile");
+    const { createOwnFileLink } = await import("../streams/relinkOwnFile");
     return { ownSeat, follow: createOwnFileLink().follow };
   }
   sharedStore.set(userCell, { id: "me", email: "" });
@@ -39,10 +41,15 @@ it.each([true, false])("ends a film only in the client's next meeting; new tab: 
 
   const next = await join("b", isNewTab);
   const { meetingApi } = await import("../../api/meetingApi");
-  const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
-  next.follow(film);
-  await vi.waitFor(() => expect(release).toHaveBeenCalledWith(false, "c0", "5"));
-  expect(next.ownSeat.record()).toBeNull();
-  const { selectedSourceAtom } = await import("../../stores/selectedSource");
-  expect((await import("../../stores/sharedStore")).sharedStore.get(selectedSourceAtom)).toBeNull();
+  const { connectedMeetingId } = await import("../../realtime/socket");
+  const release = vi
+    .spyOn(meetingApi, "releasePublisherSeat")
+    .mockImplementation(async () => expect(connectedMeetingId(), "nobody there may see it").toBeUndefined());
+  const identity = await import("../../stores/identityState");
+  (await import("../../stores/sharedStore")).sharedStore.set(identity.userCell, { id: "me", email: "" });
+  const { enterMeeting } = await import("./enterMeeting");
+  await enterMeeting("b");
+  expect(release).toHaveBeenCalledWith(false, "c0", "5");
+  expect(connectedMeetingId()).toBe("b");
+  expect([next.ownSeat.record(), next.ownSeat.hasLeftover()]).toEqual([null, false]);
 });
