@@ -83,6 +83,8 @@ export default scenario("next-client", async (harness) => {
   const other = await tab.context().newPage();
   await other.goto("/web/meeting/pitch");
   await other.getByText("You still present in “launch”").waitFor();
+  // A view that loads would keep the entry page's loader over the question.
+  assert.equal(await other.locator("#root").getByText("Loading...").count(), 0);
   await harness.screenshot(other, "still-presenting");
   await other.keyboard.press("Escape");
   await other.getByRole("button", { name: "Stop presenting" }).click();

@@ -119,8 +119,8 @@ export default function MeetingRoomPage() {
       <>
         {presenterEngine}
         <SessionLoading>
-          <StageLoading />
-          {EntryQuestion && <EntryQuestion />}
+          {/* Without a view that loads, which keeps the entry page's loader up, and over the question. */}
+          <StageLoading>{isAsked && EntryQuestion ? <EntryQuestion /> : undefined}</StageLoading>
         </SessionLoading>
       </>
     );
