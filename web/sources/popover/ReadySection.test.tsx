@@ -106,8 +106,10 @@ it("asks which cut everybody is to see, and again in the next presentation, howe
   const question = () => document.querySelector("[role=dialog]");
   const controls = () => [...(question()?.querySelectorAll<HTMLElement>("label, button") ?? [])];
   const asked: boolean[] = [];
+  const notes: (string | undefined)[] = [];
   for (const isLive of [true, true, false, true]) {
     act(() => sharedStore.set(workAtom, isLive ? [{ id: Symbol("switch"), phase: "switching" }] : []));
+    notes.push(host.textContent?.match(/(screenshare|What you select) goes live at once/)?.[1]);
     await press(
       [...host.querySelectorAll("button")].find(({ textContent }) => textContent?.includes("a.mov")),
     );
@@ -116,5 +118,11 @@ it("asks which cut everybody is to see, and again in the next presentation, howe
       await press(controls().find(({ textContent }) => textContent === name));
   }
   expect(asked).toEqual([true, false, false, true]);
+  expect(notes, "a screenshare is never asked about").toEqual([
+    "screenshare",
+    "What you select",
+    undefined,
+    "screenshare",
+  ]);
   act(() => root.unmount());
 });

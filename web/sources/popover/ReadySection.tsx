@@ -125,7 +125,8 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
             <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
           )}
         </div>
-        {isShownUnasked && <GoesLiveNote />}
+        {/* Before a film goes live, somebody is asked. */}
+        <GoesLiveNote what={isShownUnasked ? undefined : "A screenshare"} />
       </header>
       {/* What was just picked appears also under the pointer, which is often there when a picker closes. */}
       <KeptHeight isHeld={isPointedAt} mayGrow={!isPresenting}>
