@@ -19,6 +19,7 @@ import { useStartWait } from "../ui/useStartWait";
 import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { enterMeeting, entryQuestionAtom } from "./session/enterMeeting";
+import { enterOnReturn } from "./session/enterOnReturn";
 import { offerStopOnceLeft } from "./session/offerStop";
 import { useRestWhileUnseen } from "./session/restWhileUnseen";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
@@ -97,6 +98,7 @@ export default function MeetingRoomPage() {
   const isResting = useRestWhileUnseen();
   const openMeetingId = isResting ? undefined : meetingId;
   useMeetingConnection(openMeetingId, enterMeeting);
+  useEffect(() => (meetingId ? enterOnReturn(meetingId) : undefined), [meetingId]);
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
   useEffect(followOthersView, []);
