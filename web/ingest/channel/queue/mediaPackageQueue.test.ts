@@ -341,10 +341,10 @@ test("a change of mode keeps only finished channels, and releases one that is st
 test("what was begun without DRM is buffered anew with it, unless it is on air", async () => {
   void add("slow");
   await expectState(["slow ingesting"], 1);
-  protectUnfinishedChannels((channelId) => channelId === "mp-slow");
+  protectUnfinishedChannels(Number.POSITIVE_INFINITY, (channelId) => channelId === "mp-slow");
   sharedStore.set(drmEntitledAtom, true);
   sharedStore.set(drmEnforcedAtom, true);
-  protectUnfinishedChannels(() => false);
+  protectUnfinishedChannels(Number.POSITIVE_INFINITY, () => false);
   await expect.poll(() => vi.mocked(mediaPackageApi.claimChannel).mock.calls.length).toBe(2);
   const claims = vi.mocked(mediaPackageApi.claimChannel).mock.calls.map(([{ isDrm }]) => isDrm);
   expect(claims).toEqual([false, true]);

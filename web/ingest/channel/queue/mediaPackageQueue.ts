@@ -136,9 +136,12 @@ export function removeUnfinishedChannels(sparedChannelId: string | null): void {
 }
 
 /** Buffers what was begun without DRM anew, with it. */
-export function protectUnfinishedChannels(isOnAir: (channelId: string) => boolean): void {
-  for (const { id, channelId = "", file, useDrm } of unfinishedItems(null)) {
-    if (useDrm !== false || !file || isOnAir(channelId)) continue;
+export function protectUnfinishedChannels(
+  begunBefore: number,
+  isOnAir: (channelId: string) => boolean,
+): void {
+  for (const { id, channelId = "", file, useDrm, addedAt = 0 } of unfinishedItems(null)) {
+    if (useDrm !== false || addedAt >= begunBefore || !file || isOnAir(channelId)) continue;
     deselectSource(({ damFile }) => damFile?.assetId === channelId);
     void removeMediaPackageItem(id).then((removed) => removed && addMediaPackageFiles([file]));
   }

@@ -7,7 +7,13 @@ import { testRefusal } from "../../../api/testRefusal";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { FileChangedError, UnsupportedFormatError } from "../../../media/container/sourceAnalysisError";
 import { FfmpegUnavailableError } from "../../../media/ffmpeg/sharedFfmpeg";
-import { drmEnforcedAtom, drmEntitledAtom, protectionSyncedAtom } from "../../../policy/securityState";
+import {
+  drmChoiceAtom,
+  drmDefaultOnAtom,
+  drmEnforcedAtom,
+  drmEntitledAtom,
+  protectionSyncedAtom,
+} from "../../../policy/securityState";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -252,6 +258,27 @@ it("begins an upload anew that the workspace wants protected by now, unless view
   expect(starts).toEqual(["a.mp4@0", "a.mp4@0"]);
   expect(engine.discard).toHaveBeenCalledWith(id);
   for (const rule of rules) sharedStore.set(rule, false);
+});
+
+it.each([
+  ["was on already: an upload without DRM was begun on purpose", true, false],
+  ["is turned on", false, true],
+])("the workspace's default %s", async (_what, wasOn, isAnew) => {
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue(undefined);
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue(undefined);
+  sharedStore.set(ownPresentationAtom, null);
+  sharedStore.set(protectionSyncedAtom, false);
+  sharedStore.set(drmEntitledAtom, true);
+  sharedStore.set(drmDefaultOnAtom, wasOn);
+  sharedStore.set(drmChoiceAtom, false);
+  sharedStore.set(protectionSyncedAtom, true);
+  const id = await add("a.mp4");
+  await secondsPass(1);
+  sharedStore.set(drmDefaultOnAtom, true);
+  sharedStore.set(drmChoiceAtom, null);
+  await settle();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([isAnew ? { useDrm: true } : { id, useDrm: false }]);
+  for (const rule of [drmEntitledAtom, drmDefaultOnAtom]) sharedStore.set(rule, false);
 });
 
 it("goes on with an upload that the service can't protect, whatever is on air", async () => {
