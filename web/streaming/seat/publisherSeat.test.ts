@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
-import { ensureWebSocket } from "../../realtime/socket";
+import { disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
 import { sharedStore } from "../../stores/sharedStore";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { isStartDeclined } from "../streamingErrors";
@@ -54,7 +54,14 @@ test("a start right after a stop keeps its seat, even if the stopped one was sti
   vi.useRealTimers();
 });
 
-test("asks before the first picture if another meeting would see it, too", async () => {
+test.each([
+  [
+    "a meeting's page",
+    { meetingId: "launch" },
+    /^“dailies” is still open in another tab, and would see this, too/,
+  ],
+  ["a capture window", undefined, /^“launch”, “dailies” are still open/],
+])("%s asks before the first picture if another meeting would see it, too", async (_page, query, text) => {
   const meetings = ["launch", "dailies", "closed"].map((meetingId) => ({
     meetingId,
     canPresent: meetingId !== "closed",
@@ -67,7 +74,8 @@ test("asks before the first picture if another meeting would see it, too", async
     }),
     ...silent,
   });
-  ensureWebSocket("me", { meetingId: "launch" });
+  disconnectWebSocket();
+  ensureWebSocket("me", query);
   const goLive = vi.fn();
   const start = () =>
     seat.startConnection(
@@ -79,7 +87,7 @@ test("asks before the first picture if another meeting would see it, too", async
 
   const declined = start().catch(isStartDeclined);
   const asked = await question();
-  expect(asked.body).toMatch(/^“dailies” is still open in another tab, and would see this, too/);
+  expect(asked.body).toMatch(text);
   asked.onCancel?.();
   expect(await declined).toBe(true);
   expect(goLive).not.toHaveBeenCalled();
