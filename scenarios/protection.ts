@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { writeTestFilm } from "../local/media/testFilm";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
@@ -37,7 +39,11 @@ async function protectPresentations(harness: Harness): Promise<void> {
     const answer = await noel.request.put(path, { data: { drmDefault } });
     assert.ok(answer.ok(), `the defaults were refused: ${answer.status()}`);
   };
-  const { page, button, chooseWorkspace } = await openConsole(harness, await person.newPage(), IRIS);
+  const { page, button, chooseWorkspace, addFiles, fileRow } = await openConsole(
+    harness,
+    await person.newPage(),
+    IRIS,
+  );
   await chooseWorkspace("Northlight Films");
   await button("Present Premiere").click({ trial: true });
   await until("the console is connected", async () => (await harness.control.listConnections()).length > 0);
@@ -82,6 +88,25 @@ async function protectPresentations(harness: Harness): Promise<void> {
     await harness.control.stopFailing();
     await isOn(page, "DRM", true);
   }
+
+  harness.step("once the organisation requires DRM, an upload begins anew with it");
+  const { control } = harness;
+  await page.getByRole("switch", { name: "DRM" }).click();
+  await isOn(page, "DRM", false);
+  await control.failBucket({ key: "segment_4", action: "hold", times: "always" });
+  const film = await writeTestFilm(join(await harness.temporaryFolder(), "film.mp4"), { seconds: 12 });
+  await addFiles(film);
+  await fileRow(film).filter({ hasText: /Ready/ }).waitFor();
+  const [unprotected] = await control.listUploads(IRIS);
+  await setDrm("always");
+  await isOn(page, "DRM", true);
+  await control.stopFailingBucket();
+  await until("the film is stored whole, with DRM", async () => {
+    const [upload, ...others] = await control.listUploads(IRIS);
+    const isAnew = others.length === 0 && upload?.assetId !== unprotected?.assetId;
+    return isAnew && upload?.isSealed && upload.encrypted !== "";
+  });
+  await fileRow(film).click({ trial: true });
 }
 
 async function changeSettings(harness: Harness): Promise<void> {

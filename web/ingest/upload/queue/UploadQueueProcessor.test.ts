@@ -15,7 +15,6 @@ import {
   protectionSyncedAtom,
 } from "../../../policy/securityState";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
-import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
@@ -244,7 +243,6 @@ it("begins no film before it knows whether that is to be protected", async () =>
 it("begins an upload anew that the workspace wants protected by now, unless viewers see it", async () => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue(undefined);
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue(undefined);
-  sharedStore.set(ownPresentationAtom, null);
   const id = await add("a.mp4");
   const damFile = { assetId: id, name: "a.mp4", damType: "local" } as const;
   setPublisherRoomId("1", { type: "dam", damFile });
@@ -266,7 +264,6 @@ it.each([
 ])("the workspace's default %s", async (_what, wasOn, isAnew) => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue(undefined);
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue(undefined);
-  sharedStore.set(ownPresentationAtom, null);
   sharedStore.set(protectionSyncedAtom, false);
   sharedStore.set(drmEntitledAtom, true);
   sharedStore.set(drmDefaultOnAtom, wasOn);
@@ -282,7 +279,6 @@ it.each([
 });
 
 it("goes on with an upload that the service can't protect, whatever is on air", async () => {
-  sharedStore.set(ownPresentationAtom, null);
   const rules = [drmEntitledAtom, drmEnforcedAtom];
   for (const rule of rules) sharedStore.set(rule, true);
   const id = await add("a.mp4");

@@ -1,5 +1,6 @@
 import { combineEnds } from "../../../lib/combineEnds";
 import { isSameStorageKey } from "../../../lib/fileNames";
+import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import {
   drmActiveAtom,
   drmChoiceAtom,
@@ -38,8 +39,8 @@ const isDrmDueAtom = atom(
     get(protectionSyncedAtom) &&
     get(drmActiveAtom) &&
     (get(drmEnforcedAtom) || get(drmChoiceAtom) === null) &&
-    // After a reload, the page has to hear first what is on air.
-    get(isOwnPresentationKnownAtom),
+    // A reload of the desktop app keeps the uploads, and the page has to hear first which one is on air.
+    (get(isOwnPresentationKnownAtom) || !getDesktopBridge()),
 );
 
 /** Changes with what is on air, too: that film can begin anew only afterwards. */
