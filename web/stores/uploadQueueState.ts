@@ -38,9 +38,17 @@ export interface ResumeState {
   source: GrantedFile;
 }
 
+/** Decided when it begins. */
+export interface DrmAtStart {
+  useDrm?: boolean;
+  /** Whether the workspace had DRM on by default. */
+  wasDrmDefault?: boolean;
+}
+
 /** A file that is being made presentable. Its id is also its asset id, and that at its cloud provider. */
 export interface UploadQueueItem
-  extends Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
+  extends DrmAtStart,
+    Pick<Upload, "pace" | "pressedAt" | "waitsFor" | "takesOver" | "fruitlessRuns" | "isChanged"> {
   id: string;
   source: DamType;
   fileName: string;
@@ -64,7 +72,6 @@ export interface UploadQueueItem
   phase?: string;
   /** Where the provider keeps it, to prepare it once more. */
   providerPlace?: { accountId: string | null; folderId?: string; createdAt?: string };
-  useDrm?: boolean;
   useMediaPackage?: boolean;
   /** Queued for presenting in real time only; never uploaded. */
   uploadDeferred?: boolean;
@@ -94,7 +101,7 @@ export const MEDIA_PACKAGE_FILE_LIMIT = 5;
 
 export type MediaPackageStatus = "claiming" | "queued" | "ingesting" | "ready" | "error" | "removing";
 
-export interface MediaPackageItem extends Partial<UploadedVersion> {
+export interface MediaPackageItem extends DrmAtStart, Partial<UploadedVersion> {
   /** For a channel that was only found on the service, the channel's id. */
   id: string;
   fileId?: string;
@@ -106,7 +113,6 @@ export interface MediaPackageItem extends Partial<UploadedVersion> {
   /** Seconds, of the source file and of what was pushed to the channel. */
   duration?: number;
   hlsDuration?: number;
-  useDrm?: boolean;
   /** Ends the claim and the ingest. */
   abortController?: AbortController;
   originSegmentSeconds?: number;

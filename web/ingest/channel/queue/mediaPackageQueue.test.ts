@@ -8,6 +8,7 @@ import { heldRoomAtom } from "../../../stores/activityState";
 import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
+import type { DrmAtStart } from "../../../stores/uploadQueueState";
 // Loaded before any test waits for it: that takes seconds.
 import "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
@@ -341,10 +342,11 @@ test("a change of mode keeps only finished channels, and releases one that is st
 test("what was begun without DRM is buffered anew with it, unless it is on air", async () => {
   void add("slow");
   await expectState(["slow ingesting"], 1);
-  protectUnfinishedChannels(Number.POSITIVE_INFINITY, (channelId) => channelId === "mp-slow");
+  const isWithoutDrm = ({ useDrm }: DrmAtStart) => useDrm === false;
+  protectUnfinishedChannels(isWithoutDrm, (channelId) => channelId === "mp-slow");
   sharedStore.set(drmEntitledAtom, true);
   sharedStore.set(drmEnforcedAtom, true);
-  protectUnfinishedChannels(Number.POSITIVE_INFINITY, () => false);
+  protectUnfinishedChannels(isWithoutDrm, () => false);
   await expect.poll(() => vi.mocked(mediaPackageApi.claimChannel).mock.calls.length).toBe(2);
   const claims = vi.mocked(mediaPackageApi.claimChannel).mock.calls.map(([{ isDrm }]) => isDrm);
   expect(claims).toEqual([false, true]);

@@ -12,7 +12,7 @@ import { noteAudioTracks } from "../../../media/audioTracks";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
-import { drmActiveAtom } from "../../../policy/securityState";
+import { drmActiveAtom, drmDefaultOnAtom } from "../../../policy/securityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../../stores/uploadedVersions";
@@ -76,7 +76,6 @@ export async function addMediaPackageFiles(files: readonly File[], next?: Upload
   const now = Date.now();
   const items = files.slice(0, free).map((file, index): PickedItem => {
     const id = crypto.randomUUID();
-    const useDrm = sharedStore.get(drmActiveAtom);
     return {
       id,
       fileId: id,
@@ -88,7 +87,8 @@ export async function addMediaPackageFiles(files: readonly File[], next?: Upload
       addedAt: now - index,
       // What is picked during a presentation is wanted now.
       pressedAt: sharedStore.get(isSendingAtom) ? now : undefined,
-      useDrm,
+      useDrm: sharedStore.get(drmActiveAtom),
+      wasDrmDefault: sharedStore.get(drmDefaultOnAtom),
       abortController: new AbortController(),
     };
   });
@@ -137,11 +137,12 @@ export function removeUnfinishedChannels(sparedChannelId: string | null): void {
 
 /** Buffers what was begun without DRM anew, with it. */
 export function protectUnfinishedChannels(
-  begunBefore: number,
+  isBegunWithoutDrm: (item: MediaPackageItem) => boolean,
   isOnAir: (channelId: string) => boolean,
 ): void {
-  for (const { id, channelId = "", file, useDrm, addedAt = 0 } of unfinishedItems(null)) {
-    if (useDrm !== false || addedAt >= begunBefore || !file || isOnAir(channelId)) continue;
+  for (const item of unfinishedItems(null)) {
+    const { id, channelId = "", file } = item;
+    if (!isBegunWithoutDrm(item) || !file || isOnAir(channelId)) continue;
     deselectSource(({ damFile }) => damFile?.assetId === channelId);
     void removeMediaPackageItem(id).then((removed) => removed && addMediaPackageFiles([file]));
   }

@@ -15,6 +15,7 @@ import {
   protectionSyncedAtom,
 } from "../../../policy/securityState";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
+import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
@@ -250,11 +251,17 @@ it("begins an upload anew that the workspace wants protected by now, unless view
   for (const rule of rules) sharedStore.set(rule, true);
   await settle();
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ id, useDrm: false }]);
+  // The meeting's list is a moment behind.
+  sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: id });
   setPublisherRoomId(null);
+  await settle();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ id, useDrm: false }]);
+  sharedStore.set(ownPresentationAtom, null);
   await settle();
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "a.mp4", useDrm: true }]);
   expect(starts).toEqual(["a.mp4@0", "a.mp4@0"]);
   expect(engine.discard).toHaveBeenCalledWith(id);
+  sharedStore.set(ownPresentationAtom, undefined);
   for (const rule of rules) sharedStore.set(rule, false);
 });
 
@@ -270,11 +277,24 @@ it.each([
   sharedStore.set(drmChoiceAtom, false);
   sharedStore.set(protectionSyncedAtom, true);
   const id = await add("a.mp4");
-  await secondsPass(1);
   sharedStore.set(drmDefaultOnAtom, true);
   sharedStore.set(drmChoiceAtom, null);
   await settle();
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([isAnew ? { useDrm: true } : { id, useDrm: false }]);
+  for (const rule of [drmEntitledAtom, drmDefaultOnAtom]) sharedStore.set(rule, false);
+});
+
+it("keeps a film that was added before the workspace's default, and begun without DRM on purpose after it", async () => {
+  const first = await add("a.mp4");
+  const id = await add("b.mp4");
+  sharedStore.set(drmEntitledAtom, true);
+  sharedStore.set(drmChoiceAtom, false);
+  sharedStore.set(drmDefaultOnAtom, true);
+  uploadQueue.removeFromQueue(first);
+  await settle();
+  sharedStore.set(drmChoiceAtom, null);
+  await settle();
+  expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ id, useDrm: false }]);
   for (const rule of [drmEntitledAtom, drmDefaultOnAtom]) sharedStore.set(rule, false);
 });
 

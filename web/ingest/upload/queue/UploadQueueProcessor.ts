@@ -1,7 +1,7 @@
 import { backoffMs } from "../../../lib/backoff";
 import { isSameName } from "../../../lib/fileNames";
 import { isFileRefusal } from "../../../media/chunks/ingestVerdict";
-import { drmActiveAtom, protectionSyncedAtom } from "../../../policy/securityState";
+import { drmActiveAtom, drmDefaultOnAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
 import { atom, sharedStore, untilTrue } from "../../../stores/sharedStore";
 import {
@@ -202,7 +202,6 @@ export class UploadQueueProcessor {
     // After a reload, a film that hadn't begun can be back before the page knows what its workspace protects.
     if (useDrm === undefined) await untilTrue(protectionSyncedAtom);
     if (this.running !== running) return;
-    const drmEnabled = useDrm ?? sharedStore.get(drmActiveAtom);
     const hasBegun = this.hasBegun(item);
     // The service knows uploads by their names, and this page's own ones, too. During an outage the engine would only
     // wait for FFmpeg's files.
@@ -215,7 +214,9 @@ export class UploadQueueProcessor {
       }
     }
     if (!hasBegun) this.confirmed.set(id, 0);
-    uploadQueue.updateItem(id, { useDrm: drmEnabled });
+    const drmEnabled = useDrm ?? sharedStore.get(drmActiveAtom);
+    if (useDrm === undefined)
+      uploadQueue.updateItem(id, { useDrm: drmEnabled, wasDrmDefault: sharedStore.get(drmDefaultOnAtom) });
     await this.engine?.startSegmentation(file, id, resume, { drmEnabled });
     // Neither complete nor failed: the engine was stopped from outside.
     if (this.running === running && !running.hasFailed) {

@@ -25,9 +25,9 @@ const recorded = new Map<string, string>();
 
 function recordUploads(): void {
   for (const item of sharedStore.get(uploadsAtom)) {
-    const { id, file, resume, status, error, duration, addedAt, useDrm: drm } = item;
+    const { id, file, resume, status, error, duration, addedAt, useDrm: drm, wasDrmDefault } = item;
     if (!file || status === "completed" || status === "uploading") continue;
-    const facts = { status, error: error ?? undefined, duration, addedAt, drm };
+    const facts = { status, error: error ?? undefined, duration, addedAt, drm, wasDrmDefault };
     const text = JSON.stringify([facts, item.localFilePath]);
     if (recorded.get(id) === text) continue;
     recorded.set(id, text);

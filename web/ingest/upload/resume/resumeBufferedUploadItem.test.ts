@@ -7,7 +7,7 @@ import { resumeSeekTarget } from "./resumeRecord";
 const SOURCE = { path: "/cuts/a b.mov", size: 200, mtimeMs: 7.5 };
 const RECORD = {
   ...{ v: 1, assetId: "a b.mov", fileName: "a b.mov", fileType: "", ...SOURCE, pdtAnchorEpochMs: 1 },
-  ...{ totalChunks: 40, anchor: 10, segments: "10-20", thumbs: "10", drm: true },
+  ...{ totalChunks: 40, anchor: 10, segments: "10-20", thumbs: "10", drm: true, wasDrmDefault: true },
 };
 const CONTENT = Uint8Array.from({ length: 200 }, (_, index) => index);
 
@@ -39,6 +39,7 @@ it("rebuilds the item, with a file that reads exactly the bytes asked for", asyn
   expect(item).toMatchObject({
     id: "a_b",
     useDrm: true,
+    wasDrmDefault: true,
     file: { type: "video/mp4" },
     resume: { source: SOURCE },
   });

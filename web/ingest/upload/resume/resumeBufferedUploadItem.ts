@@ -67,6 +67,7 @@ export function uploadItemOf(
     localFilePath: path,
     duration,
     useDrm: record.drm,
+    wasDrmDefault: record.wasDrmDefault,
     resume,
   };
 }

@@ -27,6 +27,7 @@ const BufferedUploadResumeRecord = z.object({
   thumbs: z.string(),
   thumbRes: optional(z.object({ width: z.number(), height: z.number() })),
   drm: optional(z.boolean()),
+  wasDrmDefault: optional(z.boolean()),
   /** As in the queue; absent while it is unknown. */
   status: optional(z.enum(["queued", "processing", "failed"])),
   error: optional(z.string()),
