@@ -259,16 +259,15 @@ const previewColor = (page: Page) =>
     return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
   });
 
-/** What waits for this long comes a hundred times as early. A clock that jumps would break the connection. */
+/**
+ * What is done at this interval comes a hundred times as early. A clock that jumps would break the connection, and shorter
+ * timeouts would end requests.
+ */
 const hurry = (page: Page, hurriedMs: number) =>
   page.evaluate((hurriedMs) => {
-    for (const name of ["setInterval", "setTimeout"] as const) {
-      const wait = window[name];
-      Object.assign(window, {
-        [name]: (run: () => void, ms?: number, ...values: unknown[]) =>
-          wait(run, ms === hurriedMs ? ms / 100 : ms, ...values),
-      });
-    }
+    const every = window.setInterval;
+    window.setInterval = ((run: () => void, ms?: number) =>
+      every(run, ms === hurriedMs ? ms / 100 : ms)) as typeof window.setInterval;
   }, hurriedMs);
 
 async function passFiveMinutes(page: Page): Promise<void> {

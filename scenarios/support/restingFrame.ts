@@ -32,11 +32,12 @@ export async function readStage(
     // Live video never pauses: a real-time file rests under a still, or while the bar offers to play.
     const still = document.querySelector<HTMLCanvasElement>("canvas[data-paused-frame]:not([hidden])");
     const isLiveAtRest = video.srcObject !== null && document.querySelector("[aria-label=Play]") !== null;
+    // Before the picture is read, which takes long on a busy machine. Scenarios set the pages' `Date` apart.
+    const atMs = performance.timeOrigin + performance.now();
     context?.drawImage(still ?? video, 0, 0, width, height);
     const lumas = cells.map(([x, y]) => context?.getImageData(x * width, y * height, 1, 1).data[1] ?? 0);
     const isResting = still !== null || isLiveAtRest || (video.paused && !video.seeking);
-    // Scenarios set the pages' `Date` apart.
-    return { lumas, isResting, atMs: performance.timeOrigin + performance.now() };
+    return { lumas, isResting, atMs };
   }, look);
   if (!stage) return undefined;
   const { lumas, ...rest } = stage;
