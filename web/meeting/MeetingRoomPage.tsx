@@ -32,6 +32,7 @@ import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { useSignInAgain } from "./session/useSignInAgain";
 import { usePermissionSetters } from "./state/permissionSetters";
 import { followOthersView } from "./streams/followOthersView";
+import { notePresentedHere } from "./streams/presentedElsewhere";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 
@@ -102,6 +103,7 @@ export default function MeetingRoomPage() {
   useAnnounceInMeeting();
   useViewerStreamReporter(meetingId);
   useEffect(followOthersView, []);
+  useEffect(notePresentedHere, []);
   useEffect(offerStopOnceLeft, []);
   useSignInAgain(permissions.isAuthError);
 

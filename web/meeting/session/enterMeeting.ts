@@ -1,10 +1,16 @@
+import { meetingApi } from "../../api/meetingApi";
 import { connectToMeeting } from "../../realtime/meetingConnection";
-import { arePublisherHeartbeatsSent, findForeignPresentation } from "../../realtime/publisherHeartbeat";
+import {
+  arePublisherHeartbeatsSent,
+  findForeignPresentation,
+  type TabPresentation,
+} from "../../realtime/publisherHeartbeat";
 import { connectedMeetingId, getSocketUserId } from "../../realtime/socket";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { isSeatOfThisMeeting, ownSeat } from "../../streaming/seat/ownSeat";
 import type { ConfirmDialogConfig } from "../../ui/dialogs";
+import { findPresentedElsewhere } from "../streams/presentedElsewhere";
 
 let entering: { meetingId: string; identityId: string } | null = null;
 
@@ -26,16 +32,30 @@ const wantsItHere = (meetingId: string) =>
     ask();
   });
 
+/** What the account presents for another meeting, from a tab or from the desktop app. */
+const findRunning = async (meetingId: string): Promise<TabPresentation | undefined> =>
+  (await findForeignPresentation(meetingId)) ?? findPresentedElsewhere(meetingId);
+
+/** A meeting shows only what its participants may present there. */
+const wouldShowIt = (meetingId: string): Promise<boolean> =>
+  meetingApi.getPermissionsMe(meetingId).then(
+    ({ canPresent }) => canPresent,
+    () => true,
+  );
+
 /** Whatever was started for another meeting can be another client's. */
 async function settleFormerPresentation(meetingId: string): Promise<void> {
   if (ownSeat.record()) return;
-  if (ownSeat.hasLeftover() && !isSeatOfThisMeeting() && !(await arePublisherHeartbeatsSent()))
-    await ownSeat.endLeftover();
-  let running = await findForeignPresentation(meetingId);
+  if (ownSeat.hasLeftover()) {
+    if (isSeatOfThisMeeting()) return;
+    if (!(await arePublisherHeartbeatsSent())) return ownSeat.endLeftover();
+  }
+  let running = await findRunning(meetingId);
+  if (!running || !(await wouldShowIt(meetingId))) return;
   while (running && !(await wantsItHere(running.meetingId))) {
-    const { failure } = await ownSeat.releaseListed(running.roomId);
-    if (!failure) return;
-    running = await findForeignPresentation(meetingId);
+    // It may have ended while the question was open, or another film has followed.
+    running = await findRunning(meetingId);
+    if (!running || !(await ownSeat.releaseListed(running.roomId)).failure) return;
   }
 }
 
