@@ -1,5 +1,4 @@
 import { type KeyboardEvent, useRef, useState } from "react";
-import { browserStorage } from "../platform/browserStorage";
 import { Button } from "./Button";
 import { Checkbox } from "./Checkbox";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
@@ -41,10 +40,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
 
   async function confirm() {
     if (!answer()) return;
-    if (isTicked) {
-      if (config.dismissedKey) browserStorage.write(config.dismissedKey, "true");
-      config.onDismiss?.();
-    }
+    if (isTicked) config.onDismiss?.();
     onClose();
     await config.onConfirm();
   }
@@ -70,7 +66,7 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
             <div>{config.body}</div>
           </DialogDescription>
         </DialogHeader>
-        {(config.dismissedKey || config.onDismiss) && (
+        {config.onDismiss && (
           <Checkbox
             label={config.dismissLabel ?? "Don't show this again"}
             checked={isTicked}

@@ -14,9 +14,7 @@ export interface ConfirmDialogConfig {
   cancelLabel?: string;
   confirmLabel?: string;
   variant?: "destructive" | "primary";
-  /** Offers "Don't show this again", which the local storage keeps under this key. */
-  dismissedKey?: string;
-  /** Offers the same for an answer that its owner keeps, and that doesn't hold for good. Runs before `onConfirm`. */
+  /** Offers "Don't show this again". Runs before `onConfirm`: whoever asks keeps the answer, and for how long. */
   onDismiss?: () => void;
   dismissLabel?: string;
   onTick?: () => void;

@@ -70,7 +70,7 @@ function PinConfirmDialog({ open, onOpenChange, onConfirm }: PinConfirmDialogPro
         title: "Show this presentation",
         body: "This will hide the current presentation and change the view for everyone in the meeting.",
         confirmLabel: "OK",
-        dismissedKey: PIN_CONFIRMATION_DISMISSED_KEY,
+        onDismiss: () => browserStorage.write(PIN_CONFIRMATION_DISMISSED_KEY, "true"),
         onTick: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDontShowAgain),
         onConfirm() {
           mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogConfirm);
