@@ -1,7 +1,7 @@
 import { isPresentationUnderWayAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { DialogKind, dialogs } from "../ui/dialogs";
-import { type DeliveryChoice, lossByDelivery } from "./changeDelivery";
+import { changeDelivery, type DeliveryChoice, lossByDelivery } from "./changeDelivery";
 import { resolveEntitledSecurityChoice } from "./securityChoice";
 import { drmChoiceStore, forensicChoiceStore, securityInputsAtom } from "./securityState";
 import {
@@ -34,9 +34,9 @@ function protectAgainLater(): void {
 }
 
 interface LastProtection {
-  /** The choice that turns it off, and what applies that. */
+  /** The choice that turns it off, and what stores that. */
   off: DeliveryChoice;
-  turnOff: () => void;
+  apply: () => void;
   /** The other protection. */
   instead: { choice: DeliveryChoice; turnOn: () => void };
 }
@@ -47,8 +47,9 @@ interface LastProtection {
  */
 export function turnOffProtection(
   name: keyof typeof QUESTIONS,
-  { off, turnOff, instead }: LastProtection,
+  { off, apply, instead }: LastProtection,
 ): void {
+  const turnOff = () => changeDelivery(off, apply);
   if (!isBareBy(off)) {
     turnOff();
     return;

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
-import { applyDelivery, changeDelivery, type DeliveryChoice } from "./changeDelivery";
+import { applyDelivery, type DeliveryChoice } from "./changeDelivery";
 import { turnOffProtection } from "./lastProtection";
 import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
 import {
@@ -41,14 +41,12 @@ export const protectionToggles = {
   disableForensic(): void {
     if (sharedStore.get(forensicEnforcedAtom)) return;
     // DRM was recorded as off when the watermark was turned on, and nobody decided to present without protection.
-    const off = { forensicChoice: false, drmChoice: sharedStore.get(drmChoiceAtom) || null };
-    const apply = () => {
-      persistForensicChoice(false);
-      drmChoiceStore.forgetOff();
-    };
     turnOffProtection("forensic", {
-      off,
-      turnOff: () => changeDelivery(off, apply),
+      off: { forensicChoice: false, drmChoice: sharedStore.get(drmChoiceAtom) || null },
+      apply() {
+        persistForensicChoice(false);
+        drmChoiceStore.forgetOff();
+      },
       instead: { choice: DRM_ON, turnOn: protectionToggles.enableDrm },
     });
   },
@@ -63,17 +61,12 @@ export const protectionToggles = {
     const forensicChoice = sharedStore.get(forensicChoiceAtom);
     // The same for the watermark. Where both are on by default, each would bring the other back.
     const isWatermarkReset = !sharedStore.get(drmDefaultOnAtom);
-    const off = {
-      drmChoice: false,
-      forensicChoice: isWatermarkReset ? forensicChoice || null : forensicChoice,
-    };
-    const apply = () => {
-      setDrmEnabled(false);
-      if (isWatermarkReset) forensicChoiceStore.forgetOff();
-    };
     turnOffProtection("DRM", {
-      off,
-      turnOff: () => changeDelivery(off, apply),
+      off: { drmChoice: false, forensicChoice: isWatermarkReset ? forensicChoice || null : forensicChoice },
+      apply() {
+        setDrmEnabled(false);
+        if (isWatermarkReset) forensicChoiceStore.forgetOff();
+      },
       instead: { choice: FORENSIC_ON, turnOn: protectionToggles.enableForensic },
     });
   },
