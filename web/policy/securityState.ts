@@ -97,6 +97,12 @@ export const resolvedSecurityChoiceAtom = atom((get) =>
 
 export const drmActiveAtom = atom((get) => get(resolvedSecurityChoiceAtom).drm);
 
+/** For an upload that begins now. */
+export const drmAtStartAtom = atom((get) => ({
+  useDrm: get(drmActiveAtom),
+  wasDrmDefault: get(drmDefaultOnAtom),
+}));
+
 export const forensicActiveAtom = atom(
   (get) => get(resolvedSecurityChoiceAtom).forensic,
   (_get, _set, isOn: boolean) => persistForensicChoice(isOn),

@@ -12,7 +12,7 @@ import { noteAudioTracks } from "../../../media/audioTracks";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
-import { drmActiveAtom, drmDefaultOnAtom } from "../../../policy/securityState";
+import { drmAtStartAtom } from "../../../policy/securityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../../stores/uploadedVersions";
@@ -87,8 +87,7 @@ export async function addMediaPackageFiles(files: readonly File[], next?: Upload
       addedAt: now - index,
       // What is picked during a presentation is wanted now.
       pressedAt: sharedStore.get(isSendingAtom) ? now : undefined,
-      useDrm: sharedStore.get(drmActiveAtom),
-      wasDrmDefault: sharedStore.get(drmDefaultOnAtom),
+      ...sharedStore.get(drmAtStartAtom),
       abortController: new AbortController(),
     };
   });

@@ -1,7 +1,7 @@
 import { backoffMs } from "../../../lib/backoff";
 import { isSameName } from "../../../lib/fileNames";
 import { isFileRefusal } from "../../../media/chunks/ingestVerdict";
-import { drmActiveAtom, drmDefaultOnAtom, protectionSyncedAtom } from "../../../policy/securityState";
+import { drmActiveAtom, drmAtStartAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
 import { atom, sharedStore, untilTrue } from "../../../stores/sharedStore";
 import {
@@ -214,10 +214,9 @@ export class UploadQueueProcessor {
       }
     }
     if (!hasBegun) this.confirmed.set(id, 0);
-    const drmEnabled = useDrm ?? sharedStore.get(drmActiveAtom);
-    if (useDrm === undefined)
-      uploadQueue.updateItem(id, { useDrm: drmEnabled, wasDrmDefault: sharedStore.get(drmDefaultOnAtom) });
-    await this.engine?.startSegmentation(file, id, resume, { drmEnabled });
+    const atStart = sharedStore.get(drmAtStartAtom);
+    if (useDrm === undefined) uploadQueue.updateItem(id, atStart);
+    await this.engine?.startSegmentation(file, id, resume, { drmEnabled: useDrm ?? atStart.useDrm });
     // Neither complete nor failed: the engine was stopped from outside.
     if (this.running === running && !running.hasFailed) {
       this.endRun();
