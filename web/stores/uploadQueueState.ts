@@ -11,7 +11,7 @@ import { pipelineOf } from "./selectedSource";
 import { atom } from "./sharedStore";
 import type { SourceMediaDescriptor } from "./sourceMedia";
 import type { UploadedVersion } from "./uploadedVersions";
-import { type Outage, type PageFacts, type Upload, uploadNow } from "./uploadRules";
+import { type FileFacts, type Outage, type PageFacts, type Upload, uploadNow } from "./uploadRules";
 import { DamType } from "./vocabulary";
 
 /** "processing" means playable. "uploading" is what the service prepares: which of the page's files uploads is derived. */
@@ -80,6 +80,14 @@ export interface UploadQueueItem
   sourceMedia?: SourceMediaDescriptor;
   warning?: string;
 }
+
+/** Tells a queued file of this computer from its other cuts. */
+export const factsOfUpload = ({ fileName, file, fileSize, localFilePath }: UploadQueueItem): FileFacts => ({
+  name: fileName,
+  size: file?.size ?? fileSize,
+  modifiedAt: file?.lastModified,
+  path: localFilePath,
+});
 
 /** A row of the file lists: an upload, or a film that the service holds. */
 export interface FileUploadEntry

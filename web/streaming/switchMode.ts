@@ -11,7 +11,7 @@ import {
 } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadedVersionOfAtom } from "../stores/uploadedVersions";
-import { uploadQueueAtom } from "../stores/uploadQueueState";
+import { factsOfUpload, uploadQueueAtom } from "../stores/uploadQueueState";
 import { type FileFacts, isSameContent } from "../stores/uploadRules";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { setSelectedSource } from "./store/presentationSetters";
@@ -50,9 +50,10 @@ function copiesNamed(name: string): Copy[] {
     .get(uploadQueueAtom)
     .filter((item) => item.source === DamType.LOCAL && isSameName(item.fileName, name))
     .filter(({ status }) => status !== "failed")
-    .map(({ id, file, fileSize, localFilePath: path, status, uploadDeferred }): Copy => {
-      const facts = { id, name, size: file?.size ?? fileSize, modifiedAt: file?.lastModified, path };
-      return uploadDeferred ? facts : { ...facts, storage: status === "completed" ? "whole" : "buffering" };
+    .map((item): Copy => {
+      const copy = { ...factsOfUpload(item), id: item.id };
+      if (item.uploadDeferred) return copy;
+      return { ...copy, storage: item.status === "completed" ? "whole" : "buffering" };
     });
   return [...stored, ...queued];
 }

@@ -25,6 +25,7 @@ import { fileNameOf, isRealTimeFile, selectedSourceAtom } from "../../stores/sel
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
+  factsOfUpload,
   type MediaPackageItem,
   mediaPackageQueueAtom,
   type UploadFile,
@@ -85,13 +86,8 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
     ? isRealTimeFile(sharedStore.get(presentedSourceAtom), path)
     : sharedStore.get(isFileOnAirAtom)(item.id);
   return {
-    id: item.id,
-    name,
-    file,
-    size: file?.size ?? item.fileSize,
-    modifiedAt: file?.lastModified,
-    path,
-    isOnAir,
+    ...factsOfUpload(item),
+    ...{ id, file, isOnAir },
     isRealTime,
     isStored: status === "completed",
     isUseless: status === "failed" || (sharedStore.get(drmActiveAtom) && item.useDrm === false),

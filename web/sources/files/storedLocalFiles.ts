@@ -22,6 +22,7 @@ import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 import { forgetVersion, uploadedVersionOfAtom } from "../../stores/uploadedVersions";
 import {
   completedUploadsAtom,
+  factsOfUpload,
   LOCAL_FILE_TTL_MS,
   type UploadQueueItem,
   uploadQueueAtom,
@@ -80,14 +81,7 @@ const isOutdoneAtom = atom((get) => {
       source === DamType.LOCAL && !uploadDeferred && status !== "failed" && useDrm !== false,
   );
   const films = get(storedLocalFilesAtom).filter(({ drmProtected }) => drmProtected !== false);
-  const cuts = [
-    ...uploads.map(({ fileName: name, file }) => ({
-      name,
-      size: file?.size,
-      modifiedAt: file?.lastModified,
-    })),
-    ...films.map(factsOf),
-  ];
+  const cuts = [...uploads.map(factsOfUpload), ...films.map(factsOf)];
   return (film: LocalFileRecord): boolean =>
     film.drmProtected === false &&
     cuts.some((one) => isSameName(one.name, film.name) && isSameContent(factsOf(film), one));
