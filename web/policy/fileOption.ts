@@ -5,7 +5,7 @@ import { combineOptionStates, type DeliveryOptionStates, type OptionState } from
 export const fileOptionState = (states: DeliveryOptionStates): OptionState =>
   combineOptionStates([states["file-webrtc"], states["file-s3"], states["file-mediapackage"]]);
 
-/** Whether a new file goes out in real time. One that is added to a real-time presentation always does, unless DRM is on: a film for the next one is then stored. */
+/** Whether a new file goes out in real time. One that is added to a real-time presentation always does. */
 export function shouldStreamViaWebRTC(facts: {
   bufferMode: FileBufferMode;
   hasLocalPath: boolean;

@@ -25,7 +25,7 @@ export function connectToMeeting(meetingId: string): void {
 /** Keeps the page connected to its meeting, whoever signs in. Mounted once, by the meeting's page. */
 export function useMeetingConnection(
   meetingId: string | undefined,
-  connect: (meetingId: string) => unknown = connectToMeeting,
+  connect: (meetingId: string) => unknown,
 ): void {
   const identityId = useAtomValue(currentIdentityAtom)?.id;
   const isGuestPending = useAtomValue(isGuestSessionPendingAtom);

@@ -132,6 +132,7 @@ export const connectedSocket = (): ServiceSocket | null => {
   const socket = channel.socket();
   return socket?.connected ? socket : null;
 };
+
 /** Drops what can't be sent now. */
 export function sendMessage<Event extends keyof ServiceEvents>(
   event: Event,

@@ -21,12 +21,11 @@ export const WHOLE_FILM = "film.mp4";
 export const entryOf = ({ playbackMode }: LocalFile, rendition: "clear" | "enc" = "clear"): string =>
   playbackMode === PlaybackMode.DIRECT ? WHOLE_FILM : `${rendition}/master.m3u8`;
 
-export interface LocalFile extends LocalFileRecord {
+export interface LocalFile extends LocalFileRecord, Workplace {
   /** The provider that the file was prepared from; absent for one that its owner uploaded. */
   damType?: DamType;
   /** While the file is uploaded: the second up to which it plays without a gap, from the latest seek on. */
   availableUntil?: number;
-  organizationId?: Workplace["organizationId"];
 }
 
 /** Where the owner of a file added it, and may present it. */
