@@ -22,6 +22,7 @@ import type { MainVideoHandle } from "./stage/Stage";
 import { pressTargets } from "./toolbar/pressTargets";
 import { useActivePanel } from "./toolbar/useActivePanel";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
+import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
 
 const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading") === "loading");
@@ -46,6 +47,7 @@ interface MeetingRoomProps {
 export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const { meetingId } = visit;
   const { isGuest } = useMeetingIdentity();
+  useResetViewerVolume();
   const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients } = room;
   useNetworkQuality(activeClient);

@@ -34,7 +34,6 @@ import { usePermissionSetters } from "./state/permissionSetters";
 import { followOthersView } from "./streams/followOthersView";
 import { notePresentedHere } from "./streams/presentedElsewhere";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
-import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
@@ -94,8 +93,6 @@ export default function MeetingRoomPage() {
   useMissedRules(canShowPanel);
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
-  // Not by the room, which a page that rests takes away and brings back.
-  useResetViewerVolume();
   const isResting = useRestWhileUnseen();
   const openMeetingId = isResting ? undefined : meetingId;
   useMeetingConnection(openMeetingId, enterMeeting);
