@@ -18,5 +18,3 @@ export async function runningTasks(task: string): Promise<string[]> {
   const prefix = `${task}:`;
   return held.flatMap(({ name }) => (name?.startsWith(prefix) ? [name.slice(prefix.length)] : []));
 }
-
-export const isTaskRunning = async (task: string): Promise<boolean> => (await runningTasks(task)).length > 0;

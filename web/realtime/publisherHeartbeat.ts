@@ -1,5 +1,5 @@
 import { touchLivePublishes } from "../analytics/livePublishes";
-import { isTaskRunning, preventFreezing, runningTasks } from "../platform/preventFreezing";
+import { preventFreezing, runningTasks } from "../platform/preventFreezing";
 import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { publisherHeartbeatTicker } from "./heartbeat";
@@ -8,7 +8,8 @@ import { connectedMeetingId, connectedSocket, onEachConnection } from "./socket"
 const taskName = () => `publisher-heartbeat:${sharedStore.get(currentUserIdAtom)}`;
 
 /** Whether a page of this browser sends the account's heartbeats. */
-export const arePublisherHeartbeatsSent = () => isTaskRunning(taskName());
+export const arePublisherHeartbeatsSent = async (): Promise<boolean> =>
+  (await runningTasks(taskName())).length > 0;
 
 /** What a tab of this browser presents. */
 export interface TabPresentation {

@@ -106,15 +106,16 @@ export function followShell(
   };
 
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
+    const mayComeBack = reason === "disconnected";
     // If the network is gone, this page's connection is as dead, and would notice only after the seat has lapsed.
-    if (reason === "disconnected" && !sharedStore.get(isGatewayAwaitedAtom)) renewConnection();
-    if (reason === "disconnected") noteLostFilm();
-    setGatewayAwaited(reason === "disconnected");
+    if (mayComeBack && !sharedStore.get(isGatewayAwaitedAtom)) renewConnection();
+    if (mayComeBack) noteLostFilm();
+    setGatewayAwaited(mayComeBack);
     const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);
     whenLost(() => {
       console.error(`${TAG} Janus connection lost:`, reason, message);
-      if (reason === "disconnected") {
+      if (mayComeBack) {
         showStreamDisconnected(message);
         return;
       }
