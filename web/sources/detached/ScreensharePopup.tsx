@@ -148,7 +148,11 @@ function IdleView({ isWaiting, onPick }: PickProps) {
         <MonitorUp size={16} aria-hidden />
         Select something to share
       </Button>
-      {!isSupported && <p className="-mt-4 text-body-sm text-ink-muted">{KEY_FRAME_OPTION_MISSING_TEXT}</p>}
+      <p className="-mt-4 text-body-sm text-ink-muted">
+        {isSupported
+          ? "While you present something else, what you select goes live at once."
+          : KEY_FRAME_OPTION_MISSING_TEXT}
+      </p>
     </section>
   );
 }
