@@ -85,9 +85,33 @@ async function play(harness: Harness): Promise<void> {
   await alone.stop();
   await harness.untilSeatIsFree();
 
-  harness.step("closing the window takes back the capture that waits there, also while the service is busy");
+  harness.step(
+    "another client's meeting is still open: the meeting's page asks, and not the window behind it",
+  );
+  await harness.screenshot(reopened, "window-idle");
   await reopened.getByRole("button", { name: "Select something to share" }).click();
   const waiting = alone.panel.getByText("Preview is in the Quorvane window");
+  await waiting.waitFor();
+  const forgotten = await openMeeting(harness, "noel@example.com", "dailies", SMALL);
+  await alone.page.bringToFront();
+  const question = alone.host.app.getByText("“dailies” is still open in another tab");
+  await alone.press("Start presenting");
+  await question.waitFor();
+  await harness.screenshot(alone.page, "question");
+  await harness.screenshot(reopened, "question-window");
+  assert.ok((await control.listSeats()).every(({ isLive }) => !isLive));
+  await alone.page.keyboard.press("Escape");
+  await harness.untilSeatIsFree();
+  await alone.press("Start presenting");
+  await question.waitFor();
+  await alone.host.app.getByRole("button", { name: "Start anyway" }).click();
+  await alone.isLive();
+  await forgotten.context().close();
+  await alone.stop();
+  await harness.untilSeatIsFree();
+
+  harness.step("closing the window takes back the capture that waits there, also while the service is busy");
+  await reopened.getByRole("button", { name: "Select something to share" }).click();
   await waiting.waitFor();
   const closed = reopened.close({ runBeforeUnload: true });
   await pause(5);

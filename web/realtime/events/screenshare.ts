@@ -12,10 +12,20 @@ const relayed = {
     label: optional(z.string()),
     hasAudio: withDefault(z.boolean(), false),
     restore: optional(z.boolean()),
+    /** What the start of its share asks. The meeting's page shows it, since the presenter looks there. */
+    question: optional(z.object({ title: z.string(), text: z.string(), confirmLabel: z.string() })),
   }),
   "screenshare-capture-released": z.extend(Handoff, { reason: optional(z.string()) }),
-  "screenshare-publish": Handoff,
-  "screenshare-release": Handoff,
+  "screenshare-publish": z.extend(Handoff, {
+    /** The text of the question that the presenter has agreed to, or "". An older page can't show any, and leaves it out. */
+    agreedTo: optional(z.string()),
+    /** The meeting's page presents something, whose place the share takes. */
+    isReplacement: optional(z.boolean()),
+  }),
+  "screenshare-release": z.extend(Handoff, {
+    /** The presenter has declined what the start asked, and may start again. */
+    isDeclined: optional(z.boolean()),
+  }),
   "screenshare-protection-changed": OfMeeting,
   "meeting-alive": OfMeeting,
 };

@@ -6,6 +6,7 @@ import { screenshareEvents } from "../../realtime/events/screenshare";
 import { hear } from "../../realtime/hear";
 import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { withdraw } from "../../realtime/withdraw";
+import type { StartQuestion } from "../../streaming/seat/askAtStart";
 
 /*
  * Between a meeting and the detached window that captures the screen for it. Each message goes out twice, over a
@@ -54,15 +55,23 @@ function send<Type extends HandoffType>(type: Type, payload: Sent<Type>, socket 
  * late would replace what has gone live meanwhile.
  */
 export const announceCaptureReady = (
-  capture: { label: string | null; hasAudio: boolean; restore?: true },
+  capture: {
+    label: string | null;
+    hasAudio: boolean;
+    restore?: true;
+    question?: Pick<StartQuestion, "title" | "text" | "confirmLabel">;
+  },
   meetingId?: string,
 ) => send("capture-ready", { ...capture, id: nextId(), meetingId }, connectedSocket());
 export const announceCaptureReleased = (meetingId?: string, reason?: string) =>
   send("capture-released", { id: nextId(), meetingId, ...(reason && { reason }) });
 /** Returns the function that withdraws a request which still waits for the connection. */
-export function requestDetachedPublish(meetingId?: string): () => void {
+export function requestDetachedPublish(
+  meetingId?: string,
+  { agreedTo = "", isReplacement = false } = {},
+): () => void {
   const socket = getSocket();
-  const request = { id: nextId(), meetingId };
+  const request = { id: nextId(), meetingId, agreedTo, isReplacement };
   send("publish-requested", request, socket);
   return () => {
     if (socket) withdraw(socket, request);
@@ -70,6 +79,9 @@ export function requestDetachedPublish(meetingId?: string): () => void {
 }
 export const requestDetachedStop = (meetingId?: string) =>
   send("stop-requested", { id: nextId(), meetingId });
+/** An older window takes it for a stop, and drops its capture. */
+export const declineDetachedStart = (meetingId?: string) =>
+  send("stop-requested", { id: nextId(), meetingId, isDeclined: true });
 export const announceProtectionChanged = (meetingId?: string) => send("protection-changed", { meetingId });
 export const announceCallEnded = (meetingId?: string) => send("call-ended", { meetingId });
 export const announceMeetingAlive = (meetingId?: string) => send("meeting-alive", { meetingId });

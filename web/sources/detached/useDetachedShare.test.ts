@@ -9,6 +9,9 @@ import { setTestShare } from "../../publishing/whip/testShare";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import type { SessionUser } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { askAtStart, startPage } from "../../streaming/seat/askAtStart";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { announceCaptureReady } from "./handoff";
 import { readPopupParams } from "./popupWindow";
 import { onSignedOut, useDetachedShare } from "./useDetachedShare";
@@ -83,6 +86,62 @@ it.each([
   testSocket().on(`screenshare-${message}`, announced);
   act();
   expect(announced).toHaveBeenCalledWith(expect.objectContaining(payload));
+  root.unmount();
+  setTestShare();
+  disconnectWebSocket();
+});
+
+const QUESTION = {
+  title: "Show this in 2 meetings?",
+  text: "“dailies” is still open",
+  confirmLabel: "Start",
+};
+
+it.each([
+  ["agrees to it", "screenshare-publish", { agreedTo: QUESTION.text }, "agreed"],
+  ["has agreed to another one", "screenshare-publish", { agreedTo: "Something else" }, "open"],
+  ["declines it", "screenshare-release", { isDeclined: true }, "declined"],
+  ["is reloaded", "close-all-popups", {}, "declined"],
+])("leaves its question to the meeting's page, which %s", async (_, event, payload, outcome) => {
+  connectWebSocket("iris");
+  testSocket().open("a");
+  setTestShare("starting");
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(createElement(DetachedWindow)));
+  const hear = (name: string, more: object) =>
+    testSocket().emit(name, { id: `meeting-${Math.random()}`, meetingId: "m1", ...more });
+  hear("screenshare-publish", { agreedTo: "", isReplacement: true });
+  expect(startPage.isReplacing()).toBe(true);
+  const announced = vi.fn();
+  testSocket().on("screenshare-capture-ready", announced);
+  let answer = "open";
+  const stopped = new AbortController();
+  const note = (next: string) => () => {
+    answer = next;
+  };
+  askAtStart(QUESTION, new Error("declined"), stopped.signal).then(note("agreed"), note("declined"));
+  expect(announced).toHaveBeenCalledWith(expect.objectContaining({ restore: true, question: QUESTION }));
+  expect(sharedStore.get(dialogRegistryAtom).confirm).toBeNull();
+  hear(event, payload);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(answer).toBe(outcome);
+  stopped.abort();
+  root.unmount();
+  setTestShare();
+  disconnectWebSocket();
+});
+
+it("asks by itself if the meeting's page is an older one", () => {
+  connectWebSocket("iris");
+  testSocket().open("a");
+  setTestShare("starting");
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(createElement(DetachedWindow)));
+  testSocket().emit("screenshare-publish", { id: "older-1", meetingId: "m1" });
+  const stopped = new AbortController();
+  askAtStart(QUESTION, new Error("declined"), stopped.signal).catch(() => {});
+  expect(sharedStore.get(dialogRegistryAtom).confirm?.title).toBe(QUESTION.title);
+  stopped.abort();
   root.unmount();
   setTestShare();
   disconnectWebSocket();

@@ -28,6 +28,7 @@ import {
   PROTECTION_UNAVAILABLE_REASON,
   subscribeHandoff,
 } from "./handoff";
+import { askInMeeting, declineQuestion, openQuestion, takeRequest } from "./meetingQuestion";
 import { answerPings } from "./popupDuplicates";
 import type { ScreensharePopupParams } from "./popupWindow";
 import { createPublishGate } from "./publishGate";
@@ -58,6 +59,7 @@ function announce(meetingId: string | undefined, restore?: true): void {
   const capture = {
     label: sharedStore.get(captureLabelAtom),
     hasAudio: sharedStore.get(captureHasAudioAtom),
+    question: openQuestion(),
   };
   announceCaptureReady({ ...capture, ...(restore && { restore }) }, meetingId);
 }
@@ -98,14 +100,23 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
       closing = undefined;
     };
     return combineEnds(
+      askInMeeting(meetingId, () => announce(meetingId, true)),
       subscribeHandoff(meetingId, {
-        "publish-requested": gate.request,
-        "stop-requested": () => {
+        "publish-requested": (request) => {
+          takeRequest(request);
+          gate.request();
+          // The meeting may have missed it during an outage.
+          if (openQuestion()) announce(meetingId, true);
+        },
+        "stop-requested": ({ isDeclined }) => {
           gate.cancel();
+          if (isDeclined && declineQuestion()) return;
           void stop().catch(reportScreenshareError);
         },
         "protection-changed": () => setOutdated(true),
         "call-ended": () => {
+          // The page that comes back has not asked it.
+          declineQuestion();
           closing ??= setTimeout(closeWindow, POPUP_TEARDOWN_GRACE_MS);
         },
         "meeting-alive": () => {

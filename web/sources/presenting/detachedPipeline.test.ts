@@ -10,8 +10,14 @@ import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
+import { type ConfirmDialogConfig, dialogRegistryAtom } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
-import { isDetachedLiveAtom, isDetachedStartingAtom, setDetachedCapture } from "./detachedPipeline";
+import {
+  detachedQuestionAtom,
+  isDetachedLiveAtom,
+  isDetachedStartingAtom,
+  setDetachedCapture,
+} from "./detachedPipeline";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
@@ -130,4 +136,38 @@ it.each([
   await end();
   await started;
   expect(held()).toEqual(left);
+});
+
+it.each([
+  ["agreed to", ({ onConfirm }: ConfirmDialogConfig) => void onConfirm(), "publish-requested", "The text"],
+  ["declined", ({ onCancel }: ConfirmDialogConfig) => onCancel?.(), "stop-requested", ""],
+  ["left with its window", () => setDetachedCapture(null), "", ""],
+])("shows the window's question for as long as it takes, until it is %s", async (_, end, type, agreedTo) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const posted: { type: string; agreedTo?: string }[] = [];
+  class WindowChannel {
+    postMessage = (message: { type: string }) => posted.push(message);
+    close() {}
+  }
+  vi.stubGlobal("BroadcastChannel", WindowChannel);
+  sharedStore.set(protectionSyncedAtom, true);
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, null);
+  setDetachedCapture({ label: "Window", hasAudio: true });
+  const started = streaming.startStreaming({ pipeline: "detached" });
+  await vi.waitFor(() => expect(posted).toMatchObject([{ type: "publish-requested", agreedTo: "" }]));
+  sharedStore.set(detachedQuestionAtom, { title: "Show it?", text: "The text", confirmLabel: "Start" });
+  await vi.advanceTimersByTimeAsync(60_000);
+  const question = sharedStore.get(dialogRegistryAtom).confirm;
+  expect(question?.body).toBe("The text");
+  if (question) end(question);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sharedStore.get(dialogRegistryAtom).confirm).toBeNull();
+  expect(posted.slice(1)).toMatchObject(
+    type ? [agreedTo ? { type, agreedTo } : { type, isDeclined: true }] : [],
+  );
+  // Only an answer that the window has yet to act upon leaves anything to wait for.
+  expect(sharedStore.get(isDetachedStartingAtom)).toBe(agreedTo !== "");
+  if (agreedTo) setDetachedCapture(null);
+  await started;
 });

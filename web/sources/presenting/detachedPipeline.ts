@@ -7,12 +7,14 @@ import {
 } from "../../stores/meetingRoomState";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { atom, isTrueWithin, sharedStore, untilTrue } from "../../stores/sharedStore";
+import { askAtStart, type StartQuestion } from "../../streaming/seat/askAtStart";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streaming } from "../../streaming/streaming";
+import { OtherMeetingsDeclinedError } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
-import { requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
+import { declineDetachedStart, requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
 import { DETACHED_PUBLISH_TIMEOUT_MS } from "../detached/publishGate";
 import { screenshareRow } from "../rows/screenshareRow";
 
@@ -34,6 +36,8 @@ export const detachedMeetingIdAtom = atom<string | undefined>(undefined);
 const captureAtom = atom<DetachedCapture>({ label: null, hasAudio: true });
 /** The window was told to go live, and has not yet. */
 export const isDetachedStartingAtom = atom(false);
+/** What the window has to know before it goes live. */
+export const detachedQuestionAtom = atom<StartQuestion | null>(null);
 
 const noteEnd = (roomId: string | null) => {
   if (roomId !== sharedStore.get(ownBufferedScreenshareRoomIdAtom)) return;
@@ -76,14 +80,36 @@ const isStartDecidedAtom = atom((get) => get(isDetachedLiveAtom) || !get(isDetac
 async function publishDetached(signal: AbortSignal): Promise<boolean> {
   const isLive = () => sharedStore.get(isDetachedLiveAtom);
   sharedStore.set(isDetachedStartingAtom, true);
-  const withdrawRequest = requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
-  const decided = untilTrue(isStartDecidedAtom, signal).then(
+  const decided = new AbortController();
+  untilTrue(isStartDecidedAtom, signal)
     // The window does not know the text that is typed here. It may also go live after the time for it.
-    () => isLive() && sendWatermarkToNewRoom(),
-    () => {},
-  );
+    .then(() => isLive() && sendWatermarkToNewRoom())
+    .catch(() => {})
+    .finally(() => decided.abort());
+  let agreedTo: string | undefined;
+  do agreedTo = await requestStart(signal, decided.signal, agreedTo);
+  while (agreedTo !== undefined);
+  sharedStore.set(isDetachedStartingAtom, false);
+  return isLive();
+}
+
+const hasWindowRepliedAtom = atom((get) => get(isStartDecidedAtom) || get(detachedQuestionAtom) !== null);
+
+/** Resolves once the start is over, or with the text of the window's question that the presenter has agreed to. */
+async function requestStart(
+  signal: AbortSignal,
+  decided: AbortSignal,
+  agreedTo?: string,
+): Promise<string | undefined> {
+  const meetingId = sharedStore.get(detachedMeetingIdAtom);
+  sharedStore.set(detachedQuestionAtom, null);
+  const withdrawRequest = requestDetachedPublish(meetingId, {
+    agreedTo,
+    isReplacement: ownSeat.record() !== null,
+  });
+  const replied = untilTrue(hasWindowRepliedAtom, signal).catch(() => {});
   const late = delay(DETACHED_PUBLISH_TIMEOUT_MS).then(() => "late" as const);
-  if ((await Promise.race([decided, late])) === "late") {
+  if ((await Promise.race([replied, late])) === "late") {
     toast.warning(
       "The screen share didn't start",
       "The screen share window didn't respond. Try again, or reopen the window.",
@@ -91,8 +117,15 @@ async function publishDetached(signal: AbortSignal): Promise<boolean> {
     );
   }
   withdrawRequest();
-  sharedStore.set(isDetachedStartingAtom, false);
-  return isLive();
+  const question = sharedStore.get(detachedQuestionAtom);
+  if (!question || signal.aborted) return undefined;
+  try {
+    await askAtStart(question, new OtherMeetingsDeclinedError(), decided);
+    return question.text;
+  } catch {
+    if (!decided.aborted) declineDetachedStart(meetingId);
+    return undefined;
+  }
 }
 
 /** The share counted as ended while its release was under way. */

@@ -26,6 +26,7 @@ import {
   DETACHED_NOTICE,
   type DetachedCapture,
   detachedMeetingIdAtom,
+  detachedQuestionAtom,
   isDetachedLiveAtom,
   isDetachedReleasedAtom,
   isDetachedStartingAtom,
@@ -74,12 +75,13 @@ function followDetachedWindow(meetingId: string): () => void {
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
     subscribeHandoff(meetingId, {
-      "capture-ready": ({ id, label = null, hasAudio, restore }) => {
+      "capture-ready": ({ id, label = null, hasAudio, restore, question }) => {
         const capture = { label, hasAudio };
         if (openedWindows.isOutdated(id)) {
           announceProtectionChanged(meetingId);
           return;
         }
+        if (question) sharedStore.set(detachedQuestionAtom, question);
         if (restore) {
           restoreCapture(capture);
           return;

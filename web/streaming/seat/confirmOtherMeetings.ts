@@ -3,12 +3,11 @@ import { findForeignPresentation } from "../../realtime/publisherHeartbeat";
 import { connectedMeetingId } from "../../realtime/socket";
 import { ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { DialogKind, dialogs } from "../../ui/dialogs";
 import { toast } from "../../ui/toast";
 import { describeMeeting } from "../store/meetingsShownIn";
 import { reachableMeetingsAtom } from "../store/openMeetings";
 import { OtherMeetingsDeclinedError } from "../streamingErrors";
-import { askAtStart } from "./lockPublisherSeat";
+import { askAtStart, startPage } from "./askAtStart";
 
 /**
  * A meeting that is still open in a forgotten tab would see the next client's film. Browsers learn of it only with the
@@ -17,18 +16,15 @@ import { askAtStart } from "./lockPublisherSeat";
 export async function confirmOtherMeetings(hasReplacedOther: boolean, signal: AbortSignal): Promise<void> {
   const meetings = sharedStore.get(reachableMeetingsAtom);
   if (getDesktopBridge() || meetings.length < 2) return;
-  // A meeting client's capture window is in none of them.
-  const others = meetings.filter(({ id }) => id !== connectedMeetingId());
+  const others = meetings.filter(({ id }) => id !== startPage.meetingId());
   const names = others.map(describeMeeting).join(", ");
   const formerText = hasReplacedOther ? " What you presented before has ended." : "";
   const question = {
     title: `Show this in ${meetings.length} meetings?`,
-    body: `${names} ${others.length > 1 ? "are" : "is"} still open in another tab, and would see this, too. Close it there first, or start anyway.${formerText}`,
+    text: `${names} ${others.length > 1 ? "are" : "is"} still open in another tab, and would see this, too. Close it there first, or start anyway.${formerText}`,
     confirmLabel: "Start anyway",
   };
-  const confirm = (config: Parameters<typeof dialogs.open<"confirm">>[1]) =>
-    dialogs.open(DialogKind.Confirm, config);
-  await askAtStart(confirm, question, new OtherMeetingsDeclinedError(), signal);
+  await askAtStart(question, new OtherMeetingsDeclinedError(), signal);
 }
 
 /**

@@ -1,39 +1,17 @@
 import { useCallback } from "react";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
-import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
   crossWorkspaceConflictOf,
 } from "../streamingErrors";
+import { type AskPresenter, askAtStart } from "./askAtStart";
 
 export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
-  /** Returns the function that closes the question. */
-  confirm: (config: ConfirmDialogConfig) => () => void;
-}
-
-/** Resolves when the presenter agrees. A start that is stopped meanwhile closes the question. */
-export async function askAtStart(
-  confirm: SeatLockDeps["confirm"],
-  question: Pick<ConfirmDialogConfig, "title" | "body" | "confirmLabel">,
-  declined: Error,
-  signal: AbortSignal,
-): Promise<void> {
-  signal.throwIfAborted();
-  let closeQuestion = () => {};
-  await new Promise<void>((resolve, reject) => {
-    // Another dialog may have replaced the question, which then gets no answer.
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-    closeQuestion = confirm({
-      ...question,
-      variant: "destructive",
-      onConfirm: resolve,
-      onCancel: () => reject(declined),
-    });
-  }).finally(() => closeQuestion());
+  confirm?: AskPresenter;
 }
 
 function confirmBody(slug: string | undefined) {
@@ -74,10 +52,11 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
       if (!conflict) throw error;
       const question = {
         title: "Another workspace is streaming",
+        text: crossWorkspaceConfirmText(conflict.currentWorkspaceSlug),
         body: confirmBody(conflict.currentWorkspaceSlug),
         confirmLabel: "Stop and start here",
       };
-      await askAtStart(confirm, question, new CrossWorkspaceSupersedeCancelledError(), signal);
+      await askAtStart(question, new CrossWorkspaceSupersedeCancelledError(), signal, confirm);
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };
@@ -85,7 +64,6 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
 
 export const lockPublisherSeat = createSeatLock({
   lock: (request) => meetingApi.lockPublisherSeat(request),
-  confirm: (config) => dialogs.open(DialogKind.Confirm, config),
 });
 
 /**

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
-import { disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
+import { connectedMeetingId, disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
 import { sharedStore } from "../../stores/sharedStore";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { isStartDeclined } from "../streamingErrors";
+import { startPage } from "./askAtStart";
 import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
 import { createTestSeat } from "./testSeat";
@@ -55,50 +56,55 @@ test("a start right after a stop keeps its seat, even if the stopped one was sti
 });
 
 test.each([
-  [
-    "a meeting's page",
-    { meetingId: "launch" },
-    /^“dailies” is still open in another tab, and would see this, too/,
-  ],
-  ["a capture window", undefined, /^“launch”, “dailies” are still open/],
-])("%s asks before the first picture if another meeting would see it, too", async (_page, query, text) => {
-  const meetings = ["launch", "dailies", "closed"].map((meetingId) => ({
-    meetingId,
-    canPresent: meetingId !== "closed",
-  }));
-  const releaseSeat = vi.fn(async () => {});
-  const seat = createPublisherSeat({
-    held: createTestSeat({
-      lockSeat: async () => ({ video_room_id: 1, meetingWithRoles: meetings }) as unknown as PublisherSeat,
-      releaseSeat,
-    }),
-    ...silent,
-  });
-  disconnectWebSocket();
-  ensureWebSocket("me", query);
-  const goLive = vi.fn();
-  const start = () =>
-    seat.startConnection(
-      { pipeline: "browser", option: "screen-webrtc", request, goLive },
-      new AbortController().signal,
-    );
-  const question = () =>
-    vi.waitFor(() => sharedStore.get(dialogRegistryAtom).confirm ?? Promise.reject(new Error("not asked")));
+  ["a meeting's page", { meetingId: "launch" }, connectedMeetingId],
+  ["a meeting's detached window", undefined, (): string => "launch"],
+])(
+  "%s asks before the first picture if another meeting would see it, too",
+  async (_page, query, meetingId) => {
+    vi.spyOn(startPage, "meetingId").mockImplementation(meetingId);
+    const meetings = ["launch", "dailies", "closed"].map((meetingId) => ({
+      meetingId,
+      canPresent: meetingId !== "closed",
+    }));
+    const releaseSeat = vi.fn(async () => {});
+    const seat = createPublisherSeat({
+      held: createTestSeat({
+        lockSeat: async () => ({ video_room_id: 1, meetingWithRoles: meetings }) as unknown as PublisherSeat,
+        releaseSeat,
+      }),
+      ...silent,
+    });
+    disconnectWebSocket();
+    ensureWebSocket("me", query);
+    const goLive = vi.fn();
+    const start = () =>
+      seat.startConnection(
+        { pipeline: "browser", option: "screen-webrtc", request, goLive },
+        new AbortController().signal,
+      );
+    const question = () =>
+      vi.waitFor(() => sharedStore.get(dialogRegistryAtom).confirm ?? Promise.reject(new Error("not asked")));
 
-  const declined = start().catch(isStartDeclined);
-  const asked = await question();
-  expect(asked.body).toMatch(text);
-  asked.onCancel?.();
-  expect(await declined).toBe(true);
-  expect(goLive).not.toHaveBeenCalled();
-  expect(releaseSeat).toHaveBeenCalled();
+    const declined = start().catch(isStartDeclined);
+    const asked = await question();
+    expect(asked.body).toMatch(/^“dailies” is still open in another tab, and would see this, too/);
+    asked.onCancel?.();
+    expect(await declined).toBe(true);
+    expect(goLive).not.toHaveBeenCalled();
+    expect(releaseSeat).toHaveBeenCalled();
 
-  dialogs.close(DialogKind.Confirm);
-  const agreed = start();
-  void (await question()).onConfirm();
-  await agreed;
-  expect(goLive).toHaveBeenCalledTimes(1);
-  // What is live is seen there already.
-  await start();
-  expect(goLive).toHaveBeenCalledTimes(2);
-});
+    dialogs.close(DialogKind.Confirm);
+    const agreed = start();
+    void (await question()).onConfirm();
+    await agreed;
+    expect(goLive).toHaveBeenCalledTimes(1);
+    // What is live is seen there already.
+    await start();
+    expect(goLive).toHaveBeenCalledTimes(2);
+    await seat.giveBack("1", () => {});
+    const isReplacing = vi.spyOn(startPage, "isReplacing").mockReturnValue(true);
+    await start();
+    expect(goLive).toHaveBeenCalledTimes(3);
+    isReplacing.mockRestore();
+  },
+);

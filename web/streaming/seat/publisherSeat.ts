@@ -18,6 +18,7 @@ import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isStartDeclined, StreamingError, StreamingErrorCode } from "../streamingErrors";
+import { startPage } from "./askAtStart";
 import { confirmOtherMeetings, isBoundToOtherTab } from "./confirmOtherMeetings";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
@@ -153,7 +154,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
-    const isReplacement = deps.held.record() !== null;
+    const isReplacement = deps.held.record() !== null || startPage.isReplacing();
     if (!isReplacement && (await isBoundToOtherTab()))
       throw new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.INVALID_STATE);
     signal.throwIfAborted();
