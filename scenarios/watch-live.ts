@@ -109,7 +109,8 @@ export default roughScenario("watch-live", async (harness) => {
   await until("the page has its token", async () => {
     const requests = await harness.control.listRequests("/api/v1/auth/janus");
     if (requests.some(({ status }) => status === 200)) return true;
-    if (requests.length === 0 || requests.some(({ status }) => status === undefined)) return false;
+    // Those of a page that has been loaded anew meanwhile never get a status.
+    if (requests.at(-1)?.status === undefined) return false;
     // It met an outage, and the page asks again only for a presentation.
     await harness.control.forget();
     await rested.reload();
