@@ -5,6 +5,7 @@ import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { pendingStopRecord } from "../../streaming/store/publisherRecords";
 import { findPresentedElsewhere, notePresentedHere } from "./presentedElsewhere";
 import { NO_STREAMS, withFullList } from "./streamList";
@@ -43,10 +44,16 @@ test.each<[rule: string, isFound: boolean, presentedIn: string[], leave: () => v
   ["it is shown here already", false, ["a", "b"], () => visit("a", ["me"])],
   ["only others presented", false, ["a"], () => visit("a", ["ann"])],
   [
+    "a tab that was closed has given back the same room before",
+    true,
+    ["a"],
+    () => [pendingStopRecord.write("me's"), visit("a", ["me"])],
+  ],
+  [
     "the page is about to give its seat back",
     false,
     ["a"],
-    () => [visit("a", ["me"]), pendingStopRecord.write("me's")],
+    () => [visit("a", ["me"]), vi.spyOn(ownSeat, "isGivingBack").mockReturnValueOnce(true)],
   ],
 ])("finds what the account presents in another meeting: %s", async (_rule, isFound, presentedIn, leave) => {
   vi.spyOn(meetingApi, "getParticipants").mockImplementation(async (meetingId) => {

@@ -6,7 +6,7 @@ import { connectedMeetingId } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { followAtom, sharedStore } from "../../stores/sharedStore";
-import { pendingStopRecord } from "../../streaming/store/publisherRecords";
+import { ownSeat } from "../../streaming/seat/ownSeat";
 import { ParticipantType } from "../participants/participantsState";
 
 const KEY = "presented-in";
@@ -43,7 +43,7 @@ async function isPresentedIn(meetingId: string): Promise<boolean> {
 export async function findPresentedElsewhere(here: string): Promise<TabPresentation | undefined> {
   const last = read();
   // A page that was left while it presented has given its seat back, which takes a moment.
-  if (!last || last.meetingId === here || last.roomId === pendingStopRecord.read()) return undefined;
+  if (!last || last.meetingId === here || ownSeat.isGivingBack(last.roomId)) return undefined;
   const [isThere, isHere] = await Promise.all(
     [last.meetingId, here].map((meetingId) =>
       Promise.race([isPresentedIn(meetingId).catch(() => false), delay(LONGEST_ANSWER_MS).then(() => false)]),

@@ -463,6 +463,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     /** Whether the service still lists what the page before this one presented. */
     isLeftover: (entry: ListedPresentation): boolean => leftover !== null && isListedAs(leftover, entry),
     isStopped: releases.isStopped,
+    isGivingBack: releases.isGivingBack,
 
     /** Goes on with what the page before this one presented. Returns whether there was anything. */
     resume(pipeline: PipelineName, announcement: Announcement): boolean {

@@ -180,6 +180,12 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
       if (lost || isSuperseded) drop();
       return lost;
     },
+    /** What this page, or the one before it in this tab, has ended. */
+    isGivingBack: (roomId: string): boolean =>
+      pending !== null &&
+      pending.page !== "other" &&
+      now() <= pending.until &&
+      pending.seat.roomId === roomId,
     /** Whether the service still lists what has ended here. */
     isStopped: (entry: ListedPresentation): boolean =>
       pending !== null &&
