@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { meetingApi, type ParticipantsPage } from "../../api/meetingApi";
 import { connectedMeetingId, disconnectWebSocket } from "../../realtime/socket";
-import { userCell } from "../../stores/identityState";
+import { guestCell, userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { enterMeeting, entryQuestionAtom } from "./enterMeeting";
 
@@ -13,14 +13,6 @@ const question = () => sharedStore.get(entryQuestionAtom);
 /** What this browser last saw of the account's presentation, which the desktop app sends. */
 const presentInA = (roomId: string) =>
   localStorage.setItem("presented-in", JSON.stringify({ roomId, meetingId: "a" }));
-
-function openMeetingB({ canPresent }: { canPresent: boolean }): void {
-  vi.spyOn(meetingApi, "getPermissionsMe").mockResolvedValue({
-    ...{ permissionRole: "viewer", canDraw: false, canPinStream: false },
-    canPresent,
-  });
-  void enterMeeting("b");
-}
 
 beforeEach(() => {
   disconnectWebSocket();
@@ -35,14 +27,14 @@ beforeEach(() => {
 });
 
 test("whoever presents nothing is in the meeting without a request", async () => {
-  openMeetingB({ canPresent: true });
+  void enterMeeting("b");
   await vi.waitFor(() => expect(connectedMeetingId()).toBe("b"));
   expect(meetingApi.getParticipants).not.toHaveBeenCalled();
 });
 
 test("what still runs elsewhere is settled first, also if another film has followed meanwhile", async () => {
   presentInA("1");
-  openMeetingB({ canPresent: true });
+  void enterMeeting("b");
   await vi.waitFor(() => expect(question()?.body).toContain("“a”"));
   expect(connectedMeetingId()).toBeUndefined();
   presentInA("2");
@@ -51,9 +43,24 @@ test("what still runs elsewhere is settled first, also if another film has follo
   expect(meetingApi.releasePublisherSeat).toHaveBeenCalledWith(false, undefined, "2");
 });
 
-test("a meeting that won't show it doesn't ask", async () => {
+test("asks once whether it is wanted here, however often the page rests and comes back", async () => {
   presentInA("1");
-  openMeetingB({ canPresent: false });
+  void enterMeeting("b");
+  await vi.waitFor(() => expect(question()).not.toBeNull());
+  question()?.onDecline?.();
+  await vi.waitFor(() => expect(connectedMeetingId()).toBe("b"));
+  disconnectWebSocket();
+  void enterMeeting("b");
   await vi.waitFor(() => expect(connectedMeetingId()).toBe("b"));
   expect(question()).toBeNull();
+});
+
+test("a guest isn't asked what the person before them presents", async () => {
+  presentInA("3");
+  void enterMeeting("b");
+  await vi.waitFor(() => expect(question()).not.toBeNull());
+  sharedStore.set(userCell, null);
+  sharedStore.set(guestCell, { id: "guest", name: "Guest" });
+  void enterMeeting("b");
+  expect([connectedMeetingId(), question()]).toEqual(["b", null]);
 });

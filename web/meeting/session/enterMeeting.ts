@@ -1,4 +1,3 @@
-import { meetingApi } from "../../api/meetingApi";
 import { connectToMeeting } from "../../realtime/meetingConnection";
 import {
   arePublisherHeartbeatsSent,
@@ -16,6 +15,17 @@ let entering: { meetingId: string; identityId: string } | null = null;
 
 /** The page isn't in its meeting until it is answered. */
 export const entryQuestionAtom = atom<ConfirmDialogConfig | null>(null);
+
+function setEntering(entry: typeof entering): void {
+  entering = entry;
+  // It can be open when a session ends, and concerns nobody who enters afterwards.
+  sharedStore.set(entryQuestionAtom, null);
+}
+
+/** What the presenter wants to be seen in this page's meeting, too: a page that rests enters it again with each look. */
+let wantedHere: TabPresentation | undefined;
+const isWantedHere = ({ roomId, meetingId }: TabPresentation): boolean =>
+  roomId === wantedHere?.roomId && meetingId === wantedHere.meetingId;
 
 const wantsItHere = (meetingId: string) =>
   new Promise<boolean>((resolve) => {
@@ -36,14 +46,10 @@ const wantsItHere = (meetingId: string) =>
 const findRunning = async (meetingId: string): Promise<TabPresentation | undefined> =>
   (await findForeignPresentation(meetingId)) ?? findPresentedElsewhere(meetingId);
 
-/** A meeting shows only what its participants may present there. */
-const wouldShowIt = (meetingId: string): Promise<boolean> =>
-  meetingApi.getPermissionsMe(meetingId).then(
-    ({ canPresent }) => canPresent,
-    () => true,
-  );
-
-/** Whatever was started for another meeting can be another client's. */
+/**
+ * Whatever was started for another meeting can be another client's. Whoever may not present here yet is asked, too: the
+ * service shows it as soon as they are given the right.
+ */
 async function settleFormerPresentation(meetingId: string): Promise<void> {
   if (ownSeat.record()) return;
   if (ownSeat.hasLeftover()) {
@@ -51,12 +57,12 @@ async function settleFormerPresentation(meetingId: string): Promise<void> {
     if (!(await arePublisherHeartbeatsSent())) return ownSeat.endLeftover();
   }
   let running = await findRunning(meetingId);
-  if (!running || !(await wouldShowIt(meetingId))) return;
-  while (running && !(await wantsItHere(running.meetingId))) {
+  while (running && !isWantedHere(running) && !(await wantsItHere(running.meetingId))) {
     // It may have ended while the question was open, or another film has followed.
     running = await findRunning(meetingId);
     if (!running || !(await ownSeat.releaseListed(running.roomId)).failure) return;
   }
+  wantedHere = running;
 }
 
 /**
@@ -65,13 +71,16 @@ async function settleFormerPresentation(meetingId: string): Promise<void> {
  */
 export async function enterMeeting(meetingId: string): Promise<void> {
   const identity = sharedStore.get(currentIdentityAtom);
-  if (!identity || identity.isGuest) return connectToMeeting(meetingId);
+  if (!identity || identity.isGuest) {
+    setEntering(null);
+    return connectToMeeting(meetingId);
+  }
   const isHere = connectedMeetingId() === meetingId && getSocketUserId() === identity.id;
   if (isHere || (entering?.meetingId === meetingId && entering.identityId === identity.id)) return;
   const entry = { meetingId, identityId: identity.id };
-  entering = entry;
+  setEntering(entry);
   await settleFormerPresentation(meetingId);
   if (entering !== entry) return;
-  entering = null;
+  setEntering(null);
   connectToMeeting(meetingId);
 }
