@@ -50,3 +50,24 @@ it("leaves a film to the tab that this one was duplicated from, and takes it up 
   await vi.waitFor(() => expect(ownSeat.record()?.roomId).toBe("5"));
   expect(sharedStore.get(watermarkTextAtom), "viewers still see it").toBe("For Ann");
 });
+
+it("ends what a crashed page sent live, unless another tab goes on with it", async () => {
+  const stored = { roomId: "7", sources: [{ streamType: "webrtc" }], connections: ["c7"] };
+  sessionStorage.setItem("publisher-seat", JSON.stringify(stored));
+  vi.resetModules();
+  const { meetingApi } = await import("../../api/meetingApi");
+  const release = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue(undefined);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  let held = [{ name: "publisher-heartbeat:null:7:m" }];
+  const query = vi.fn(async () => ({ held }));
+  vi.stubGlobal("navigator", { locks: { query }, userAgent: "" });
+  const { follow } = (await import("./relinkOwnFile")).createOwnFileLink();
+  const share = { roomId: "7", userId: "me", userName: "Me", streamType: "webrtc" } as StreamEntry;
+  follow(share);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(query).toHaveBeenCalled();
+  expect(release).not.toHaveBeenCalled();
+  held = [];
+  follow(share);
+  await vi.waitFor(() => expect(release).toHaveBeenCalledWith(false, "c7", "7"));
+});

@@ -12,6 +12,23 @@ import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { isDesktopApp } from "./streamsState";
 
+/** They end with the page that sends them. */
+const LIVE_MODES: readonly StreamMode[] = [StreamMode.WebRTC, StreamMode.BufferedScreenshare];
+
+/**
+ * Ends what a crashed page of this tab sent live: the service would keep it for half a minute, and viewers its last
+ * frame.
+ */
+async function endLeftBehind(own: StreamEntry): Promise<void> {
+  // A duplicated tab has a copy of what the first one stored, and that one still presents.
+  if (await arePublisherHeartbeatsSent()) return;
+  const entry = listedPresentation(own);
+  if (!ownSeat.isLeftover(entry)) return;
+  console.warn("[useStreams] WebRTC stream detected after reload — tearing down stale stream", own.roomId);
+  ownSeat.abandon();
+  ownSeat.takeEntry(entry);
+}
+
 /** Joins the participant's own buffered file to the presenter's panels, which forget it with a reload. */
 export function createOwnFileLink() {
   let linked: string | null = null;
@@ -48,6 +65,7 @@ export function createOwnFileLink() {
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;
         if (roomIdBefore) leaveJoinedRoom(roomIdBefore);
+        if (own && LIVE_MODES.includes(own.streamType)) void endLeftBehind(own);
         return;
       }
       const { roomId } = own;
