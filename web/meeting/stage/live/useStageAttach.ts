@@ -61,6 +61,7 @@ function attach(
     ending.abort();
     if (frame !== undefined) video.cancelVideoFrameCallback(frame);
     video.srcObject = null;
+    console.info(`${TAG} effect cleanup for ${stream.id}`);
   };
 }
 
