@@ -43,7 +43,8 @@ function expire(damType: StorageProvider): ConnectionResult {
 /** Asks for a new provider token. Rejects when there is none; a 401 marks the session as expired. */
 export async function refreshProviderToken(damType: StorageProvider): Promise<void> {
   try {
-    const { expiresAt } = await damApi.refreshToken(damType);
+    const { success, expiresAt } = await damApi.refreshToken(damType);
+    if (!success) throw new Error(`${CLOUD_PROVIDERS[damType].label} gave no new token`);
     damSessionActions.setTokenExpiry(damType, expiresAt);
     damSessionActions.setAuthFailed(damType, false);
   } catch (error) {

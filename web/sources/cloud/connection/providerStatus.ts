@@ -19,7 +19,7 @@ async function checkProviderStatus(damType: StorageProvider): Promise<Omit<Provi
   try {
     const { authenticated, needsRefresh } = await retryPress(() => damApi.checkStatus(damType));
     if (!authenticated) return NOT_CONNECTED;
-    if (needsRefresh) await damApi.refreshToken(damType);
+    if (needsRefresh && !(await damApi.refreshToken(damType)).success) return NOT_CONNECTED;
   } catch {
     return NOT_CONNECTED;
   }

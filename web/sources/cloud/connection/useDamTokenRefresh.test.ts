@@ -8,6 +8,7 @@ import {
   damSessionActions,
   damTokenExpiryAtomFamily,
 } from "../../../streaming/store/damSessions";
+import { checkConnection } from "./providerConnection";
 import { keepTokenFresh } from "./useDamTokenRefresh";
 
 const refusal = testRefusal(401);
@@ -43,4 +44,16 @@ it("marks the session as expired when the provider refuses, and only then", asyn
   keepTokenFresh("box", Date.now() + 299_000)?.();
   await vi.advanceTimersByTimeAsync(0);
   expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
+});
+
+it("takes an answer without a token for a failure, and keeps the expiry that it knows", async () => {
+  vi.spyOn(damApi, "refreshToken").mockResolvedValue({ success: false, expiresAt: null });
+  damSessionActions.setTokenExpiry("box", 123);
+  vi.spyOn(damApi, "checkStatus").mockResolvedValue({
+    authenticated: true,
+    needsRefresh: true,
+    expiresAt: 123,
+  });
+  expect(await checkConnection("box")).toEqual({ kind: "disconnected" });
+  expect(sharedStore.get(damTokenExpiryAtomFamily("box"))).toBe(123);
 });
