@@ -20,5 +20,6 @@ export function useStudioStreamKey(): { streamKey: string; isLoading: boolean } 
 
 export async function resetStudioStreamKey(): Promise<void> {
   await studioApiKeyApi.resetApiKey();
-  await queryClient.invalidateQueries({ queryKey: [STREAM_KEY] });
+  // The former key no longer works, and must not be copied while the new one is awaited.
+  await queryClient.resetQueries({ queryKey: [STREAM_KEY] });
 }
