@@ -155,7 +155,7 @@ export class PipelineRun {
   }
 
   /** Makes the endpoint cut where the pushed segments end. A failure only degrades. */
-  async resizeEndpoint(durations: readonly number[]): Promise<void> {
+  async resizeEndpoint(durations: readonly number[], what: "chunks" | "segments"): Promise<void> {
     const seconds = endpointSecondsFor(durations);
     if (!this.sink.setSegmentDuration || seconds === this.endpointSeconds) return;
     try {
@@ -163,7 +163,7 @@ export class PipelineRun {
       if (!applied) return;
       const longest = Math.max(...durations).toFixed(2);
       this.log(
-        `Origin endpoint segment duration: ${this.endpointSeconds}s -> ${applied}s (segments up to ${longest}s)`,
+        `Origin endpoint segment duration: ${this.endpointSeconds}s -> ${applied}s (${what} up to ${longest}s)`,
       );
       this.endpointSeconds = applied;
     } catch (error) {

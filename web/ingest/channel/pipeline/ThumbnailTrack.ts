@@ -32,11 +32,16 @@ export class ThumbnailTrack {
 
   /** Uses the browser's decoder. */
   async extract(file: File): Promise<void> {
-    if (this.plan.times.length === 0) return;
+    const { run, plan } = this;
+    const count = plan.times.length;
+    if (count === 0) return;
+    run.log(`Extracting ${count} thumbnail${count === 1 ? "" : "s"}...`);
     try {
-      this.keep(await this.run.timed("thumbnail extraction", grabThumbnails(file, this.plan.times)));
+      const images = await run.timed("thumbnail extraction", grabThumbnails(file, plan.times));
+      run.log(`Extracted ${images.length} thumbnails`);
+      this.keep(images);
     } catch (error) {
-      this.run.log(`Thumbnail extraction failed (non-fatal): ${errorMessage(error)}`);
+      run.log(`Thumbnail extraction failed (non-fatal): ${errorMessage(error)}`);
     }
   }
 
@@ -44,9 +49,13 @@ export class ThumbnailTrack {
   async seed(segment: Uint8Array, seconds: number, { instance }: FfmpegManager): Promise<void> {
     if (this.plan.times.length === 0) return;
     try {
-      const jpeg = await ffmpegJpegFrame(instance, segment, "ts", THUMBNAIL_MAX_WIDTH, "extractJpegFromTs");
+      const frame = ffmpegJpegFrame(instance, segment, "ts", THUMBNAIL_MAX_WIDTH, "extractJpegFromTs");
+      const jpeg = await this.run.timed("thumbnail seed", frame);
       const blob = new Blob([jpeg], { type: "image/jpeg" });
-      this.keep([{ ...readJpegSize(jpeg), blob, time: seconds / 2, filename: "thumb0.jpg" }]);
+      const size = readJpegSize(jpeg);
+      this.keep([{ ...size, blob, time: seconds / 2, filename: "thumb0.jpg" }]);
+      if (this.plan.push)
+        this.run.log(`Seeded thumbnail playlist from chunk 0 (${size.width}×${size.height})`);
     } catch (error) {
       this.run.log(`Thumbnail seed failed (non-fatal): ${errorMessage(error)}`);
     }
@@ -61,9 +70,19 @@ export class ThumbnailTrack {
     try {
       await Promise.all(share.map(({ filename, blob }) => sink.pushSegment(filename, blob)));
       await sink.pushPlaylist("thumbnails", this.playlist(anchorMs, isFinal));
+      this.run.log(
+        isFinal
+          ? `Pushed final thumbnail playlist (${this.images.length} images)`
+          : `Pushed thumbnails 1-${this.pushed}`,
+      );
     } catch (error) {
       this.run.log(`Thumbnail push failed (non-fatal): ${errorMessage(error)}`);
     }
+  }
+
+  /** How many have gone out, of how many. */
+  get pushed(): string {
+    return `${this.pushedCount}/${this.images.length}`;
   }
 
   private playlist(anchorMs: number, isFinal: boolean): string {

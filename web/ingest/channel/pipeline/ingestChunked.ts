@@ -12,7 +12,7 @@ import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, leadingRun } from "./channelPlaylists";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
 import { type ChunkSegment, planChannelChunks } from "./planChannelChunks";
-import { assertSegmentSize, mebibytes, sum } from "./segmentSizing";
+import { assertSegmentSize, mebibytes, sum, WHOLE_FILE_MAX_BYTES } from "./segmentSizing";
 import { ThumbnailTrack } from "./ThumbnailTrack";
 
 const MASTER_PLAYLIST = "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-STREAM-INF:BANDWIDTH=2000000\nstream.m3u8\n";
@@ -31,9 +31,15 @@ interface ChunkedInput {
 
 /** Converts chunk after chunk while earlier ones are pushed. Memory depends on the chunks' size, not the file's. */
 export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Promise<PipelineResult> {
+  const { size } = input.file;
+  const why =
+    input.mode === "transcode" && size < WHOLE_FILE_MAX_BYTES
+      ? " — re-encodes chunk so segments reach MediaPackage while the encoder runs"
+      : "";
+  run.log(`Chunked segment-by-segment upload (${(size / 1024 ** 3).toFixed(1)} GB, ${input.mode})${why}`);
   const { mode, segments } = await run.timed("chunk plan", planChannelChunks(run, input));
   const startedAt = performance.now();
-  const converter = new ChunkConverter(run, input, segments);
+  const converter = new ChunkConverter(run, input, mode, segments);
   const pusher = new SegmentPusher(run, segments, mode === "remux" ? "Remuxing" : "Ingesting");
   const duration = sum(segments.map(({ chunk }) => chunk.duration));
   const thumbnails = new ThumbnailTrack(run, duration);
@@ -51,7 +57,9 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
 
     for (const [index, segment] of segments.entries()) {
       run.throwIfAborted();
-      const converted = await converter.take(index);
+      if (index > 0) run.log(`Processing chunk ${index + 1}/${segments.length}...`);
+      const taken = converter.take(index);
+      const converted = await (index > 0 ? taken : run.timed("chunk 0 conversion", taken));
       assertSegmentSize(converted.tsSize, index);
       if (index > 0) await pusher.start(segment, converted);
       else {
@@ -72,9 +80,20 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
 
   const durationMs = elapsedMs(startedAt);
   const what = mode === "remux" ? "Direct remux" : "Client-side transcode";
-  run.log(`${what} complete: ${segments.length} segments in ${(durationMs / 1000).toFixed(1)}s`);
+  run.callbacks.onTimings?.({ ingest: durationMs });
+  run.log(`${what} complete: ${(durationMs / 1000).toFixed(1)}s`);
+  run.log(`Buffering complete: ${segments.length} segments in ${elapsedText(durationMs / 1000)}`);
   return { segmentCount: segments.length, durationMs, mode, firstSegmentEpochMs: pusher.anchorMs };
 }
+
+function elapsedText(seconds: number): string {
+  if (seconds < 60) return `${seconds.toFixed(1)}s`;
+  const whole = Math.round(seconds);
+  return `${Math.floor(whole / 60)}m ${whole % 60}s`;
+}
+
+const sizesOf = ({ miniMovSize, tsSize }: ChunkTsResult) =>
+  `source ${mebibytes(miniMovSize)} MB → segment ${mebibytes(tsSize)} MB (ratio ${(tsSize / miniMovSize).toFixed(2)}x)`;
 
 /** Hands out converted chunks in order. A transcode works ahead on a pool; the manager does one at a time. */
 class ChunkConverter {
@@ -86,6 +105,8 @@ class ChunkConverter {
   constructor(
     private readonly run: PipelineRun,
     private readonly input: ChunkedInput,
+    /** Of most chunks. */
+    private readonly mode: ConvertMode,
     private readonly segments: readonly ChunkSegment[],
   ) {
     const { width = 0, height = 0 } = requireVideoTrack(input.source.movie);
@@ -147,15 +168,19 @@ class ChunkConverter {
 
   private convert({ chunk, mode, tailPadSec }: ChunkSegment, pool: FFmpegPool | undefined) {
     const { source, bitstreamFilters } = this.input;
-    return withPoolInstance(pool, (instance) =>
-      convertChunkToTs(source, chunk, {
+    return withPoolInstance(pool, (instance) => {
+      if (mode !== this.mode && tailPadSec === 0) {
+        const place = `${chunk.index + 1}/${this.segments.length}`;
+        this.run.log(`Chunk ${place}: GOP too large to remux — transcoding this segment to fit`);
+      }
+      return convertChunkToTs(source, chunk, {
         ffmpeg: instance ?? this.manager,
         mode,
         preEncodedAudio: this.audioOf?.(chunk),
         bitstreamFilters,
         tailPadSec,
-      }),
-    );
+      });
+    });
   }
 }
 
@@ -181,7 +206,8 @@ class SegmentPusher {
 
   async pushFirst(segment: ChunkSegment, converted: ChunkTsResult): Promise<void> {
     const { run } = this;
-    if (!(await this.send(segment, converted))) {
+    run.log(`Chunk 0: ${sizesOf(converted)}`);
+    if (!(await run.timed("chunk 0 push", this.send(segment, converted)))) {
       throw new Error(
         "MediaPackage rejected the first segment. The file passed codec compatibility checks, so this is likely a transient upload issue — please retry.",
       );
@@ -229,8 +255,10 @@ class SegmentPusher {
     );
     if (!ok) return false;
     this.accepted.add(chunk.index);
+    const pushMs = elapsedMs(startedAt);
+    this.run.callbacks.onTimings?.({ [`chunk_${chunk.index}`]: converted.durationMs + pushMs });
     this.run.log(
-      `Chunk ${chunk.index + 1}/${this.segments.length}: ${mode} ${converted.durationMs}ms, push ${elapsedMs(startedAt)}ms — source ${mebibytes(converted.miniMovSize)} MB → segment ${mebibytes(converted.tsSize)} MB`,
+      `Chunk ${chunk.index + 1}/${this.segments.length}: ${mode} ${converted.durationMs}ms, push ${pushMs}ms — ${sizesOf(converted)}`,
     );
     return true;
   }
@@ -247,5 +275,6 @@ class SegmentPusher {
   private async pushPlaylist(count: number): Promise<void> {
     await this.run.sink.pushPlaylist("stream", buildVariantPlaylist(this.segments, this.anchorMs, { count }));
     this.listedCount = count;
+    this.run.log(`Pushed stream playlist with ${count} segments`);
   }
 }

@@ -36,6 +36,7 @@ import {
   assertSegmentSize,
   clampSegmentSeconds,
   copySegmentSeconds,
+  MIN_EGRESS_SEGMENTS,
   mebibytes,
   PREFERRED_SEGMENT_SECONDS,
   padToBoundary,
@@ -87,7 +88,13 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
   const ingest = async () => {
     await run.timed("manager load", run.logWaiting("Loading FFmpeg", manager.load(run.options.ffmpeg)));
     const videoSec = editListInfo(movie).shownVideoSec;
-    const duration = (await readElementDuration(file, METADATA_TIMEOUT_MS)) || videoSec;
+    const elementSec = await readElementDuration(file, METADATA_TIMEOUT_MS);
+    if (elementSec === 0) {
+      run.log(
+        `[duration] <video> gave no metadata in ${METADATA_TIMEOUT_MS}ms — using the parsed duration (${videoSec.toFixed(1)}s)`,
+      );
+    }
+    const duration = elementSec || videoSec;
     assertLongEnough(duration, run.endpointSeconds);
 
     const lacksAudio = audioHasPauses(movie) || videoSec - audibleSeconds(movie) > AUDIO_SHORTFALL_SEC;
@@ -107,14 +114,25 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
   const videoFourcc = requireVideoTrack(movie).codecFourCC;
   const copyAudio = isCopyableToTs(movie.audioTrack);
   const hlsTime = copySegmentSeconds(job.duration, file.size);
-  const copy = await convert(job, "Transmuxing", () =>
+  run.log(
+    job.duration > 0
+      ? `Duration: ${job.duration.toFixed(1)}s — ${((file.size * 8) / job.duration / 1000).toFixed(0)} kb/s, hls_time=${hlsTime}s (segments of ~${mebibytes((file.size / job.duration) * hlsTime)} MB, first playback after ~${firstPlaybackSeconds(hlsTime)}s ingested)`
+      : `Could not detect duration, using default hls_time=${hlsTime}s`,
+  );
+  const copy = await convert(job, "Transmuxing", hlsTime, () =>
     manager.transmuxToHls(file, hlsTime, {
       ...{ videoFourcc, copyAudio, bitstreamFilters, padAudioToSec },
       mix: audioMixOf(movie),
     }),
   );
   const segments = foldShortSegments(copy.segments, PREFERRED_SEGMENT_SECONDS) ?? copy.segments;
-  run.log(`Used hls_time=${hlsTime}s (${copy.segments.length} segments, ${segments.length} after folding)`);
+  if (segments.length < copy.segments.length) {
+    run.log(
+      `hls_time=${hlsTime}s: folded sub-${PREFERRED_SEGMENT_SECONDS}s segments into neighbours (${copy.segments.length} → ${segments.length} segments)`,
+    );
+  }
+  const shortestSec = Math.min(...segments.map(({ seconds }) => seconds));
+  run.log(`Used hls_time=${hlsTime}s (${segments.length} segments, min ${shortestSec.toFixed(2)}s)`);
 
   const repairs = new SegmentRepairs(run, manager, movie, segments);
   const pending = new Map<number, Promise<boolean>>();
@@ -146,14 +164,17 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
   }
 
   const durations = segments.map(({ seconds }) => seconds);
-  await run.resizeEndpoint(durations);
+  await run.resizeEndpoint(durations, "segments");
   const rendition = { mode: "remux" as const, master: copy.master, segments, pending };
   if (!run.options.padTail) {
     await patched;
     const closing = repairs.appendCloserSegment();
     return { ...rendition, hasCloser: await run.logWaiting("The closing segment", closing) };
   }
-  // Any other codec would change to H.264 in the last segment.
+  if (!isH264)
+    run.log(
+      `Tail rebuild skipped for ${videoFourcc}: it would re-encode to H.264 and change codec mid-variant`,
+    );
   const plan = isH264
     ? tailRebuildPlan(durations, tailPadTarget(run.endpointSeconds, totalSeconds(segments)))
     : undefined;
@@ -175,11 +196,14 @@ async function transcode(job: Job): Promise<Rendition> {
   const track = requireVideoTrack(movie);
   const hlsTime = clampSegmentSeconds(duration, PREFERRED_SEGMENT_SECONDS);
   run.throwIfAborted();
+  run.log(
+    `Duration: ${duration.toFixed(1)}s — transcode mode, hls_time=${hlsTime}s (first playback after ~${firstPlaybackSeconds(hlsTime)}s ingested)`,
+  );
   // A transmux has already written the source, unless a repair hung and took the instance with it.
   const isWritten = job.mode === "remux" && manager.instance.loaded;
   if (!manager.instance.loaded) await manager.recycle(run.options.ffmpeg);
   if (!isWritten) await manager.writeWhole(WHOLE_FILE_INPUT, file);
-  await run.resizeEndpoint([hlsTime]);
+  await run.resizeEndpoint([hlsTime], "segments");
   // The output ends with the video, also when the audio lasts longer.
   const target = run.options.padTail ? tailPadTarget(run.endpointSeconds, videoSec) : 0;
   const padSec = padToBoundary(videoSec, target);
@@ -187,8 +211,12 @@ async function transcode(job: Job): Promise<Rendition> {
     run.log(
       `Padding tail by ${padSec}s to reach a ${target}s boundary (MediaPackage drops the trailing partial segment)`,
     );
+  } else if (run.options.padTail && target === 0) {
+    run.log(
+      `Tail padding skipped: this channel builds ${run.endpointSeconds}s segments, so padding would hold a frame for up to that long`,
+    );
   }
-  const encoded = await convert(job, "Transcoding", () =>
+  const encoded = await convert(job, "Transcoding", hlsTime, () =>
     manager.transcodeToHls(hlsTime, {
       sourceSec: videoSec,
       startSec: audioLeadSeconds(movie),
@@ -228,9 +256,13 @@ function longEndFilter(track: MovTrack, videoSec: number): string {
   return `${hold},fps=${rationalOf(rate)},trim=end_frame=${Math.round(videoSec * rate.rate)}`;
 }
 
+/** The egress serves nothing before it has its first segments. */
+const firstPlaybackSeconds = (hlsTime: number) => (hlsTime * MIN_EGRESS_SEGMENTS).toFixed(1);
+
 async function convert(
   { run, manager, duration }: Job,
   stage: PipelineStage,
+  hlsTime: number,
   start: () => Promise<HlsOutput>,
 ) {
   run.throwIfAborted();
@@ -239,7 +271,10 @@ async function convert(
     run.progress(stage, Math.min(1, Math.max(0, fraction)) * duration, duration);
   report(0);
   const unsubscribe = manager.instance.onProgress(report);
+  const startedAt = performance.now();
   const output = await run.timed(stage, start()).finally(unsubscribe);
+  const what = stage === "Transmuxing" ? "Transmux" : "Transcode";
+  run.log(`${what} complete: ${elapsedMs(startedAt)}ms (hls_time=${hlsTime}s)`);
   report(1);
   const durations = extinfDurations(output.mediaPlaylistText);
   const segments = output.segmentBlobs.map(
@@ -269,7 +304,10 @@ async function pushRendition(
       buildVariantPlaylist(segments, anchorMs, { count, isFinal, longestSec: longestRepairSec }),
     );
 
+  const batches = Math.ceil(total / BATCH_SIZE);
+  run.log(`Pushing ${total} segments in batches of ${BATCH_SIZE} (${batches} batches)...`);
   run.progress("Ingesting", 0, total);
+  let batchStartedAt = startedAt;
   for (const [index, segment] of segments.entries()) {
     const repair = pending?.get(index);
     if (repair && !(await run.logWaiting(segment.filename, repair))) {
@@ -294,6 +332,11 @@ async function pushRendition(
       if (accepted.size === 0)
         throw new Error("MediaPackage cannot process this file — unsupported codec or format.");
       await Promise.all([pushVariant(), thumbnails.pushShare(count / total, anchorMs)]);
+      const batch = Math.ceil(count / BATCH_SIZE);
+      const batchMs = elapsedMs(batchStartedAt);
+      run.log(`  batch ${batch}/${batches} (${batchMs}ms, thumbs: ${thumbnails.pushed})`);
+      run.callbacks.onTimings?.({ [`batch_${batch}`]: batchMs });
+      batchStartedAt = performance.now();
     } else if (ok && index > lastBatchStart && (count - lastBatchStart) % 2 === 0) await pushVariant();
     // After the playlist: this count decides whether the file can be presented.
     run.progress("Ingesting", count, total);
@@ -308,5 +351,6 @@ async function pushRendition(
   run.log(`Pushed final playlist with EXT-X-ENDLIST (${end})`);
   const durationMs = elapsedMs(startedAt);
   run.log(`Ingest complete: ${durationMs}ms`);
+  run.callbacks.onTimings?.({ ingest: durationMs });
   return { segmentCount: total, durationMs, mode, firstSegmentEpochMs: anchorMs };
 }

@@ -13,6 +13,7 @@ import {
   DURATION_TOLERANCE_SECONDS,
   endpointSecondsFor,
   MIN_EGRESS_SEGMENTS,
+  mebibytes,
   roundTo,
   tailPadSeconds,
   tailPadTarget,
@@ -35,22 +36,33 @@ export async function planChannelChunks(
 
   const scan = wanted === "remux" ? await scanHevcRandomAccess(source.file, track) : undefined;
   const cuts = scan?.idrCount && hasOpenGopProblem(scan) ? scan.idrSampleIndices : undefined;
-  if (cuts)
-    run.log(`[open-gop] HEVC with open random-access points — cutting on the ${cuts.length} IDRs only`);
+  if (scan && cuts) {
+    run.log(
+      `[open-gop] HEVC with ${scan.openCount} open random-access point(s) and IDRs up to ${scan.maxIdrGapSec.toFixed(1)}s apart — cutting on the ${cuts.length} IDRs only, so no segment carries leading pictures from the one before it`,
+    );
+  }
   const planned = planChunks(source.movie, summary.targetChunkDuration, mdat, cuts);
   const durations = planned.map(({ duration }) => duration);
 
   const isOversized = ({ sampleStart, sampleEnd }: ChunkPlanEntry) =>
     sampleBytesBetween(track, sampleStart, sampleEnd) > CHUNK_REMUX_BYTE_BUDGET;
+  const endpointSeconds = run.sink.setSegmentDuration ? endpointSecondsFor(durations) : run.endpointSeconds;
   const chunks = foldShortTailChunk(
     planned,
-    run.sink.setSegmentDuration ? endpointSecondsFor(durations) : run.endpointSeconds,
+    endpointSeconds,
     (merged) => wanted === "transcode" || !isOversized(merged),
   );
   const last = chunks.at(-1);
   if (!last) throw new Error("No video track found in moov atom");
-  if (chunks !== planned) run.log(`Tail: folded into chunk ${last.index} (${last.duration.toFixed(2)}s)`);
-  await run.resizeEndpoint(durations);
+  if (chunks !== planned) {
+    run.log(
+      `Tail: the last ${durations.at(-1)?.toFixed(2)}s chunk is under the ${endpointSeconds}s endpoint segment (the packager would discard it) — folded into chunk ${last.index} (${last.duration.toFixed(2)}s)`,
+    );
+  }
+  run.log(
+    `Video: ${summary.duration.toFixed(1)}s, ${summary.fps.toFixed(3)} fps, ${summary.totalSamples} samples, ${summary.avgBitrateMbps.toFixed(1)} Mbps; ${chunks.length} chunks of ~${summary.targetChunkDuration}s, ${mebibytes((mdat.size - mdat.headerSize) / chunks.length)} MB each; HLS segments of ${summary.hlsSegmentDuration}s`,
+  );
+  await run.resizeEndpoint(durations, "chunks");
 
   const target = run.options.padTail ? tailPadTarget(run.endpointSeconds, last.duration) : 0;
   const { mode, tailPadSec, forcedCount } = resolveChunkedMode(wanted, {

@@ -70,9 +70,10 @@ export async function processFile(
 ): Promise<PipelineResult> {
   const run = new PipelineRun(sink, callbacks, options);
   run.progress("Scanning MOV atoms", 0, 0);
-  const { file: regular, ftyp, moov, mdat } = await run.timed("scan", openRegularMp4(run, picked));
+  const { file: regular, atoms, ftyp, moov, mdat } = await run.timed("scan", openRegularMp4(run, picked));
+  run.log(`Atoms: ${atoms.map(({ type, offset, size }) => `${type}@${offset}(${size})`).join(", ")}`);
   run.progress("Parsing moov atom", 0, 0);
-  const source = await openChunkSource(regular, { ftyp, moov });
+  const source = await run.timed("moov read and parse", openChunkSource(regular, { ftyp, moov }));
   // FFmpeg reads whole files too. The blob's parts are not copied.
   const parts = [regular.slice(0, moov.offset), source.moovBytes, regular.slice(moov.offset + moov.size)];
   const file = new File(parts, regular.name, { type: regular.type });
