@@ -5,14 +5,16 @@ import { onTestFinished, vi } from "vitest";
 import { queryClient } from "../../stores/queryClient";
 
 /** Renders a part of the page until the test ends, with fake timers for the retries of its requests. */
-export async function showOnFakeTimers(part: ReactNode): Promise<void> {
+export async function showOnFakeTimers(part: ReactNode): Promise<HTMLElement> {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const root = createRoot(document.createElement("div"));
+  const page = document.createElement("div");
+  const root = createRoot(page);
   onTestFinished(async () => {
     await act(async () => root.unmount());
     queryClient.clear();
     vi.useRealTimers();
   });
   await act(async () => root.render(<QueryClientProvider client={queryClient}>{part}</QueryClientProvider>));
+  return page;
 }

@@ -22,7 +22,7 @@ export function MirisRow({ onOpen }: AppIntegrationRowProps) {
         </span>
       }
       subtitle={mirisDisabled ? option.reason : providerStatusSubtitle(connection)}
-      disabled={mirisDisabled || connection.loading}
+      disabled={mirisDisabled}
       onClick={() => onOpen(connection.authenticated)}
     />
   );

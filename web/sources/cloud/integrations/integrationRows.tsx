@@ -9,7 +9,7 @@ import { MirisRow } from "./MirisRow";
 import type { AppIntegration } from "./useAppIntegrations";
 
 export interface AppIntegrationRowProps {
-  /** Told whether the presenter's account is connected already. */
+  /** Told whether the account is connected. One that is still being checked counts as such: its panel checks it, too. */
   onOpen: (isConnected: boolean) => void;
 }
 
@@ -36,8 +36,7 @@ export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damTy
       icon={<ProviderIcon provider={damType} size={36} />}
       title={CLOUD_PROVIDERS[damType].label}
       subtitle={providerStatusSubtitle(status)}
-      disabled={status.loading}
-      onClick={() => onOpen(status.authenticated)}
+      onClick={() => onOpen(status.loading || status.authenticated)}
     />
   );
 }
