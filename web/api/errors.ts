@@ -46,8 +46,8 @@ export class ApiError extends RequestFailure {
 /** A firewall or a proxy that blocks a page rarely lets it through later. */
 const LONGEST_BLOCK_MS = 60_000;
 
-/** POST requests that a press repeats, and that change nothing the second time. */
-const REPEATABLE_POSTS = ["/dam/upload/check", "/dam/hls/drm-key"];
+/** POST requests that a press repeats, and that do no harm the second time. */
+const REPEATABLE_POSTS = ["/dam/upload/check", "/dam/hls/drm-key", "/auth/dam/refresh"];
 
 /** After an outage nobody knows whether the request has reached the service. */
 function mayRunTwice(request: ApiRequest | undefined): boolean {

@@ -76,7 +76,8 @@ export async function checkConnection(
     const { authenticated, needsRefresh, expiresAt } = await retryPress(() => damApi.checkStatus(damType));
     if (!authenticated) return { kind: "disconnected" };
     if (needsRefresh) {
-      const failure = await refreshProviderToken(damType).then(
+      // Without a token, the panel would open the provider's consent page.
+      const failure = await retryPress(() => refreshProviderToken(damType)).then(
         () => null,
         (error: unknown) => ({ error }),
       );

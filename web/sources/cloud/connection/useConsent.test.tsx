@@ -13,7 +13,8 @@ import { useDAMProviderAuth } from "./useDAMProviderAuth";
 let root: Root;
 let panel: { auth: ReturnType<typeof useDAMProviderAuth>; connect: () => Promise<void> };
 const openWindow = vi.fn<typeof window.open>();
-const refusal = testRefusal(401);
+const REFRESH = { method: "POST", path: "/auth/dam/refresh", headers: { "x-dam-type": "box" } } as const;
+const refusal = testRefusal(401, {}, {}, REFRESH);
 
 function Panel() {
   const auth = useDAMProviderAuth("box");
@@ -89,11 +90,14 @@ it("still knows a connected account when the service is away for a moment", asyn
   onTestFinished(() => void vi.useRealTimers());
   vi.spyOn(damApi, "checkStatus")
     .mockRejectedValueOnce(testRefusal(502))
-    .mockResolvedValue({ authenticated: true, needsRefresh: false, expiresAt: 9e15 });
+    .mockResolvedValue({ authenticated: true, needsRefresh: true, expiresAt: 1 });
+  vi.spyOn(damApi, "refreshToken")
+    .mockRejectedValueOnce(testRefusal(502, {}, {}, REFRESH))
+    .mockResolvedValue({ success: true, expiresAt: 9e15 });
   vi.mocked(damApi.getCurrentUser).mockRejectedValueOnce(testRefusal(503));
   await act(async () => {
     void panel.auth.check();
-    await vi.advanceTimersByTimeAsync(2_000);
+    await vi.advanceTimersByTimeAsync(3_000);
   });
   expect(phase()).toBe("connected");
 });
