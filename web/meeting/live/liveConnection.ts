@@ -222,8 +222,12 @@ export class LiveConnection<Client extends ViewingClient> {
       const answer = await this.watchRoom(setup);
       if (!answer || this.setup !== setup) return;
       const wsUrl = answer.server?.wsUrl;
-      if (wsUrl) await this.connectClient(setup, wsUrl, answer.pin || undefined);
-      else this.retries.noteConnectFailure("has no server");
+      if (wsUrl) {
+        await this.connectClient(setup, wsUrl, answer.pin || undefined);
+      } else {
+        console.warn(`[useJanusConnection] No server info for room ${setup.roomId}`);
+        this.retries.noteConnectFailure("watch failed");
+      }
     } finally {
       if (this.setup === setup) this.setup = undefined;
     }
@@ -327,7 +331,7 @@ export class LiveConnection<Client extends ViewingClient> {
     }
     if (error instanceof NoPublisherError) {
       firstPicture.failed(roomId, "no_publisher");
-      this.retries.noteConnectFailure("has no publishers yet");
+      this.retries.noteNoPublishers();
       this.retries.reportOnce(() => {
         mixpanelService.track(MixpanelEvent.MeetingRoomError, {
           roomId,
@@ -377,8 +381,9 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     const health = clientHealthSnapshot(client);
+    const removing = source === "watchdog" ? "watchdog: removing" : "❌ Removing";
     console.warn(
-      `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
+      `[useJanusConnection] ${removing} unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
     );
     viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
     if (source === "watchdog") this.retries.noteConnectFailure("is unhealthy");

@@ -32,12 +32,15 @@ export class RoomRetries {
   waitMs = (): number | undefined => waitUntilRetry(this.entry, performance.now());
 
   noteConnectFailure(what: string): void {
-    const now = performance.now();
-    const entry = afterFailure(this.entry, now, this.deps.random());
-    this.set(entry);
-    const attempt = `attempt ${entry.attempts}/${MAX_ATTEMPTS}`;
-    const waitMs = Math.round(entry.nextRetryAt - now);
+    const { attempt, waitMs } = this.countFailure();
     console.warn(`[useJanusConnection] Room ${this.roomId} ${what} (${attempt}), next retry in ${waitMs}ms`);
+  }
+
+  noteNoPublishers(): void {
+    const { attempt, waitMs } = this.countFailure();
+    console.warn(
+      `[useJanusConnection] No publishers yet in room ${this.roomId} (${attempt}), retrying in ${waitMs}ms`,
+    );
   }
 
   refuse = (): void => this.set(REFUSED);
@@ -61,6 +64,16 @@ export class RoomRetries {
     this.entry = undefined;
     this.isReported = false;
     this.refusedPin = undefined;
+  }
+
+  private countFailure(): { attempt: string; waitMs: number } {
+    const now = performance.now();
+    const entry = afterFailure(this.entry, now, this.deps.random());
+    this.set(entry);
+    return {
+      attempt: `attempt ${entry.attempts}/${MAX_ATTEMPTS}`,
+      waitMs: Math.round(entry.nextRetryAt - now),
+    };
   }
 
   private set(entry: ConnectRetryEntry): void {
