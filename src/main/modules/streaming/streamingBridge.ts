@@ -335,7 +335,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     log.info("Janus reconnected, checking if we need to restore publisher state...");
     const lost = this.publish;
     if (lost.phase !== "lost") {
-      log.info(`No publishing state to restore (${lost.phase})`);
+      const roomId = "target" in lost ? lost.target.roomId : null;
+      log.info(`No publishing state to restore (wasPublishing=${this.wasPublishing}, roomId=${roomId})`);
       this.emit("reconnected");
       return;
     }
