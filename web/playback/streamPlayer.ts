@@ -10,6 +10,7 @@ import {
 import { announceRoom, withViewerParams } from "../api/viewerParams";
 import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
+import { reportedPath } from "../platform/redactUrl";
 import { onMissedEvents } from "../realtime/socket";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
 import { choosePath } from "./choosePath";
@@ -366,7 +367,9 @@ export class StreamPlayer {
     });
     const { hls, generation } = created;
     this.deps.onChange({ generation });
-    if (!this.isScreenshare()) {
+    if (this.isScreenshare()) {
+      logScreenshare(hls, url);
+    } else {
       waitAtGaps(hls, video);
       watchLoadingPace(hls, (isTooSlow) => this.deps.onChange({ isTooSlow }));
     }
@@ -447,4 +450,22 @@ export class StreamPlayer {
       playbackMode: mode,
     };
   }
+}
+
+function logScreenshare(hls: Hls, url: string): void {
+  const log = (text: string) => console.debug(`[BufferedScreenshare] ${text}`);
+  log(`recreateHlsInstance url=${reportedPath(url)}`);
+  hls.on(Hls.Events.MANIFEST_LOADING, (_, { url }) => log(`loadSource url=${reportedPath(url)}`));
+  hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => log(`manifest parsed levels=${levels.length}`));
+  hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) =>
+    log(`level live=${details.live} target=${details.targetduration}`),
+  );
+  hls.on(Hls.Events.FRAG_LOADED, (_, { frag }) =>
+    log(`fragment sn=${frag.sn} duration=${frag.duration.toFixed(2)}`),
+  );
+  hls.on(Hls.Events.ERROR, (_, { fatal, type, details, response }) =>
+    console.warn(
+      `[BufferedScreenshare] error fatal=${fatal} ${type}/${details} HTTP ${response?.code ?? "-"}`,
+    ),
+  );
 }
