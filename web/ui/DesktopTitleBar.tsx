@@ -15,17 +15,17 @@ export function DesktopTitleBar({ title, children, className }: DesktopTitleBarP
   return (
     <header
       className={mergeClassNames(
-        "flex h-[46px] shrink-0 items-center justify-between border-b border-line [-webkit-app-region:drag]",
+        "flex h-[46px] shrink-0 items-center border-b border-line [-webkit-app-region:drag]",
         isMac ? "pl-20" : "flex-row-reverse pr-20",
         className,
       )}
     >
-      {title ? <h1 className="text-body-md font-semibold">{title}</h1> : <span />}
+      {title && <h1 className="text-body-md font-semibold">{title}</h1>}
       {children && (
         <div
           className={mergeClassNames(
             "flex min-w-0 items-center gap-4 [-webkit-app-region:no-drag]",
-            isMac ? "pr-6" : "pl-4",
+            isMac ? "ml-auto pr-6" : "mr-auto pl-4",
           )}
         >
           {/* Reordered in the markup and not by style, because the Tab key follows the markup. */}
