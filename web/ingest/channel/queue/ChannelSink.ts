@@ -11,7 +11,7 @@ import { RequestFailure, retryWithDelays } from "../../../lib/retry";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
 import { ENDLIST, extinfDurations } from "../pipeline/channelPlaylists";
 import type { Degradation, PipelineSink } from "../pipeline/PipelineRun";
-import { sum } from "../pipeline/segmentSizing";
+import { mebibytes, sum } from "../pipeline/segmentSizing";
 
 const ARMING = { tries: 40, intervalMs: 3000, primeAtTry: 10 };
 /** The egress keeps up to `holdBackSec` behind the newest segment, so it may never reach the total. */
@@ -124,6 +124,10 @@ export class ChannelSink implements PipelineSink {
       this.outlastOutage(() => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics));
     const isRefusal = (error: unknown) => outageLimitMs(error) === 0;
     await retryWithDelays(request, COMPLETION_RETRY_DELAYS_MS, signal, isRefusal).catch((cause: unknown) => {
+      if (!signal.aborted && isRefusal(cause)) {
+        const attempts = COMPLETION_RETRY_DELAYS_MS.length + 1;
+        console.warn(`[MediaPackage] markChannelReady failed for ${channelId} after ${attempts} attempts`);
+      }
       throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
     });
   }
@@ -203,8 +207,9 @@ export class ChannelSink implements PipelineSink {
 
   private async waitForEgress(total: number, count: number): Promise<"whole" | "behind" | "empty"> {
     this.log(
-      `all ${count} segments ingested (${total.toFixed(1)}s) — holding ENDLIST until DRM egress has caught up`,
+      `all ${count} segments ingested (${total.toFixed(1)}s) — holding ENDLIST until DRM egress serves duration >= ${(total - CATCH_UP.holdBackSec).toFixed(1)}s or >= ${count} segments`,
     );
+    const startedAt = performance.now();
     let previous: number | undefined;
     let repeats = 0;
     let hasServed = false;
@@ -216,15 +221,23 @@ export class ChannelSink implements PipelineSink {
       hasServed ||= duration > 0 || segmentCount > 0;
       isEmpty = probe !== undefined && !hasServed;
       servedSec = Math.max(servedSec, duration);
+      const elapsed = `${((performance.now() - startedAt) / 1000).toFixed(0)}s`;
       this.log(
-        `egress wait ${attempt + 1}/${CATCH_UP.tries}: duration=${duration}/${total.toFixed(1)} segs=${segmentCount}/${count}`,
+        `egress wait ${attempt + 1}/${CATCH_UP.tries} (${elapsed}): ready=${probe?.ready} status=${probe?.status} duration=${duration}/${total.toFixed(1)} segs=${segmentCount}/${count}`,
       );
-      if (duration >= total - CATCH_UP.toleranceSec || segmentCount >= count) return true;
+      if (duration >= total - CATCH_UP.toleranceSec || segmentCount >= count) {
+        this.log(`egress caught up after ${elapsed} — pushing ENDLIST`);
+        return true;
+      }
       // For a short file, serving nothing is within the hold-back too.
       if (duration === 0 || duration < total - CATCH_UP.holdBackSec) return false;
       repeats = duration === previous ? repeats + 1 : 0;
       previous = duration;
-      return repeats >= CATCH_UP.plateauRepeats;
+      if (repeats < CATCH_UP.plateauRepeats) return false;
+      this.log(
+        `egress plateaued at ${duration}s across ${repeats + 1} polls (${elapsed}) — pushing ENDLIST with live-edge hold-back`,
+      );
+      return true;
     });
     if (caughtUp) return "whole";
     if (servedSec > 0) this.deps.updateItem({ missingEndSec: total - servedSec });
@@ -246,7 +259,11 @@ export class ChannelSink implements PipelineSink {
       );
       try {
         await this.ingest(text.replace(`${ENDLIST}\n`, ""));
-        if (this.tail) await this.pushSegment(this.tail.filename, this.tail.blob);
+        if (this.tail) {
+          const { filename, blob } = this.tail;
+          this.log(`repair: re-pushing tail segment ${filename} (${mebibytes(blob.size)}MB)`);
+          await this.pushSegment(filename, blob);
+        }
         await delay(REPAIR.waitMs * round, signal);
         await this.ingest(text);
         served = await measure();
