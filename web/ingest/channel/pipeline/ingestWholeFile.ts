@@ -160,6 +160,11 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
     const report = (done: number, total: number) => run.progress("Transcoding", done, total);
     patched = repairs.reencodeOversizedSegments(indices, first === 0 ? report : undefined);
     if (first === 0 && !(await run.logWaiting("Re-encoding the first segment", patched))) return undefined;
+    if (first > 0) {
+      run.log(
+        `Re-encoding runs while segments 0-${first - 1} upload; the push waits at segment ${first} only if it gets there first`,
+      );
+    }
     pending.set(first, patched);
   }
 
@@ -175,13 +180,12 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
     run.log(
       `Tail rebuild skipped for ${videoFourcc}: it would re-encode to H.264 and change codec mid-variant`,
     );
-  const plan = isH264
-    ? tailRebuildPlan(durations, tailPadTarget(run.endpointSeconds, totalSeconds(segments)))
-    : undefined;
+  const target = tailPadTarget(run.endpointSeconds, totalSeconds(segments));
+  const plan = isH264 ? tailRebuildPlan(durations, target) : undefined;
   if (plan) {
     await repairs.keepLeadingAudio(plan.index);
     run.log(
-      `Rebuilding the final ${plan.sourceSec}s segment as ${plan.newDurationSec}s (+${plan.padSec}s held frame)`,
+      `Rebuilding the final ${plan.sourceSec}s segment as ${plan.newDurationSec}s (+${plan.padSec}s held frame) so the asset ends on a ${target}s boundary — segments 0-${plan.index - 1} upload while it runs`,
     );
     pending.set(
       plan.index,

@@ -180,7 +180,11 @@ async function chooseRoute(
   const flaw = ingestVerdictReason(verdict);
   if (flaw && !isSpsVuiFixable(verdict) && !isNearCfrFixable(verdict))
     return transcode(`[codec-check] ${flaw}`);
-  if (flaw) run.log(`[codec-check] ${flaw} — staying on remux`);
+  const needsTiming = isSpsVuiFixable(verdict) || isHevcFourcc(track.codecFourCC);
+  const timingFilters = needsTiming ? vuiTimingPatchArgs(track) : [];
+  if (isSpsVuiFixable(verdict))
+    run.log(`[codec-check] ${flaw} (${timingFilters.join(",")}) — staying on remux`);
+  else if (flaw) run.log(`[codec-check] ${flaw} — but the rate is steady, so stream-copying it as declared`);
   if (gop > GOP_CEILING_SECONDS) {
     return transcode(
       `[gop-check] GOP ${gop.toFixed(1)}s > ${GOP_CEILING_SECONDS}s segment ceiling — routing to transcode`,
@@ -191,6 +195,9 @@ async function chooseRoute(
       `[segment-count] ~${estimate} keyframe-aligned segments over ${duration.toFixed(1)}s (<${MIN_EGRESS_SEGMENTS} for egress) — routing to transcode`,
     );
   }
+  run.log(
+    `[gop-check] GOP ${gop.toFixed(1)}s, ~${estimate} segments — remuxing (oversized GOPs transcode per-chunk)`,
+  );
 
   const scan = await scanHevcRandomAccess(file, track);
   const isLarge = file.size >= run.options.sizeThreshold;
@@ -199,11 +206,16 @@ async function chooseRoute(
   if (cutsOnIdrs) {
     const count = estimatedSegmentCount(duration, scan.maxIdrGapSec);
     const finding = `[open-gop] HEVC with IDRs ${scan.maxIdrGapSec.toFixed(1)}s apart`;
-    // Chunks too large to copy would each be encoded in one piece, which can take more memory than there is.
-    const isTooCoarse = isLarge && maxGopBytes(track, scan.idrSampleIndices) > CHUNK_REMUX_BYTE_BUDGET;
-    if (count < MIN_EGRESS_SEGMENTS || isTooCoarse) {
+    if (count < MIN_EGRESS_SEGMENTS) {
       return transcode(
-        `${finding} yields only ~${count} IDR-aligned segments — re-encoding so the encoder emits its own`,
+        `${finding} yields only ~${count} IDR-aligned segments (<${MIN_EGRESS_SEGMENTS} for egress) — re-encoding so the encoder emits its own`,
+        count,
+      );
+    }
+    // Chunks too large to copy would each be encoded in one piece, which can take more memory than there is.
+    if (isLarge && maxGopBytes(track, scan.idrSampleIndices) > CHUNK_REMUX_BYTE_BUDGET) {
+      return transcode(
+        `${finding} yields segments too large to copy — re-encoding so the encoder emits its own`,
         count,
       );
     }
@@ -219,8 +231,9 @@ async function chooseRoute(
   if (hasTransformedVideoTrack(moovBytes)) {
     return transcode("[rotation] MPEG-TS can't say that the picture is turned — re-encoding it upright");
   }
-  const needsTiming = isSpsVuiFixable(verdict) || isHevcFourcc(track.codecFourCC);
-  const bitstreamFilters = [...(needsTiming ? vuiTimingPatchArgs(track) : []), ...colourPatchArgs(track)];
+  if (isHevcFourcc(track.codecFourCC) && !isSpsVuiFixable(verdict))
+    run.log(`[codec-check] HEVC — rewriting VUI timing (${timingFilters.join(",")}) and remuxing`);
+  const bitstreamFilters = [...timingFilters, ...colourPatchArgs(track)];
   // Copying a whole file, FFmpeg goes beyond the end of the edit.
   const endsEarly = shownSampleCount(track) < locatedSampleCount(track);
   return { mode: "remux", bitstreamFilters, prefersWholeFile: !cutsOnIdrs && !endsEarly };

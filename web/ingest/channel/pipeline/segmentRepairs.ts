@@ -106,6 +106,10 @@ export class SegmentRepairs {
   ): Promise<boolean> {
     const listed = [...this.segments.entries()].filter(([index]) => indices.includes(index));
     const totalSec = totalSeconds(listed.map(([, segment]) => segment));
+    const size = mebibytes(sum(listed.map(([, { blob }]) => blob.size)));
+    this.run.log(
+      `Remux left ${listed.length} segment(s) over the ${mebibytes(SEGMENT_BYTE_CAP)} MB cap (${size} MB of ${this.segments.length} segments); re-encoding just those instead of the whole file`,
+    );
     let doneSec = 0;
     for (const [index, { seconds }] of listed) {
       onProgress?.(doneSec, totalSec);
@@ -167,7 +171,9 @@ export class SegmentRepairs {
         this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options),
       );
       this.segments.push({ filename, seconds, isDiscontinuous: true, blob: asSegmentBlob(bytes) });
-      this.run.log(`Appended closer segment ${filename} (${seconds}s held frame)`);
+      this.run.log(
+        `Appended closer segment ${filename} (${seconds}s held frame) — MediaPackage holds the newest segment at the live edge and discards it at ENDLIST, so the closer is sacrificed instead of the real tail; it is excluded from the final playlist`,
+      );
       return true;
     } catch (error) {
       this.run.log(`Closer segment build failed (non-fatal): ${errorMessage(error)}`);
@@ -222,18 +228,25 @@ export class SegmentRepairs {
     const [segment, next] = [this.segments[index] as HlsSegment, this.segments[index + 1]];
     // What the encoder puts before the first frame is its own priming.
     const { rest } = splitLeadingAudio(rebuilt);
-    const blob = asSegmentBlob(await alignRebuiltSegment(rest, segment.blob));
+    const blob = asSegmentBlob(await this.alignRebuiltSegment(index, rest, segment.blob));
     this.run.log(
       `  segment ${index} (${seconds.toFixed(2)}s): ${mebibytes(segment.blob.size)} MB → ${mebibytes(blob.size)} MB`,
     );
     Object.assign(segment, { blob, seconds, isDiscontinuous: true });
     if (next) next.isDiscontinuous = true;
   }
-}
 
-/** Moves a rebuilt segment, whose timestamps start afresh, to where the copied one lay. */
-async function alignRebuiltSegment(rebuilt: Bytes, replaced: Blob): Promise<Bytes> {
-  const from = earliestVideoPts(rebuilt);
-  const to = earliestVideoPts(new Uint8Array(await replaced.arrayBuffer()));
-  return from === undefined || to === undefined ? rebuilt : shiftTsTimestamps(rebuilt, (to - from) / 90_000);
+  /** Moves a rebuilt segment, whose timestamps start afresh, to where the copied one lay. */
+  private async alignRebuiltSegment(index: number, rebuilt: Bytes, replaced: Blob): Promise<Bytes> {
+    const from = earliestVideoPts(rebuilt);
+    const to = earliestVideoPts(new Uint8Array(await replaced.arrayBuffer()));
+    if (from === undefined || to === undefined) {
+      this.run.log(`  segment ${index}: no video PTS found, leaving the rebuild's own timestamps`);
+      return rebuilt;
+    }
+    const shiftSec = (to - from) / 90_000;
+    const sign = shiftSec < 0 ? "" : "+";
+    this.run.log(`  segment ${index}: shifted ${sign}${shiftSec.toFixed(2)}s onto the copied timeline`);
+    return shiftTsTimestamps(rebuilt, shiftSec);
+  }
 }
