@@ -30,7 +30,7 @@ export const fragmentedTooLarge = (file: ByteSource) =>
 export const matroskaTooLarge = (file: ByteSource) =>
   new UnsupportedFormatError(
     `WebM files over 1 GB can't be buffered yet (${gibibytes(file)} GB). Export it as MP4 and try again.`,
-    `matroska rewrap: ${file.size} bytes over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`,
+    `matroska rewrap: ${(file.size / 1024 ** 2).toFixed(1)} MB over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`,
   );
 
 /** Copies the video, and the audio too where MP4 can hold it. */
