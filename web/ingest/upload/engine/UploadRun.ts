@@ -159,7 +159,8 @@ export class UploadRun {
       for (const index of resume.thumbs) thumbnails.uploadedThumbs.add(index);
       thumbnails.thumbRes = resume.thumbRes;
     }
-    this.loop.anchor = resume && resumeSeekTarget(resume) !== undefined ? resume.anchor : 0;
+    const resumeAnchor = resume && resumeSeekTarget(resume) !== undefined ? resume.anchor : 0;
+    this.loop.anchor = resumeAnchor;
     this.reportProgress();
     console.info(
       `[chunked-transmux] file=${fileName} size=${(fileSize / 1024 ** 2).toFixed(1)}MB chunks=${chunks.length} targetChunkDuration=${analysis.targetChunkDuration}`,
