@@ -186,6 +186,18 @@ const readPreparedFiles = record<{ data: PreparedDamFile[] }>({
   data: listOf(record<PreparedDamFile>({ assetId: given, name: given })),
 });
 
+async function requestRefresh(damType: DamType): Promise<DamRefreshResult> {
+  const answer = await postJson("/auth/dam/refresh", {}, record<DamRefreshResult>(), {
+    ...damRequestConfig(damType),
+    params: { from: "desktop" },
+  });
+  setDamSessionToken(damType, answer.damSessionToken);
+  return answer;
+}
+
+/** A provider can accept each refresh token only once, and would refuse a second request beside the first. */
+const runningRefreshes = new Map<DamType, Promise<DamRefreshResult>>();
+
 export const damApi = {
   createConnectTicket,
 
@@ -195,13 +207,12 @@ export const damApi = {
       params: { damType },
     }),
 
-  async refreshToken(damType: DamType): Promise<DamRefreshResult> {
-    const answer = await postJson("/auth/dam/refresh", {}, record<DamRefreshResult>(), {
-      ...damRequestConfig(damType),
-      params: { from: "desktop" },
-    });
-    setDamSessionToken(damType, answer.damSessionToken);
-    return answer;
+  refreshToken(damType: DamType): Promise<DamRefreshResult> {
+    const running =
+      runningRefreshes.get(damType) ??
+      requestRefresh(damType).finally(() => void runningRefreshes.delete(damType));
+    runningRefreshes.set(damType, running);
+    return running;
   },
 
   async exchangeSession(sessionId: string): Promise<DamExchangeResult> {

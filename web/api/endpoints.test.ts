@@ -161,6 +161,14 @@ test("a presenter who was removed from the workspace stays in the meeting, and e
   await expect(meetingApi.lockPublisherSeat({} as PublisherSeatLock), "a new one").rejects.toThrow("refused");
 });
 
+test("renews a provider's token once for all who ask meanwhile, and anew after a failure", async () => {
+  const renew = () => damApi.refreshToken("box").then(({ success }) => success, failureOf);
+  answers = [{ status: 403 }, { data: { success: true } }];
+  expect(await Promise.all([renew(), renew()])).toEqual(["refused", "refused"]);
+  expect(await renew()).toBe(true);
+  expect(requests).toHaveLength(2);
+});
+
 test("asks for the accelerated route once, and does without it after a failure", async () => {
   answers = [{ status: 404 }];
   const [first, second] = await Promise.all([gaConfigApi.getGaConfig(), gaConfigApi.getGaConfig()]);
