@@ -114,6 +114,8 @@ async function presentWindow(harness: Harness): Promise<void> {
   await console.stop();
   await console.untilPlayable(next);
   await desktop.stop();
+  // Whoever presents in another meeting is asked while this one is open.
+  await viewer.close();
 }
 
 /** Lays a stream of which only the room is known into every list that the page receives. */
