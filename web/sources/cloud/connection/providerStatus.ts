@@ -19,7 +19,8 @@ async function checkProviderStatus(damType: StorageProvider): Promise<Omit<Provi
   try {
     const { authenticated, needsRefresh } = await retryPress(() => damApi.checkStatus(damType));
     if (!authenticated) return NOT_CONNECTED;
-    if (needsRefresh && !(await damApi.refreshToken(damType)).success) return NOT_CONNECTED;
+    const isRenewed = !needsRefresh || (await retryPress(() => damApi.refreshToken(damType))).success;
+    if (!isRenewed) return NOT_CONNECTED;
   } catch {
     return NOT_CONNECTED;
   }
