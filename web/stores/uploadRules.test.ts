@@ -150,6 +150,7 @@ describe("a row", () => {
     ["Ready | Waits while you are live", playable, { isCurrent: false, isSending: true }],
     ["Queued", { pressedAt: 1 }, { isCurrent: false, isSending: true }],
     ["Ready | Waiting for the network", playable, { outage: "network" }],
+    ["Your company's storage refuses the upload", {}, { outage: "storage" }],
     ["Sign in to go on", {}, { outage: "session" }],
     ["Sign in in another tab to go on", {}, { outage: "session", isDesktop: false }],
     ["The file can't be reached", { waitsFor: "file" }, { isCurrent: false }],

@@ -197,7 +197,7 @@ export function isOutrun(
   return restSec / pace > duration - position;
 }
 
-export type Outage = "network" | "session";
+export type Outage = "network" | "session" | "storage";
 
 export interface RowFacts {
   isSending: boolean;
@@ -234,6 +234,7 @@ function activityOf({ waitsFor, progress, pressedAt }: Upload, page: RowFacts): 
     return progress > 0 ? `Waits at ${progress}%` : "Queued";
   }
   if (page.outage === "network") return "Waiting for the network";
+  if (page.outage === "storage") return "Your company's storage refuses the upload";
   // Only the console asks for it. A browser's page would lose the upload with a reload, and its tabs share the session.
   if (page.outage) return page.isDesktop ? "Sign in to go on" : "Sign in in another tab to go on";
 }

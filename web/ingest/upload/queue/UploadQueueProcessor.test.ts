@@ -383,6 +383,12 @@ it("knows when the network is back, also before anything is stored", () => {
   expect(sharedStore.get(uploadOutageAtom)).toBeNull();
 });
 
+it("doesn't call it the network when a bucket refuses the files", async () => {
+  await add("a.mp4");
+  await fail(new HttpStatusError(403), 0);
+  expect(sharedStore.get(uploadOutageAtom)).toBe("storage");
+});
+
 it("doesn't begin while the service is away", async () => {
   checkFileExists.mockRejectedValue(testRefusal(502));
   await add("a.mp4");

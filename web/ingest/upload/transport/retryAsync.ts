@@ -25,12 +25,12 @@ function isRetryable(error: unknown): boolean {
   return error instanceof StorageUnavailableError || isServiceOutage(error);
 }
 
-/**
- * Whether a failure is the network's, a server's or the storage's, and so says nothing about the file. While nobody may
- * write to a company's own bucket, that refuses each file with a 403, also at a fresh URL.
- */
-export const isOutage = (error: unknown): boolean =>
-  isRetryable(error) || (error instanceof HttpStatusError && error.status === 403);
+/** While nobody may write to a company's own bucket, that refuses each file with a 403, also at a fresh URL. */
+export const isRefusedByBucket = (error: unknown): boolean =>
+  error instanceof HttpStatusError && error.status === 403;
+
+/** Whether a failure is the network's, a server's or the storage's, and so says nothing about the file. */
+export const isOutage = (error: unknown): boolean => isRetryable(error) || isRefusedByBucket(error);
 
 /** Unless told otherwise, retries only what may succeed a moment later. */
 export const retryAsync = <Result>(

@@ -8,7 +8,7 @@ import type { UploadFile } from "../../../stores/uploadQueueState";
 import type { Outage, Stop } from "../../../stores/uploadRules";
 import { DrmUploadError } from "../engine/UploadedRendition";
 import { UploadStalledError } from "../engine/uploadWatchdog";
-import { isOutage } from "./retryAsync";
+import { isOutage, isRefusedByBucket } from "./retryAsync";
 import { PlanLockedError } from "./verifyUpload";
 
 /** What the end of a run says about its file. The first rule that fits counts. */
@@ -22,5 +22,9 @@ export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">
   return isFileRefusal(error) || error instanceof PlanLockedError ? "refused" : "fault";
 }
 
-export const outageOf = (error: unknown): Outage =>
-  apiErrorStatus(error instanceof DrmUploadError ? error.cause : error) === 401 ? "session" : "network";
+export function outageOf(error: unknown): Outage {
+  if (isRefusedByBucket(error)) return "storage";
+  return apiErrorStatus(error instanceof DrmUploadError ? error.cause : error) === 401
+    ? "session"
+    : "network";
+}
