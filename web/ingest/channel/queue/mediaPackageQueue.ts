@@ -134,17 +134,20 @@ export function removeUnfinishedChannels(sparedChannelId: string | null): void {
   for (const { id } of unfinishedItems(sparedChannelId)) void removeMediaPackageItem(id);
 }
 
-/** Buffers what was begun without DRM anew, with it. */
+/** Buffers what was begun without DRM anew, with it. Returns the names of these files. */
 export function protectUnfinishedChannels(
   isBegunWithoutDrm: (item: MediaPackageItem) => boolean,
   isOnAir: (channelId: string) => boolean,
-): void {
+): string[] {
+  const begunAnew: string[] = [];
   for (const item of unfinishedItems(null)) {
     const { id, channelId = "", file } = item;
     if (!isBegunWithoutDrm(item) || !file || isOnAir(channelId)) continue;
     deselectSource(({ damFile }) => damFile?.assetId === channelId);
     void removeMediaPackageItem(id).then((removed) => removed && addMediaPackageFiles([file]));
+    begunAnew.push(file.name);
   }
+  return begunAnew;
 }
 
 /** For a page that is going: its requests must outlive it. */

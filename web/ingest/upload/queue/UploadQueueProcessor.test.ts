@@ -74,6 +74,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   vi.clearAllMocks();
   vi.spyOn(toast, "error").mockImplementation(() => {});
+  vi.spyOn(toast, "info").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockReturnValue();
   checkFileExists = vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
   sharedStore.set(protectionSyncedAtom, true);
@@ -260,6 +261,7 @@ it("begins an upload anew that the workspace wants protected by now, unless view
   await settle();
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "a.mp4", useDrm: true }]);
   expect(starts).toEqual(["a.mp4@0", "a.mp4@0"]);
+  expect(toast.info).toHaveBeenCalledExactlyOnceWith(expect.anything(), "Buffering anew: a.mp4");
   expect(engine.discard).toHaveBeenCalledWith(id);
   sharedStore.set(ownPresentationAtom, undefined);
   for (const rule of rules) sharedStore.set(rule, false);

@@ -13,6 +13,7 @@ import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
 import { type DrmAtStart, type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueState";
 import { hasEnded } from "../../../stores/uploadRules";
 import { deselectSource, isFileWith, isSourceInUse } from "../../../streaming/sources";
+import { toast } from "../../../ui/toast";
 import { protectUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { Upload } from "../engine/Upload";
 import { uploadQueue } from "./uploadQueue";
@@ -48,10 +49,14 @@ export const followDrmRule = () =>
     if (!occasion) return;
     const isFile = (id: string) => isFileWith((key) => isSameStorageKey(key, id));
     const isOnAir = (id: string) => occasion.isFileOnAir(id) || isSourceInUse(isFile(id));
+    const begunAnew: string[] = [];
     for (const item of sharedStore.get(uploadsAtom)) {
       if (!isBegunWithoutDrm(item) || isUnprotectable(item) || hasEnded(item) || isOnAir(item.id)) continue;
       deselectSource(isFile(item.id));
       uploadQueue.beginAnew(item);
+      if (item.file) begunAnew.push(item.fileName);
     }
-    protectUnfinishedChannels(isBegunWithoutDrm, isOnAir);
+    begunAnew.push(...protectUnfinishedChannels(isBegunWithoutDrm, isOnAir));
+    if (begunAnew.length === 0) return;
+    toast.info("Your workspace protects films with DRM now", `Buffering anew: ${begunAnew.join(", ")}`);
   });
