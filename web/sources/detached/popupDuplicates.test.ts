@@ -8,11 +8,15 @@ import { readPopupParams } from "./popupWindow";
 beforeEach(() => void vi.stubGlobal("BroadcastChannel", WindowChannel));
 afterEach(() => void vi.unstubAllGlobals());
 
-const PING = { type: "popup-ping", senderId: "newer", meetingId: "m1", drm: "0", forensic: "0" };
+const PING = {
+  ...{ type: "popup-ping", senderId: "newer", meetingId: "m1" },
+  ...{ workspaceSlug: "studio", drm: "0", forensic: "0" },
+};
 
 test.each<[rule: string, state: { isLive?: boolean; isClosing?: boolean }, ping: object, outcome: string]>([
   ["stays in place of a second window", {}, {}, "stays"],
   ["makes room for one with DRM", {}, { drm: "1" }, "closes"],
+  ["makes room for one of another workspace", {}, { workspaceSlug: "client" }, "closes"],
   ["stays while it is live, whatever the new one is for", { isLive: true }, { drm: "1" }, "stays"],
   ["makes room when its meeting has gone", { isClosing: true }, {}, "closes"],
 ])("a detached window %s", async (_rule, state, change, outcome) => {
@@ -45,7 +49,7 @@ function openWindow({ isLive = false, isClosing = false }: { isLive?: boolean; i
   const heard: string[] = [];
   const ends = [
     onWindowMessage(({ type }) => void (type === "popup-pong" && heard.push("stays"))),
-    answerPings(readPopupParams(new URLSearchParams("meetingId=m1&drm=0&forensic=0")), {
+    answerPings(readPopupParams(new URLSearchParams("meetingId=m1&workspaceSlug=studio&drm=0&forensic=0")), {
       isLive: () => isLive,
       isClosing: () => isClosing,
       close: () => void heard.push("closes"),

@@ -8,6 +8,7 @@ interface Ping {
   type?: unknown;
   senderId?: unknown;
   meetingId?: unknown;
+  workspaceSlug?: unknown;
   drm?: unknown;
   forensic?: unknown;
 }
@@ -17,7 +18,7 @@ interface Ping {
  * `onLateAnswer`.
  */
 export function findOpenPopup(
-  { meetingId, protection }: ScreensharePopupParams,
+  { meetingId, workspaceSlug, protection }: ScreensharePopupParams,
   onLateAnswer: () => void,
 ): Promise<boolean> {
   if (!("BroadcastChannel" in globalThis)) return Promise.resolve(false);
@@ -35,7 +36,7 @@ export function findOpenPopup(
       if (isLate) onLateAnswer();
       else resolve(true);
     });
-    postToWindows({ type: "popup-ping", senderId: INSTANCE_ID, meetingId, ...protection });
+    postToWindows({ type: "popup-ping", senderId: INSTANCE_ID, meetingId, workspaceSlug, ...protection });
   });
 }
 
@@ -48,16 +49,20 @@ interface PingDeps {
 
 /**
  * Replies to the ping of a detached window that has just opened, which then closes itself. One that was opened
- * for another protection takes over instead, and so does any while this window is about to close.
+ * for another workspace or protection takes over instead, and so does any while this window is about to close.
  */
-export function answerPings({ meetingId, protection }: ScreensharePopupParams, deps: PingDeps): () => void {
+export function answerPings(
+  { meetingId, workspaceSlug, protection }: ScreensharePopupParams,
+  deps: PingDeps,
+): () => void {
   return onWindowMessage((message: Ping) => {
     if (message.type !== "popup-ping" || message.senderId === INSTANCE_ID) return;
     if (message.meetingId && meetingId && message.meetingId !== meetingId) return;
     const isOtherwiseProtected =
       typeof message.drm === "string" &&
       (message.drm !== protection.drm || message.forensic !== protection.forensic);
-    if (!deps.isLive() && (isOtherwiseProtected || deps.isClosing())) deps.close();
+    const isOutdated = isOtherwiseProtected || message.workspaceSlug !== workspaceSlug;
+    if (!deps.isLive() && (isOutdated || deps.isClosing())) deps.close();
     else postToWindows({ type: "popup-pong", from: INSTANCE_ID, to: message.senderId });
   });
 }

@@ -8,6 +8,7 @@ import { testSocket } from "../../realtime/testSocket";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
+import { workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
 import { isDetachedReadyAtom, setDetachedCapture } from "../presenting/detachedPipeline";
@@ -128,6 +129,20 @@ it("tells windows that were away of the protection switched on meanwhile, and le
   expect(told).toHaveBeenCalledTimes(2);
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
   root.unmount();
+  disconnectWebSocket();
+});
+
+it("ends a waiting capture with its workspace", () => {
+  connectWebSocket("iris");
+  testSocket().open("1");
+  const told = vi.fn();
+  testSocket().on("screenshare-protection-changed", told);
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(<Meeting />));
+  sharedStore.set(workspaceSwitchingAtom, true);
+  expect(told).toHaveBeenCalledOnce();
+  root.unmount();
+  sharedStore.set(workspaceSwitchingAtom, false);
   disconnectWebSocket();
 });
 

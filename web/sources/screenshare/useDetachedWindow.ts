@@ -10,6 +10,7 @@ import { screensharePublisher } from "../../publishing/whip/screensharePublisher
 import { onEachConnection } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { INTERRUPTION } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -71,6 +72,12 @@ function followDetachedWindow(meetingId: string): () => void {
 
   sharedStore.set(detachedMeetingIdAtom, meetingId);
   const openedWindows = watchProtection();
+  const retireWindows = () => {
+    openedWindows.noteChange();
+    retireLaunchedWindow();
+    // Also to a window that was opened before this page was reloaded, and to one that has yet to end its share.
+    announceProtectionChanged(meetingId);
+  };
   const ends = [
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
@@ -112,12 +119,9 @@ function followDetachedWindow(meetingId: string): () => void {
     sharedStore.sub(isDetachedLiveAtom, () => {
       if (sharedStore.get(isDetachedLiveAtom)) setDetachedCapture(null);
     }),
-    followProtection(() => {
-      openedWindows.noteChange();
-      retireLaunchedWindow();
-      // Also to a window that was opened before this page was reloaded, and to one that has yet to end its share.
-      announceProtectionChanged(meetingId);
-    }),
+    followProtection(retireWindows),
+    // They would share for the former workspace. The page is reloaded in a moment, and wouldn't know that.
+    sharedStore.sub(workspaceSwitchingAtom, retireWindows),
   ];
   return () => {
     page.abort();
