@@ -24,6 +24,7 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
+import { isRestartAwaitedAtom } from "./store/recentPresenter";
 import { isChoiceDueAtom, isStoppedByHandAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
@@ -186,6 +187,8 @@ export interface SourceDeps {
   dropSelections: (isGone: SourceTest) => Promise<void>;
 }
 
+const isNothingUnderWayAtom = atom((get) => !get(isPresentationUnderWayAtom));
+
 /** Decides what the next start goes on with: the capture of a lost connection, and no film that was stopped. */
 function endReasonOf(how: SeatEnd["how"], cause?: string): LivePublishEndReason {
   if (how === "refused") return "connection-lost";
@@ -270,10 +273,18 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     await Promise.all([...holders].map((pipeline) => release(pipeline, isGone)));
   }
 
-  followAtom(isPresentationUnderWayAtom, (isUnderWay) => {
-    if (isUnderWay || !sharedStore.get(isChoiceDueAtom) || !sharedStore.get(isStoppedByHandAtom)) return;
+  /** The next start can be for another client than the film that is still selected. */
+  function dropShownSource(): void {
+    if (sharedStore.get(isPresentationUnderWayAtom) || !sharedStore.get(isChoiceDueAtom)) return;
     pipelines.releaseOthers("engine");
     void clear(() => {});
+  }
+  followAtom(isPresentationUnderWayAtom, () => {
+    if (sharedStore.get(isStoppedByHandAtom)) dropShownSource();
+  });
+  // After a loss, the same viewers wait for it, but not for ever.
+  followAtom(isRestartAwaitedAtom, (isAwaited) => {
+    if (!isAwaited) dropShownSource();
   });
 
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
@@ -291,7 +302,10 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   function end({ how, reason }: Pick<SeatEnd, "how" | "reason">): Promise<void> {
     const isOver = how === "superseded" || how === "released";
     const endReason = endReasonOf(how, reason);
-    return isOver && deps.engine() ? clear(() => stop(endReason)) : stop(endReason);
+    if (isOver && deps.engine()) return clear(() => stop(endReason));
+    const ended = stop(endReason);
+    if (reason !== "audience_gone") return ended;
+    return ended.then(() => untilTrue(isNothingUnderWayAtom)).then(dropShownSource);
   }
 
   /** Takes in a status of the engine. A publish whose source is gone would show the viewers a frozen frame. */

@@ -142,6 +142,24 @@ it("keeps a film through a lost connection, but not for the client after that", 
   expect(offerSource({ type: "window", windowId: 7 })).toBe(false);
 });
 
+it.each(["everybody has left", "nobody has started it again"])(
+  "leaves nothing selected for the next client when %s",
+  async (why) => {
+    const presenting = openPage("s3");
+    await pick("own.mov");
+    await presenting.toggleStreaming();
+    await pick("next client.mov");
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    if (why === "everybody has left") await presenting.end({ how: "refused", reason: "audience_gone" });
+    else {
+      await presenting.stopStreaming("connection-lost");
+      await vi.advanceTimersByTimeAsync(600_000);
+    }
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(selected()).toBeNull());
+  },
+);
+
 it("keeps a film that was dropped twice for the next start", async () => {
   void openPage("manual");
   await drop("today.mov");

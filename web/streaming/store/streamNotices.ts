@@ -1,9 +1,11 @@
 import type * as z from "zod/mini";
 import type { streamEvents } from "../../realtime/events/streams";
 import { SEAT_LIFE_MS } from "../../stores/serviceDelays";
+import { sharedStore } from "../../stores/sharedStore";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
+import { isChoiceDueAtom } from "./streamingState";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 
@@ -74,7 +76,11 @@ export const showPresentedFileUnreadable = (isReadable: boolean) =>
   );
 
 export const showAudienceGone = () =>
-  showStopped("Everybody had left. Press Start presenting to show it again.");
+  showStopped(
+    sharedStore.get(isChoiceDueAtom)
+      ? "Everybody had left. Choose what to present next."
+      : "Everybody had left. Press Start presenting to show it again.",
+  );
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
