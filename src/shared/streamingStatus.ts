@@ -2,6 +2,7 @@
 export const JOIN_TIMEOUT_TEXT = "Timeout waiting for room join";
 
 export const CONNECTION_LOST_TEXT = "Connection to streaming server lost";
+export const BLOCKED_VIDEO_TEXT = "Your network may block video. Ask your IT team.";
 
 export type EngineSourceType = "none" | "screen" | "window" | "file" | "premiere";
 

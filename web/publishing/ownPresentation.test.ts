@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { BLOCKED_VIDEO_TEXT } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal } from "../api/testRefusal";
 import type { FeatureDefaults } from "../api/workspacesApi";
@@ -126,6 +127,7 @@ function openGateway(changes: Changes = {}) {
     publishStream: vi.fn(async () => {}),
     setVideoBitrate: vi.fn(async () => {}),
     getPeerConnection: () => null,
+    hasConnected: true,
     updateToken: vi.fn(),
     unpublish: vi.fn(async () => {}),
     disconnect: () => void page.log.push("close"),
@@ -458,6 +460,16 @@ describe("through the gateway", () => {
     expect(page.controller.getSnapshot().error).toBeNull();
     expect(page.client.unpublish).toHaveBeenCalledOnce();
     expect(page.log.filter((entry) => entry === "connection lost")).toHaveLength(notices);
+  });
+
+  test("a network that lets no video through is named", async () => {
+    const tellFailure = vi.fn();
+    const { controller, client, handlers } = openGateway({ tellFailure });
+    client.hasConnected = false;
+    await controller.startScreenShare();
+    handlers.lost?.();
+    handlers.lost?.();
+    expect(tellFailure).toHaveBeenCalledExactlyOnceWith(new Error(BLOCKED_VIDEO_TEXT));
   });
 
   test.each<[what: string, refusal: DOMException, told?: string]>([

@@ -38,7 +38,7 @@ export interface SenderUse {
 }
 
 export interface OpenedSource extends Pick<SeatStart, "option" | "request"> {
-  /** Resolves once viewers can watch. */
+  /** Resolves once the other side has accepted it. */
   connect(roomId: string, seat: PublisherSeat): Promise<void>;
 }
 

@@ -1,3 +1,4 @@
+import { BLOCKED_VIDEO_TEXT } from "../../../src/shared/streamingStatus";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
@@ -212,11 +213,17 @@ export class GatewaySender implements Sender {
       console.error("[webPublisherController] publisher error:", error);
       this.deps.tellFailure(error);
     });
-    client.on("lost", () => onLost());
+    const lose = (isExplained = false) => {
+      const isBlocked = !client.hasConnected && !isExplained && !signal.aborted;
+      onLost(isExplained);
+      // In place of the notice that the connection was lost: another start would end like this one.
+      if (isBlocked) this.deps.tellFailure(new Error(BLOCKED_VIDEO_TEXT));
+    };
+    client.on("lost", () => lose());
     client.on("hangup", ({ reason }) => {
       console.warn(`[webPublisherController] ${hangupText(reason)}`);
       // The service ends a room with a reason, which the page hears of by itself if it can.
-      onLost(reason === CLOSED_BY_GATEWAY && this.deps.hearsService());
+      lose(reason === CLOSED_BY_GATEWAY && this.deps.hearsService());
     });
     const tokenTimer = setInterval(() => {
       this.deps

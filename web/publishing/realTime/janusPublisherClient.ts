@@ -19,6 +19,8 @@ export interface PublisherClientEvents extends Pick<JanusPublisherEvents, "hangu
 export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEvents> {
   private readonly session = new JanusSession({ onReconnectRejoin() {} });
   private readonly publisher = new JanusPublisher(this.session);
+  /** A network that blocks video never lets it. */
+  hasConnected = false;
 
   constructor() {
     super("JanusPublisherClient");
@@ -29,6 +31,7 @@ export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEven
       if (this.hasFailed() && !this.session.isConnected()) this.emit("lost");
     };
     this.publisher.on("pc-state-change", () => {
+      this.hasConnected ||= this.getPeerConnection()?.connectionState === "connected";
       checkLoss();
       // The socket of a gateway that has vanished looks open for many minutes.
       if (this.hasFailed()) setTimeout(() => this.hasFailed() && this.emit("lost"), HANGUP_WAIT_MS);

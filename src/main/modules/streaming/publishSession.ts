@@ -1,6 +1,6 @@
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { JanusConnectionLost, SourceColor } from "../../../shared/desktopApi";
-import { CONNECTION_LOST_TEXT } from "../../../shared/streamingStatus";
+import { BLOCKED_VIDEO_TEXT, CONNECTION_LOST_TEXT } from "../../../shared/streamingStatus";
 import { withTimeout } from "../../../shared/withTimeout";
 import { createLogger } from "../core/logging";
 import { relayToSocket, sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
@@ -13,7 +13,6 @@ import type { StartRequest } from "./startPayload";
 import { HANGUP_TEXT, StreamingBridge } from "./streamingBridge";
 
 const log = createLogger("JanusHandlers");
-const BLOCKED_VIDEO_TEXT = "Your network may block video. Ask your IT team.";
 
 const DEFAULT_ROOM_ID = "1234567890";
 const STEP_TIMEOUT_MS = 5_000;
