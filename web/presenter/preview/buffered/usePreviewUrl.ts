@@ -5,6 +5,7 @@ import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPac
 import { playbackAuthHeaders, setActivePlaybackScope } from "../../../api/playbackAuth";
 import { delay } from "../../../lib/delay";
 import { retryPress } from "../../../lib/retry";
+import { onMissedEvents } from "../../../realtime/socket";
 import { DamType, PlaybackMode } from "../../../stores/vocabulary";
 
 const CHANNEL_PROBES = 10;
@@ -46,19 +47,29 @@ export function usePreviewUrl({
   useEffect(() => {
     if (!assetId || !damType) return;
     const lookup = new AbortController();
-    const finding =
-      damType === DamType.MEDIAPACKAGE
-        ? findChannelStream(assetId, lookup.signal)
-        : findPreviewStream(damType, assetId, isFresh(), lookup.signal);
-    finding.then(
-      (stream) => lookup.signal.aborted || setFound({ assetId, createdAt, stream }),
-      (error: unknown) => {
-        if (lookup.signal.aborted) return;
-        console.error("[DesktopContent] Failed to get DAM preview URL:", error);
-        setFound({ assetId, createdAt, stream: null });
-      },
-    );
+    let hasFailed = false;
+    const find = () => {
+      hasFailed = false;
+      const finding =
+        damType === DamType.MEDIAPACKAGE
+          ? findChannelStream(assetId, lookup.signal)
+          : findPreviewStream(damType, assetId, isFresh(), lookup.signal);
+      finding.then(
+        (stream) => lookup.signal.aborted || setFound({ assetId, createdAt, stream }),
+        (error: unknown) => {
+          if (lookup.signal.aborted) return;
+          console.error("[DesktopContent] Failed to get DAM preview URL:", error);
+          hasFailed = true;
+          setFound({ assetId, createdAt, stream: null });
+        },
+      );
+    };
+    find();
+    const stopHearing = onMissedEvents(() => {
+      if (hasFailed) find();
+    });
     return () => {
+      stopHearing();
       lookup.abort();
       setFound(undefined);
     };
