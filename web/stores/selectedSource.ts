@@ -7,7 +7,7 @@ export interface SelectedDamFile {
   assetId: string;
   name: string;
   damType: DamType;
-  /** Milliseconds since the epoch; the presentation ends when it passes. */
+  /** Milliseconds since the epoch. What is on air by then is withdrawn when it ends. */
   expiresAt?: number;
   /** Seconds. */
   metadataDuration?: number;
