@@ -3,6 +3,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { webrtcFilePlaybackStateAtom } from "../../playback/sync/playbackState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { connectedMeetingId, connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { meetingPermissionsAtom, NO_MEETING_PERMISSIONS } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { NO_STREAMS } from "../streams/streamList";
@@ -65,6 +66,18 @@ it("leaves the meeting once nobody has looked for some minutes in a row, until s
   expect(reportResting).toHaveBeenLastCalledWith(true);
   look(false);
   expect(reportResting).toHaveBeenLastCalledWith(false);
+});
+
+it.each([
+  ["leaves what plays after a sleep, which can be another client's film", 10, undefined],
+  ["stays with a film through a short outage", 1, "review"],
+])("%s", (_rule, minutes, meeting) => {
+  testSocket().open("1");
+  present("playing");
+  look(true);
+  vi.setSystemTime(Date.now() + minutes * MINUTE);
+  testSocket().open("2");
+  expect(connectedMeetingId()).toBe(meeting);
 });
 
 it("leaves a paused film after half an hour", () => {

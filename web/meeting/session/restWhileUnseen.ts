@@ -4,7 +4,8 @@ import { listen } from "../../lib/listen";
 import { PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import { hostCapabilities } from "../../platform/platform";
 import { damPlaybackStateAtom, webrtcFilePlaybackStateAtom } from "../../playback/sync/playbackState";
-import { disconnectWebSocket } from "../../realtime/socket";
+import type { ChannelConnection } from "../../realtime/eventChannel";
+import { disconnectWebSocket, onEachConnection, serviceHeardAt } from "../../realtime/socket";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
 import { activeStreamAtom } from "../streams/streamsState";
@@ -56,7 +57,16 @@ export function restWhileUnseen(onChange: (isResting: boolean) => void): () => v
     const limitMs = sharedStore.get(unseenLimitAtom);
     if (hasSeenSomething && limitMs) timer = setInterval(leave, limitMs);
   };
+  /** No timer runs while the computer sleeps, and what plays afterwards can be the next client's. */
+  let awaySince = Infinity;
+  const leaveAfterSleep = ({ signal }: ChannelConnection) => {
+    signal.addEventListener("abort", () => {
+      awaySince = serviceHeardAt();
+    });
+    if (hasSeenSomething && Date.now() - awaySince >= NOTHING_SHOWN_LIMIT_MS) leave();
+  };
   return combineEnds(
+    onEachConnection(leaveAfterSleep),
     followAtom(unseenLimitAtom, follow),
     listen(document, { visibilitychange: follow }),
     () => clearInterval(timer),
