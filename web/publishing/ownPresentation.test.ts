@@ -590,6 +590,29 @@ describe("a film through the gateway", () => {
     Object.assign(new File([], "film.mp4"), { slice: () => ({ arrayBuffer: read }) as Blob });
   const cantBeRead = () => Promise.reject<ArrayBuffer>(new DOMException("", "NotFoundError"));
 
+  test("says of a film whose copy has broken off that it is incomplete", async () => {
+    const mdatWithoutMoov = new Uint8Array([
+      0,
+      0,
+      0,
+      16,
+      ...new TextEncoder().encode("mdat"),
+      0,
+      0,
+      0,
+      0,
+      0,
+      0,
+      0,
+      0,
+    ]);
+    const file = new File([mdatWithoutMoov], "film.mp4");
+    const player = createPlayer(file, { load: () => Promise.reject(new FileLoadError("", true)) });
+    const { controller } = openGateway({ createPlayer: () => player });
+    await controller.startFilePresentation(file);
+    expect(controller.getSnapshot().error?.message).toContain("incomplete");
+  });
+
   test.each<[film: string, told: string, read: () => Promise<ArrayBuffer>]>([
     ["the browser can't play", "can't be played in a browser", async () => new ArrayBuffer(1)],
     ["was moved", "couldn't be read", cantBeRead],

@@ -7,6 +7,8 @@ import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
 import { retryPress } from "../../lib/retry";
+import { checkBoxes } from "../../media/container/checkMovie";
+import { scanTopLevelAtoms } from "../../media/container/scanTopLevelAtoms";
 import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError";
 import { isReadable } from "../../media/container/sourceFile";
 import { keepsLoop } from "../../playback/sync/shortFilm";
@@ -151,6 +153,7 @@ export class GatewaySender implements Sender {
     await player.load().catch(async (error: unknown) => {
       // Elements report a file that was moved as one of an unknown format.
       if (!(await isReadable(file))) throw new Error(UNREADABLE_FILE_TEXT, { cause: error });
+      checkBoxes(file, await scanTopLevelAtoms(file));
       const isUnsupported = error instanceof FileLoadError && error.unsupported;
       throw isUnsupported ? new Error(UNSUPPORTED_FILE_TEXT, { cause: error }) : error;
     });
