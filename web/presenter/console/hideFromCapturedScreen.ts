@@ -1,11 +1,18 @@
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
-import { captureLabelAtom, ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
+import {
+  displaySurfaceLabel,
+  ENTIRE_SCREEN_LABEL,
+  ownShareAtom,
+} from "../../publishing/whip/screenshareState";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom, followAtom } from "../../stores/sharedStore";
 
-const isScreenCapturedAtom = atom(
-  (get) => get(captureLabelAtom) === ENTIRE_SCREEN_LABEL || get(shownSourceAtom)?.type === "screen",
-);
+const isScreenCapturedAtom = atom((get) => {
+  const { first, latest } = get(ownShareAtom);
+  // What was picked last may still wait for its seat, while viewers see the screen.
+  const captured = [first, latest].map((own) => displaySurfaceLabel(own?.source.capture));
+  return captured.includes(ENTIRE_SCREEN_LABEL) || get(shownSourceAtom)?.type === "screen";
+});
 
 /**
  * Viewers of a whole screen would read the console's list, with other clients' files. Only then, as screenshots for
