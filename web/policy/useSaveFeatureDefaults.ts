@@ -5,7 +5,7 @@ import type { FeatureDefaults } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { retryPress } from "../lib/retry";
 import { toast } from "../ui/toast";
-import { isDrmDefaultOn } from "./securityChoice";
+import { isDrmDefaultOn, isForensicDefaultOn } from "./securityChoice";
 
 /** Somebody else has changed the defaults meanwhile, so that both protections would be enforced. */
 export function isExclusiveSecurityConflict(error: unknown): boolean {
@@ -24,6 +24,9 @@ export function useSaveFeatureDefaults(slug: string) {
       const reuploads = isDrmDefaultOn(defaults)
         ? " Films that were buffered without DRM have to be uploaded again."
         : "";
+      const hides = isForensicDefaultOn(defaults)
+        ? " Buffered films can't be shown while the watermark is on, also the next one of a running presentation."
+        : "";
       // Turning it on had turned buffering off.
       const staysUnbuffered =
         defaults.forensicWatermarkDefault === "off" && defaults.fileBufferDefault === undefined
@@ -31,7 +34,7 @@ export function useSaveFeatureDefaults(slug: string) {
           : "";
       toast.info(
         "Your settings have been updated",
-        `Changes apply from the next presentation — a presentation that is already live keeps its current settings.${reuploads}${staysUnbuffered}`,
+        `Changes apply from the next presentation — a presentation that is already live keeps its current settings.${reuploads}${hides}${staysUnbuffered}`,
         { group: "org-feature-defaults-saved", customIcon: null },
       );
       return refresh();
