@@ -32,7 +32,7 @@ const wantsItHere = (meetingId: string) =>
     const ask = () =>
       sharedStore.set(entryQuestionAtom, {
         title: "Show your presentation here, too?",
-        body: `You still present in “${meetingId}”. Everybody in this meeting would see it.`,
+        body: `You still present in “${meetingId}”. Everybody in this meeting would see it, with the comments that you share on its timeline.`,
         cancelLabel: "Show it here, too",
         onDecline: () => resolve(true),
         confirmLabel: "Stop presenting",
