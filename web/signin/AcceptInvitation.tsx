@@ -12,6 +12,7 @@ import { AppRoute, loginPathFor } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { useFirstLoad } from "../stores/queryClient";
 import { useAtomValue } from "../stores/sharedStore";
+import { Button } from "../ui/Button";
 import { LoadingView } from "../ui/LoadingView";
 import { toast } from "../ui/toast";
 import { InvitationFrame, InvitationMismatchView, InvitationReadyView } from "./InvitationViews";
@@ -143,6 +144,11 @@ export default function AcceptInvitation() {
       return (
         <InvitationFrame>
           <p className="text-body-lg">{ENDED[state]}</p>
+          {state === "accepted" && (
+            <Button className="w-full" onClick={() => void navigate("/home")}>
+              Open the workspace
+            </Button>
+          )}
         </InvitationFrame>
       );
   }
