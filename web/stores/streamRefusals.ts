@@ -14,6 +14,7 @@ export interface StreamRefusal {
 const NOTHING_SHOWN_TEXT = "Nothing was shown. Try again. If it keeps happening, contact support.";
 const CHOOSE_WORKSPACE_TEXT =
   "You can present under more than one workspace. Open the menu (top-right) and pick a workspace, then present again.";
+const MENU = "Open the menu (top-right)";
 const UNVERIFIED = {
   title: "Protected stream unavailable",
   body: "This protected stream could not be verified. Please try again in a moment.",
@@ -33,8 +34,11 @@ export const STREAM_REFUSALS = {
   },
   org_selection_required: {
     title: "Choose a workspace",
-    // In a meeting the menu is at the bottom.
-    body: getDesktopBridge() ? CHOOSE_WORKSPACE_TEXT : CHOOSE_WORKSPACE_TEXT.replace(" (top-right)", ""),
+    // In a meeting the menu is at the bottom, and in the desktop app the top right has another one.
+    body: CHOOSE_WORKSPACE_TEXT.replace(
+      MENU,
+      getDesktopBridge() ? "Open “Workspace” at the top" : "Open the menu",
+    ),
   },
   drm_required: {
     title: "DRM required",
