@@ -43,6 +43,19 @@ test("what still runs elsewhere is settled first, also if another film has follo
   expect(meetingApi.releasePublisherSeat).toHaveBeenCalledWith(false, undefined, "2");
 });
 
+test("asks anew if something else runs by the time of the answer", async () => {
+  presentInA("1");
+  void enterMeeting("b");
+  await vi.waitFor(() => expect(question()).not.toBeNull());
+  const first = question();
+  presentInA("2");
+  first?.onDecline?.();
+  await vi.waitFor(() => expect(question()).not.toBe(first));
+  expect(connectedMeetingId()).toBeUndefined();
+  question()?.onDecline?.();
+  await vi.waitFor(() => expect(connectedMeetingId()).toBe("b"));
+});
+
 test("asks once whether it is wanted here, however often the page rests and comes back", async () => {
   presentInA("1");
   void enterMeeting("b");

@@ -24,8 +24,8 @@ function setEntering(entry: typeof entering): void {
 
 /** What the presenter wants to be seen in this page's meeting, too: a page that rests enters it again with each look. */
 let wantedHere: TabPresentation | undefined;
-const isWantedHere = ({ roomId, meetingId }: TabPresentation): boolean =>
-  roomId === wantedHere?.roomId && meetingId === wantedHere.meetingId;
+const isSame = (one: TabPresentation, other?: TabPresentation): boolean =>
+  one.roomId === other?.roomId && one.meetingId === other.meetingId;
 
 const wantsItHere = (meetingId: string) =>
   new Promise<boolean>((resolve) => {
@@ -57,12 +57,16 @@ async function settleFormerPresentation(meetingId: string): Promise<void> {
     if (!(await arePublisherHeartbeatsSent())) return ownSeat.endLeftover();
   }
   let running = await findRunning(meetingId);
-  while (running && !isWantedHere(running) && !(await wantsItHere(running.meetingId))) {
-    // It may have ended while the question was open, or another film has followed.
+  while (running && !isSame(running, wantedHere)) {
+    const asked = running;
+    const isWanted = await wantsItHere(asked.meetingId);
+    // The question can have been open for days: what runs by now may be for another client.
     running = await findRunning(meetingId);
-    if (!running || !(await ownSeat.releaseListed(running.roomId)).failure) return;
+    if (!running) return;
+    if (isWanted && isSame(running, asked)) wantedHere = running;
+    if (isWanted || running.meetingId !== asked.meetingId) continue;
+    if (!(await ownSeat.releaseListed(running.roomId)).failure) return;
   }
-  wantedHere = running;
 }
 
 /**
