@@ -5,21 +5,28 @@ import { drmActiveAtom } from "../../policy/securityState";
 import { userAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
+import { SourceType } from "../../stores/vocabulary";
 import { presentingWorkspaceAtom } from "../../stores/workspaceState";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { Button } from "../../ui/Button";
 import { exceptSecondClick } from "../../ui/repeatedClicks";
 import { toast } from "../../ui/toast";
+import { isDetachedReadyAtom } from "../presenting/detachedPipeline";
 
 /** Of what this account presents from another page or device. */
 const roomElsewhereAtom = atom((get) =>
   get(isPresentationUnderWayAtom) ? null : (get(ownPresentationAtom)?.roomId ?? null),
 );
 
-/** Protected files have no preview, and the last client's name may still be in the text. */
-const unseenWatermarkAtom = atom((get) => get(drmActiveAtom) && get(watermarkTextAtom).trim());
+/** Only a preview shows the text, in which the last client's name may still stand. */
+const hasNoPreviewAtom = atom(
+  (get) =>
+    get(drmActiveAtom) || get(isDetachedReadyAtom) || get(selectedSourceAtom)?.type === SourceType.Miris,
+);
+const unseenWatermarkAtom = atom((get) => get(hasNoPreviewAtom) && get(watermarkTextAtom).trim());
 
 /** Above Start: as whom and for whom it presents, with which watermark, and what else it would end. */
 export function PresentingFrom() {
