@@ -168,6 +168,15 @@ it("ends when the service refuses it for twelve seconds, and asks in between", a
   expect(page.log.at(-1)).toBe("ended refused seat_lost");
 });
 
+it("ends with the first list after another page has stopped it while it was young", async () => {
+  const page = openPage();
+  await page.present(FILM);
+  page.takeEnd("R", "released");
+  await page.pass(10_000);
+  page.takeAbsence();
+  expect(page.log.at(-1)).toBe("ended released");
+});
+
 it("counts refusals anew over a new connection, whose node may know the seat", async () => {
   const page = openPage();
   await page.present(SCREEN, OLD);

@@ -502,7 +502,10 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     takeEntry: unlessReplaced(takeEntry),
     /** A list without the account's presentation. */
     takeAbsence: unlessReplaced((): void => {
-      if (held?.isTold && !isYoung(held)) takeRefusal(held, "seat_lost");
+      if (!held?.isTold || isYoung(held)) return;
+      // Another page has stopped it while it was young.
+      if (held.doubt === "released" && !held.mayHaveMissed) end("released");
+      else takeRefusal(held, "seat_lost");
     }),
     takeEnd: unlessReplaced(takeEnd, ([roomId, how]) => {
       if (held?.roomId === roomId) console.warn(SUPPRESSED[how]);
