@@ -133,8 +133,14 @@ export const stageStateAtom = atom<{ roomId: string; state: StageState; notice?:
 /** The stage converts HDR frames itself. */
 export const toneMapActiveAtom = atom(false);
 
+export interface OwnPresentation {
+  roomId: string;
+  assetId?: string;
+  isDrm?: boolean;
+}
+
 /** What the account presents, from whichever of its pages; undefined until the first list has come. */
-export const ownPresentationAtom = atom<{ roomId: string; assetId?: string } | null | undefined>(undefined);
+export const ownPresentationAtom = atom<OwnPresentation | null | undefined>(undefined);
 export const isOwnPresentationKnownAtom = atom((get) => get(ownPresentationAtom) !== undefined);
 /** The meeting's live rooms; null until the first list has come. */
 export const liveRoomIdsAtom = atom((get) =>

@@ -36,14 +36,14 @@ export function isCrossWorkspaceCancel(error: unknown): error is CrossWorkspaceS
   return error instanceof CrossWorkspaceSupersedeCancelledError;
 }
 
-/** The user doesn't want to be seen in another open meeting. */
-export class OtherMeetingsDeclinedError extends Error {
-  override readonly name = "OtherMeetingsDeclinedError";
+/** The user has cancelled a question that the start had asked. */
+export class StartDeclinedError extends Error {
+  override readonly name = "StartDeclinedError";
 }
 
 /** The user declined what a start had asked: callers end quietly. */
 export const isStartDeclined = (error: unknown): boolean =>
-  isCrossWorkspaceCancel(error) || error instanceof OtherMeetingsDeclinedError;
+  isCrossWorkspaceCancel(error) || error instanceof StartDeclinedError;
 
 export interface CrossWorkspaceConflict {
   code: "CROSS_WORKSPACE_STREAM_ACTIVE";

@@ -79,7 +79,11 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
   const ownId = get(currentUserIdAtom);
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
-  const presented = own && { roomId: own.roomId, assetId: own.damMetadata?.assetId };
+  const presented = own && {
+    roomId: own.roomId,
+    assetId: own.damMetadata?.assetId,
+    isDrm: own.drmEnabled === true,
+  };
   set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
   set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);

@@ -44,7 +44,11 @@ function followOwnPresentation(): () => void {
   const take = (entry: StreamEntry | undefined) => {
     // What has ended here can be listed for a moment.
     const own = entry && !ownSeat.isStopped(listedPresentation(entry)) ? entry : null;
-    sharedStore.set(ownPresentationAtom, own && { roomId: own.roomId, assetId: own.damMetadata?.assetId });
+    const assetId = own?.damMetadata?.assetId;
+    sharedStore.set(
+      ownPresentationAtom,
+      own && { roomId: own.roomId, assetId, isDrm: own.drmEnabled === true },
+    );
   };
   const forget = (roomId: string | undefined) =>
     sharedStore.set(ownPresentationAtom, (own) => (own && own.roomId === roomId ? null : own));
@@ -69,7 +73,7 @@ function followOwnPresentation(): () => void {
     hear(playbackEvents, {
       "dam-source-changed": ({ roomId, assetId, damStats }) =>
         sharedStore.set(ownPresentationAtom, (own) =>
-          own?.roomId === roomId ? { roomId, assetId: damStats?.assetId ?? assetId } : own,
+          own?.roomId === roomId ? { ...own, assetId: damStats?.assetId ?? assetId } : own,
         ),
     }),
   );

@@ -12,7 +12,7 @@ import { ownSeat } from "../../streaming/seat/ownSeat";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streaming } from "../../streaming/streaming";
-import { OtherMeetingsDeclinedError } from "../../streaming/streamingErrors";
+import { StartDeclinedError } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 import { declineDetachedStart, requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
 import { DETACHED_PUBLISH_TIMEOUT_MS } from "../detached/publishGate";
@@ -120,7 +120,7 @@ async function requestStart(
   const question = sharedStore.get(detachedQuestionAtom);
   if (!question || signal.aborted) return undefined;
   try {
-    await askAtStart(question, new OtherMeetingsDeclinedError(), decided);
+    await askAtStart(question, new StartDeclinedError(), decided);
     return question.text;
   } catch {
     if (!decided.aborted) declineDetachedStart(meetingId);

@@ -6,7 +6,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { describeMeeting } from "../store/meetingsShownIn";
 import { reachableMeetingsAtom } from "../store/openMeetings";
-import { OtherMeetingsDeclinedError } from "../streamingErrors";
+import { StartDeclinedError } from "../streamingErrors";
 import { askAtStart, startPage } from "./askAtStart";
 
 /**
@@ -24,7 +24,7 @@ export async function confirmOtherMeetings(hasReplacedOther: boolean, signal: Ab
     text: `${names} ${others.length > 1 ? "are" : "is"} still open in another tab, and would see this, too. Close it there first, or start anyway.${formerText}`,
     confirmLabel: "Start anyway",
   };
-  await askAtStart(question, new OtherMeetingsDeclinedError(), signal);
+  await askAtStart(question, new StartDeclinedError(), signal);
 }
 
 /**

@@ -2,6 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { connectedMeetingId, disconnectWebSocket, ensureWebSocket } from "../../realtime/socket";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { isStartDeclined } from "../streamingErrors";
@@ -108,3 +109,27 @@ test.each([
     isReplacing.mockRestore();
   },
 );
+
+test("asks before a film takes the place of another device's protected one without DRM", async () => {
+  const lockSeat = vi.fn(
+    async () => ({ video_room_id: 1, meetingWithRoles: [] }) as unknown as PublisherSeat,
+  );
+  const seat = createPublisherSeat({ held: createTestSeat({ lockSeat }), ...silent });
+  sharedStore.set(ownPresentationAtom, { roomId: "7", isDrm: true });
+  const start = (drmEnabled: boolean) =>
+    seat.startConnection(
+      { pipeline: "buffered", option: "file-s3", request: { ...request, drmEnabled }, goLive() {} },
+      new AbortController().signal,
+    );
+  dialogs.close(DialogKind.Confirm);
+  const declined = start(false).catch(isStartDeclined);
+  await vi.waitFor(() =>
+    expect(sharedStore.get(dialogRegistryAtom).confirm?.title).toBe("Start without DRM?"),
+  );
+  sharedStore.get(dialogRegistryAtom).confirm?.onCancel?.();
+  expect(await declined).toBe(true);
+  expect(lockSeat).not.toHaveBeenCalled();
+  await start(true);
+  expect(lockSeat).toHaveBeenCalledOnce();
+  sharedStore.set(ownPresentationAtom, undefined);
+});

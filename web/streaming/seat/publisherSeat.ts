@@ -7,7 +7,7 @@ import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import type { DeliveryOption } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { heldRoomAtom } from "../../stores/activityState";
-import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
+import { ownPresentationAtom, ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
@@ -17,8 +17,8 @@ import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { protectionBlock, takeStartProtection } from "../protectionBlock";
 import { forgetRoom, setPublisherRoomId } from "../store/presentationSetters";
 import { streamingStoreActions } from "../store/streamingStoreActions";
-import { isStartDeclined, StreamingError, StreamingErrorCode } from "../streamingErrors";
-import { startPage } from "./askAtStart";
+import { isStartDeclined, StartDeclinedError, StreamingError, StreamingErrorCode } from "../streamingErrors";
+import { askAtStart, startPage } from "./askAtStart";
 import { confirmOtherMeetings, isBoundToOtherTab } from "./confirmOtherMeetings";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
@@ -85,6 +85,17 @@ const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
   buffered: "Failed to start DAM stream: no roomId returned",
   scene: "No room assigned for Miris stream",
 };
+
+/** DRM that was turned on by hand holds only for its own device, and a start here ends the presentation there. */
+async function confirmWithoutDrm(signal: AbortSignal): Promise<void> {
+  if (!sharedStore.get(ownPresentationAtom)?.isDrm) return;
+  const question = {
+    title: "Start without DRM?",
+    text: "What you present from another window or device is protected with DRM. Here, DRM is off.",
+    confirmLabel: "Start without DRM",
+  };
+  await askAtStart(question, new StartDeclinedError(), signal);
+}
 
 /** The publisher seat: every pipeline takes it to go live, and gives it back to stop. */
 export function createPublisherSeat(deps: SeatDeps) {
@@ -160,6 +171,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     signal.throwIfAborted();
     const noteProtection = takeStartProtection(assetId);
     const isTakeover = !isReplacement && sharedStore.get(ownStreamLiveAtom);
+    if (isTakeover && !start.request.drmEnabled) await confirmWithoutDrm(signal);
     let record: SeatRecord | null = null;
     try {
       const presentation = {
