@@ -24,7 +24,7 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
-import { isRestartAwaitedAtom } from "./store/recentPresenter";
+import { isRestartAwaitedAtom, isRestartOverdue } from "./store/recentPresenter";
 import { isChoiceDueAtom, isStoppedByHandAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
@@ -299,12 +299,12 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
    * The seat is gone without a decision of the presenter. The console keeps nothing selected that the service has ended;
    * in a meeting it can be started again.
    */
-  function end({ how, reason }: Pick<SeatEnd, "how" | "reason">): Promise<void> {
+  function end({ how, reason, record }: Omit<SeatEnd, "record"> & Partial<SeatEnd>): Promise<void> {
     const isOver = how === "superseded" || how === "released";
     const endReason = endReasonOf(how, reason);
     if (isOver && deps.engine()) return clear(() => stop(endReason));
     const ended = stop(endReason);
-    if (reason !== "audience_gone") return ended;
+    if (reason !== "audience_gone" && !isRestartOverdue(record?.lapsedAt)) return ended;
     return ended.then(() => untilTrue(isNothingUnderWayAtom)).then(dropShownSource);
   }
 

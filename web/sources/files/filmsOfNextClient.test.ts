@@ -10,6 +10,7 @@ import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import type { SeatRecord } from "../../streaming/seat/seatRecord";
 import { deselectSource, offerSource, switchInRoom } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
@@ -142,23 +143,36 @@ it("keeps a film through a lost connection, but not for the client after that", 
   expect(offerSource({ type: "window", windowId: 7 })).toBe(false);
 });
 
-it.each(["everybody has left", "nobody has started it again"])(
-  "leaves nothing selected for the next client when %s",
-  async (why) => {
-    const presenting = openPage("s3");
-    await pick("own.mov");
-    await presenting.toggleStreaming();
-    await pick("next client.mov");
-    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-    if (why === "everybody has left") await presenting.end({ how: "refused", reason: "audience_gone" });
-    else {
-      await presenting.stopStreaming("connection-lost");
+const lostSeat = (lapsedAt: number): SeatRecord => ({
+  ...{ pipeline: "buffered", roomId: "1", sources: [], connections: [] },
+  lapsedAt,
+});
+type Presenting = ReturnType<typeof openPage>;
+const AN_HOUR = 3_600_000;
+
+it.each<[why: string, end: (presenting: Presenting) => unknown]>([
+  ["everybody has left", ({ end }) => end({ how: "refused", reason: "audience_gone" })],
+  [
+    "it was lost long ago, as by a computer that has slept",
+    ({ end }) => end({ how: "refused", reason: "seat_lost", record: lostSeat(Date.now() - AN_HOUR) }),
+  ],
+  [
+    "nobody has started it again",
+    async ({ stopStreaming }) => {
+      await stopStreaming("connection-lost");
       await vi.advanceTimersByTimeAsync(600_000);
-    }
-    vi.useRealTimers();
-    await vi.waitFor(() => expect(selected()).toBeNull());
-  },
-);
+    },
+  ],
+])("leaves nothing selected for the next client when %s", async (_why, end) => {
+  const presenting = openPage("s3");
+  await pick("own.mov");
+  await presenting.toggleStreaming();
+  await pick("next client.mov");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await end(presenting);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(selected()).toBeNull());
+});
 
 it("keeps a film that was dropped twice for the next start", async () => {
   void openPage("manual");

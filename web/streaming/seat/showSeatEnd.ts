@@ -1,4 +1,5 @@
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
+import { isRestartOverdue } from "../store/recentPresenter";
 import {
   dismissInterruption,
   dismissLapse,
@@ -24,7 +25,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
     case "refused":
       if (reason === "not_allowed") showNotAllowed();
       else if (reason === "audience_gone") showAudienceGone();
-      else if (reason === "seat_lost") showStreamLapsed();
+      else if (reason === "seat_lost") showStreamLapsed(isRestartOverdue(record.lapsedAt));
       else showStartRefused(reason === "no_video_room" ? NO_ROOM_TEXT : UNKNOWN_REFUSAL_TEXT);
       return;
     case "superseded":

@@ -6,6 +6,9 @@ import { isStoppedByHandAtom } from "./streamingState";
 /** Presenters pick a window some minutes before they start, and go on with it after Stop or an outage. */
 const AFTER_PRESENTER_MS = 600_000;
 
+/** Whether whoever saw it waits no more for a presentation that was lost then. */
+export const isRestartOverdue = (lostAt = Date.now()): boolean => Date.now() - lostAt >= AFTER_PRESENTER_MS;
+
 /** True for that long after each change of one of the atoms. */
 function hasChangedLately(...acts: Atom<unknown>[]): Atom<boolean> {
   const isRecentAtom = atom(false);

@@ -18,6 +18,9 @@ export const INTERRUPTION = { group: "stream-connection", autoClose: false } as 
 export const START_AGAIN_TEXT = "Press Start presenting to try again.";
 export const START_FAILED_TITLE = "Couldn’t start presenting";
 
+/** Nothing is selected then: it could be the last client's. */
+const CHOOSE_NEXT_TEXT = "Choose what to present next.";
+
 /** Of its own, as it is void once another page of the presenter presents again. */
 const LAPSE_GROUP = "stream-lapsed";
 
@@ -35,9 +38,14 @@ export const showStreamReconnected = () =>
   toast.info("Stream reconnected successfully", { group: INTERRUPTION.group });
 export const showStreamLost = (body: string, group: string = INTERRUPTION.group) =>
   toast.warning("Your stream stopped reaching the meeting", body, { ...INTERRUPTION, group });
-export function showStreamLapsed(): void {
+export function showStreamLapsed(isOverdue = false): void {
   toast.dismiss(INTERRUPTION.group);
-  showStreamLost("The connection to the server lapsed. Start Presenting again to restore it.", LAPSE_GROUP);
+  showStreamLost(
+    isOverdue && sharedStore.get(isChoiceDueAtom)
+      ? `The connection to the server lapsed. ${CHOOSE_NEXT_TEXT}`
+      : "The connection to the server lapsed. Start Presenting again to restore it.",
+    LAPSE_GROUP,
+  );
 }
 
 /** Beside the notice that says why the presentation ended. */
@@ -78,7 +86,7 @@ export const showPresentedFileUnreadable = (isReadable: boolean) =>
 export const showAudienceGone = () =>
   showStopped(
     sharedStore.get(isChoiceDueAtom)
-      ? "Everybody had left. Choose what to present next."
+      ? `Everybody had left. ${CHOOSE_NEXT_TEXT}`
       : "Everybody had left. Press Start presenting to show it again.",
   );
 
