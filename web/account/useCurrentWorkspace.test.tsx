@@ -91,9 +91,9 @@ it("keeps a page that holds films of a lost workspace there, and says which one 
   const page = await openPage("acme", "acme");
   const lost = () => sharedStore.get(lostWorkspaceAtom);
   await join("me", "acme-films", "bolt");
-  expect([page.textContent, lost()], "only renamed").toEqual(["acme-films", null]);
+  await vi.waitFor(() => expect([page.textContent, lost()], "only renamed").toEqual(["acme-films", null]));
   await join("me", "bolt");
-  expect([page.textContent, lost()]).toEqual(["acme-films", "acme-films Ltd"]);
+  await vi.waitFor(() => expect([page.textContent, lost()]).toEqual(["acme-films", "acme-films Ltd"]));
   expect(sharedStore.get(currentOrganizationIdAtom)).toBe("org_acme");
   expect(organizationOf).not.toHaveProperty("bolt");
 });
@@ -166,7 +166,7 @@ it("presents for the company that somebody joins who had only a personal workspa
   const page = await openPage(null, "me", ["me"]);
   await join("me", "acme");
   expect(page.textContent, "nothing changes under the open page").toBe("me");
-  expect(presented(), "but the service is asked").toBeNull();
+  await vi.waitFor(() => expect(presented(), "but the service is asked").toBeNull());
   expect(remembered()).toEqual([null, null]);
 
   queryClient.clear();
@@ -180,7 +180,7 @@ it("asks a freelancer with a second customer, also on a page that was opened bef
   expect([presented(), ...remembered()]).toEqual(["acme", null, null]);
   await join("me", "acme", "bolt");
   expect(page.textContent, "what the page holds stays where it is").toBe("acme");
-  expect([presented(), ...remembered()]).toEqual([null, null, null]);
+  await vi.waitFor(() => expect([presented(), ...remembered()]).toEqual([null, null, null]));
   setWorkspaceSlug("bolt");
   await vi.waitFor(() => expect(presented()).toBe("bolt"));
 

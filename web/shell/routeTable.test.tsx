@@ -14,6 +14,8 @@ test.each([...new Set(LOGIN_ROUTES)])("%s leads to a sign-in page", (path) => {
 test("a page opens although the network fails while it is loaded", async () => {
   const load = vi.fn(async () => ({ default: () => "here" }));
   load.mockRejectedValueOnce(new TypeError("Failed to fetch dynamically imported module"));
+  // Later, the service would have to respond first.
+  vi.spyOn(performance, "now").mockReturnValue(1_000);
   const host = document.createElement("div");
   const root = createRoot(host);
   root.render(<Suspense>{page(load)}</Suspense>);
