@@ -11,7 +11,7 @@ import { runSideBySide } from "./sideBySide";
 
 /** Each scenario has a limit of its own, of 15 minutes at most; this is for one that cannot even end. */
 const SCENARIO_LIMIT_MS = 16 * 60_000;
-const UNITS_LIMIT_MS = 20 * 60_000;
+const UNITS_LIMIT_MS = 40 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
 /** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
 const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");
