@@ -1,3 +1,4 @@
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { tagPublishFailure } from "../../analytics/publishFailures";
 import { mixpanelService } from "../../analytics/service";
 import { apiErrorCode, apiErrorStatus, isApiError, NO_CONNECTION_TEXT } from "../../api/errors";
@@ -171,7 +172,8 @@ export function createPublisherSeat(deps: SeatDeps) {
     signal.throwIfAborted();
     const noteProtection = takeStartProtection(assetId);
     const isTakeover = !isReplacement && sharedStore.get(ownStreamLiveAtom);
-    if (isTakeover && !start.request.drmEnabled) await confirmWithoutDrm(signal);
+    const isProtected = start.request.drmEnabled || isDrmMediaPackageAsset(assetId);
+    if (isTakeover && !isProtected) await confirmWithoutDrm(signal);
     let record: SeatRecord | null = null;
     try {
       const presentation = {
