@@ -62,11 +62,11 @@ async function settleFormerPresentation(meetingId: string): Promise<void> {
     const isWanted = await wantsItHere(asked.meetingId);
     // The question can have been open for days: what runs by now may be for another client.
     running = await findRunning(meetingId);
-    if (!running) return;
-    if (isWanted && isSame(running, asked)) wantedHere = running;
+    if (!running || (isWanted && isSame(running, asked))) break;
     if (isWanted || running.meetingId !== asked.meetingId) continue;
     if (!(await ownSeat.releaseListed(running.roomId)).failure) return;
   }
+  wantedHere = running;
 }
 
 /**
