@@ -280,7 +280,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     void clear(() => {});
   }
   followAtom(isPresentationUnderWayAtom, () => {
-    if (sharedStore.get(isStoppedByHandAtom)) dropShownSource();
+    if (sharedStore.get(isStoppedByHandAtom) || isRestartOverdue()) dropShownSource();
   });
   // After a loss, the same viewers wait for it, but not for ever.
   followAtom(isRestartAwaitedAtom, (isAwaited) => {
@@ -299,12 +299,12 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
    * The seat is gone without a decision of the presenter. The console keeps nothing selected that the service has ended;
    * in a meeting it can be started again.
    */
-  function end({ how, reason, record }: Omit<SeatEnd, "record"> & Partial<SeatEnd>): Promise<void> {
+  function end({ how, reason }: Pick<SeatEnd, "how" | "reason">): Promise<void> {
     const isOver = how === "superseded" || how === "released";
     const endReason = endReasonOf(how, reason);
     if (isOver && deps.engine()) return clear(() => stop(endReason));
     const ended = stop(endReason);
-    if (reason !== "audience_gone" && !isRestartOverdue(record?.lapsedAt)) return ended;
+    if (reason !== "audience_gone") return ended;
     return ended.then(() => untilTrue(isNothingUnderWayAtom)).then(dropShownSource);
   }
 

@@ -10,9 +10,9 @@ import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
-import type { SeatRecord } from "../../streaming/seat/seatRecord";
 import { deselectSource, offerSource, switchInRoom } from "../../streaming/sources";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
+import { lastPresentedAtAtom } from "../../streaming/store/recentPresenter";
 import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
 import { addLocalFiles, useLocalFileSelect } from "./useLocalFileSelect";
@@ -143,10 +143,6 @@ it("keeps a film through a lost connection, but not for the client after that", 
   expect(offerSource({ type: "window", windowId: 7 })).toBe(false);
 });
 
-const lostSeat = (lapsedAt: number): SeatRecord => ({
-  ...{ pipeline: "buffered", roomId: "1", sources: [], connections: [] },
-  lapsedAt,
-});
 type Presenting = ReturnType<typeof openPage>;
 const AN_HOUR = 3_600_000;
 
@@ -154,7 +150,10 @@ it.each<[why: string, end: (presenting: Presenting) => unknown]>([
   ["everybody has left", ({ end }) => end({ how: "refused", reason: "audience_gone" })],
   [
     "it was lost long ago, as by a computer that has slept",
-    ({ end }) => end({ how: "refused", reason: "seat_lost", record: lostSeat(Date.now() - AN_HOUR) }),
+    ({ stopStreaming }) => {
+      sharedStore.set(lastPresentedAtAtom, Date.now() - AN_HOUR);
+      return stopStreaming("connection-lost");
+    },
   ],
   [
     "nobody has started it again",
@@ -172,6 +171,7 @@ it.each<[why: string, end: (presenting: Presenting) => unknown]>([
   await end(presenting);
   vi.useRealTimers();
   await vi.waitFor(() => expect(selected()).toBeNull());
+  sharedStore.set(lastPresentedAtAtom, Infinity);
 });
 
 it("keeps a film that was dropped twice for the next start", async () => {

@@ -21,6 +21,7 @@ import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
 import { pendingStopRecord } from "../store/publisherRecords";
+import { lastPresentedAtAtom } from "../store/recentPresenter";
 import { watchAudience } from "./audience";
 import { createHeldSeat, type SeatEnd } from "./heldSeat";
 import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
@@ -99,6 +100,7 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
 
   onGone({ roomId, lapsedAt }) {
     if (lapsedAt) endFilmAt(lapsedAt);
+    sharedStore.set(lastPresentedAtAtom, lapsedAt ?? (serviceHeardAt() || Date.now()));
     forgetRoom(roomId);
   },
   onEnd(end) {

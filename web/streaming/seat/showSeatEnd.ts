@@ -1,5 +1,4 @@
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
-import { isRestartOverdue } from "../store/recentPresenter";
 import {
   dismissInterruption,
   dismissLapse,
@@ -25,7 +24,7 @@ export function showSeatEnd({ record, how, reason }: SeatEnd): void {
     case "refused":
       if (reason === "not_allowed") showNotAllowed();
       else if (reason === "audience_gone") showAudienceGone();
-      else if (reason === "seat_lost") showStreamLapsed(isRestartOverdue(record.lapsedAt));
+      else if (reason === "seat_lost") showStreamLapsed();
       else showStartRefused(reason === "no_video_room" ? NO_ROOM_TEXT : UNKNOWN_REFUSAL_TEXT);
       return;
     case "superseded":

@@ -6,8 +6,11 @@ import { isStoppedByHandAtom } from "./streamingState";
 /** Presenters pick a window some minutes before they start, and go on with it after Stop or an outage. */
 const AFTER_PRESENTER_MS = 600_000;
 
-/** Whether whoever saw it waits no more for a presentation that was lost then. */
-export const isRestartOverdue = (lostAt = Date.now()): boolean => Date.now() - lostAt >= AFTER_PRESENTER_MS;
+/** Up to when the service knew that this page presented. A computer can sleep for hours before the page learns of the end. */
+export const lastPresentedAtAtom = atom(Infinity);
+/** Whoever saw the latest presentation waits no more for its restart. */
+export const isRestartOverdue = (): boolean =>
+  Date.now() - sharedStore.get(lastPresentedAtAtom) >= AFTER_PRESENTER_MS;
 
 /** True for that long after each change of one of the atoms. */
 function hasChangedLately(...acts: Atom<unknown>[]): Atom<boolean> {

@@ -5,6 +5,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
+import { isRestartOverdue } from "./recentPresenter";
 import { isChoiceDueAtom } from "./streamingState";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
@@ -38,10 +39,10 @@ export const showStreamReconnected = () =>
   toast.info("Stream reconnected successfully", { group: INTERRUPTION.group });
 export const showStreamLost = (body: string, group: string = INTERRUPTION.group) =>
   toast.warning("Your stream stopped reaching the meeting", body, { ...INTERRUPTION, group });
-export function showStreamLapsed(isOverdue = false): void {
+export function showStreamLapsed(): void {
   toast.dismiss(INTERRUPTION.group);
   showStreamLost(
-    isOverdue && sharedStore.get(isChoiceDueAtom)
+    isRestartOverdue() && sharedStore.get(isChoiceDueAtom)
       ? `The connection to the server lapsed. ${CHOOSE_NEXT_TEXT}`
       : "The connection to the server lapsed. Start Presenting again to restore it.",
     LAPSE_GROUP,
