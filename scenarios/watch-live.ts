@@ -4,6 +4,7 @@ import { openMeeting, SMALL } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { openRemotePresenter } from "./support/remotePresenter";
+import { followSafariRules, setAutoplayRule } from "./support/safariRules";
 import { roughScenario } from "./support/scenario";
 import { seesMovingVideo } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
@@ -118,6 +119,16 @@ export default roughScenario("watch-live", async (harness) => {
   });
   await harness.control.setGatewayTokenLife(3600);
   await remote.start();
+  await seesMovingVideo(rested);
+
+  harness.step("a phone that saves its battery starts nothing by itself: the page asks for a tap");
+  await followSafariRules(rested);
+  await setAutoplayRule(rested, "nothing");
+  await remote.stop();
+  await remote.start();
+  const cover = rested.getByRole("button", { name: "Tap to play video" });
+  await cover.click();
+  await cover.waitFor({ state: "detached" });
   await seesMovingVideo(rested);
 });
 

@@ -13,6 +13,7 @@ import { liveWatchedPicture } from "./liveWatchedPicture";
 import { StageVideoView } from "./StageVideoView";
 import { useForensicGuestReport } from "./useForensicGuestReport";
 import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
+import { usePlayRefusal } from "./usePlayRefusal";
 import { useRealTimeFile } from "./useRealTimeFile";
 
 /** Every play and step of a real-time file is a short seek: a spinner would flash over the frame under review. */
@@ -30,8 +31,9 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
   const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
   const [isRefused, setRefused] = useState(false);
   const file = useRealTimeFile(input, hasPicture);
+  const needsGesture = usePlayRefusal(videoRef, mediaStream !== null);
   // A paused file need not send frames.
-  const isFrozen = useFrozenPicture(videoRef, hasPicture && !file.isPaused);
+  const isFrozen = useFrozenPicture(videoRef, hasPicture && !file.isPaused && !needsGesture);
   const [viewNumber, setViewNumber] = useState(0);
   const showAnew = useCallback(() => {
     setShown(null);
@@ -85,6 +87,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
       isFrozen || file.isSeeking
         ? { isSeeking: !isFrozen, delayMs: isFrozen ? 0 : SEEK_COVER_DELAY_MS }
         : null,
+    needsGesture,
     isPaused: file.isPaused,
     watched: record ? liveWatchedPicture(stream, record) : null,
     pausedFrame: file.pausedFrame,
