@@ -1,4 +1,5 @@
 import { Fragment, useId } from "react";
+import { formatDateTimeSlashed } from "../../lib/formatters";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
@@ -77,9 +78,11 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
       void items.select(item);
     };
     if (!sharedStore.get(isReplaceableAtom) || sharedStore.get(isShownUnaskedAtom)) return choose();
+    // As its row tells it from a namesake.
+    const version = item.cut ?? (item.createdAt && formatDateTimeSlashed(item.createdAt));
     // Whoever only wants to check the next client's film would show it to this one.
     dialogs.open(DialogKind.Confirm, {
-      title: `Show “${item.name}”${item.cut ? ` (${item.cut})` : ""} to everybody?`,
+      title: `Show “${item.name}”${version ? ` (${version})` : ""} to everybody?`,
       body: "It replaces what you present.",
       confirmLabel: "Show",
       onConfirm: choose,

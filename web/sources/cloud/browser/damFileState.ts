@@ -44,8 +44,9 @@ export function useDamFileRowState({ isPrepared, isOnAir }: DamFileFacts) {
   const selected = useAtomValue(selectedCloudFileAtom);
 
   function stateOf(file: DamBrowseItem): DamFileState {
-    if (isOnAir(file) || (selected?.isLive && selected.id === file.id)) return LIVE;
-    if (isPrepared(file)) return PREPARED;
+    // A newer version can have the id of the one that viewers see.
+    if (isPrepared(file))
+      return isOnAir(file) || (selected?.isLive && selected.id === file.id) ? LIVE : PREPARED;
     const percent = preparing.get(file.id);
     return percent === undefined ? AVAILABLE : { kind: "preparing", percent };
   }
