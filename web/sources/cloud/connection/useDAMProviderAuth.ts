@@ -104,6 +104,8 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
       const result = await awaited;
       if (number !== latest.current) return;
       setConnection(panelConnectionOf(result));
+      // Without the account, the list was empty.
+      if (result.kind === "connected") void refreshPreparedFiles(damType);
       if (result.kind === "failed") {
         const next = `Try to connect ${CLOUD_PROVIDERS[damType].label} again.`;
         toast.error(result.message, next, { group: errorToastGroup });
