@@ -25,8 +25,8 @@ function floatVideo(element: Element | null | undefined): void {
 
 const stopPresenting = () => changeStreamList(() => NO_STREAMS);
 
-function present(film?: "playing" | "paused"): void {
-  const stream = { roomId: "7", userId: "eve" } as StreamEntry;
+function present(film?: "playing" | "paused", streamType: StreamEntry["streamType"] = "webrtc"): void {
+  const stream = { roomId: "7", userId: "eve", streamType } as StreamEntry;
   changeStreamList((list) => ({ ...list, streams: [stream] }), { type: "started", presenterId: "eve" });
   const state = { isBuffering: false, controlsDisabled: false, isLooping: false, duration: 60 };
   const isPlaying = film === "playing";
@@ -80,8 +80,11 @@ it.each([
   expect(connectedMeetingId()).toBe(meeting);
 });
 
-it("leaves a paused film after half an hour", () => {
-  present("paused");
+it.each([
+  ["a paused film", () => present("paused")],
+  ["a scene", () => present(undefined, "miris")],
+])("leaves %s after half an hour", (_what, show) => {
+  show();
   look(true);
   vi.advanceTimersByTime(29 * MINUTE);
   expect(connectedMeetingId()).toBe("review");

@@ -8,6 +8,7 @@ import type { ChannelConnection } from "../../realtime/eventChannel";
 import { disconnectWebSocket, onEachConnection, serviceHeardAt } from "../../realtime/socket";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
 import { activeStreamAtom } from "../streams/streamsState";
 
 /** Longer than between two films of one review. */
@@ -17,6 +18,8 @@ const NOTHING_SHOWN_LIMIT_MS = 3 * 60_000;
 const unseenLimitAtom = atom((get) => {
   const shown = get(activeStreamAtom);
   if (!shown) return NOTHING_SHOWN_LIMIT_MS;
+  // A scene has no sound.
+  if (shown.streamType === StreamMode.Miris) return PAUSED_FILM_LIMIT_MS;
   const films = [get(damPlaybackStateAtom), get(webrtcFilePlaybackStateAtom)];
   const isPaused = films.some((film) => film?.roomId === shown.roomId && !film.isPlaying);
   return isPaused ? PAUSED_FILM_LIMIT_MS : undefined;
