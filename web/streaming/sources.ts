@@ -303,10 +303,8 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     const isOver = how === "superseded" || how === "released";
     const endReason = endReasonOf(how, reason);
     if (isOver && deps.engine()) return clear(() => stop(endReason));
-    // A stored film's page has no pipeline that is still live by then, and would take it for lost.
-    if (endReason === "stop") sharedStore.set(isStoppedByHandAtom, true);
     const ended = stop(endReason);
-    if (endReason !== "stop" && reason !== "audience_gone") return ended;
+    if (reason !== "audience_gone") return ended;
     return ended.then(() => untilTrue(isNothingUnderWayAtom)).then(dropShownSource);
   }
 

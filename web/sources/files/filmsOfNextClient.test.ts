@@ -11,10 +11,10 @@ import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { deselectSource, offerSource, switchInRoom } from "../../streaming/sources";
-import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
+import { setSelectedSource } from "../../streaming/store/presentationSetters";
 import { lastPresentedAtAtom } from "../../streaming/store/recentPresenter";
 import { streaming } from "../../streaming/streaming";
-import { createTestStreaming, type TestStreamingOptions } from "../../streaming/testStreaming";
+import { createTestStreaming } from "../../streaming/testStreaming";
 import { addLocalFiles, useLocalFileSelect } from "./useLocalFileSelect";
 
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
@@ -45,8 +45,8 @@ function pick(...names: string[]): Promise<void> {
 const aMoment = () => new Promise((resolve) => setTimeout(resolve, 2));
 const selected = () => fileNameOf(sharedStore.get(selectedSourceAtom));
 
-function openPage(mode: "manual" | "s3" | "mediapackage", options?: TestStreamingOptions) {
-  const presenting = createTestStreaming(options);
+function openPage(mode: "manual" | "s3" | "mediapackage") {
+  const presenting = createTestStreaming();
   void Object.assign(streaming, presenting);
   vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `/films/${name}` });
   sharedStore.set(areBufferModesKnownAtom, true);
@@ -172,17 +172,6 @@ it.each<[why: string, end: (presenting: Presenting) => unknown]>([
   vi.useRealTimers();
   await vi.waitFor(() => expect(selected()).toBeNull());
   sharedStore.set(lastPresentedAtAtom, Infinity);
-});
-
-it("leaves nothing selected in a browser whose film was stopped in another tab", async () => {
-  const presenting = openPage("s3", { engine: () => undefined });
-  await pick("own.mov");
-  await presenting.toggleStreaming();
-  await pick("next client.mov");
-  // The seat has gone first.
-  setPublisherRoomId(null);
-  await presenting.end({ how: "released" });
-  await vi.waitFor(() => expect(selected()).toBeNull());
 });
 
 it("keeps a film that was dropped twice for the next start", async () => {

@@ -107,8 +107,9 @@ function follow(): () => void {
     endGrace();
     // Not for a file that another device presents.
     if (sharedStore.get(activeDamAssetIdAtom) && ownSeat.record()) {
-      showStreamLapsed();
       void end();
+      // What it advises depends on when this presentation was lost.
+      showStreamLapsed();
     }
     tell((handlers) => handlers.onSocketDisconnect?.());
   };

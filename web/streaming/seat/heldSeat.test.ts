@@ -177,6 +177,14 @@ it("ends with the first list after another page has stopped it while it was youn
   expect(page.log.at(-1)).toBe("ended released");
 });
 
+it("says with the seat's end that another page has stopped it, before the film is forgotten", async () => {
+  const onGone = vi.fn();
+  const page = openPage({ onGone });
+  await page.present(FILM, OLD);
+  page.takeEnd("R", "released");
+  expect(onGone.mock.lastCall?.[1]).toEqual({ how: "released" });
+});
+
 it("counts refusals anew over a new connection, whose node may know the seat", async () => {
   const page = openPage();
   await page.present(SCREEN, OLD);

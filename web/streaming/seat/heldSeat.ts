@@ -52,6 +52,8 @@ export interface SeatEnd {
   isExplanation?: boolean;
 }
 
+type SeatEndReason = Pick<SeatEnd, "how" | "reason">;
+
 export interface HeldSeatDeps<Request, Announcement> extends SeatReleasesDeps {
   lock: (request: Request, signal: AbortSignal) => Promise<PublisherSeat>;
   /** Sends heartbeats, the first one at once, and calls back after each. Returns the function that ends them. */
@@ -65,7 +67,7 @@ export interface HeldSeatDeps<Request, Announcement> extends SeatReleasesDeps {
   /** Tells the other windows of this browser that they have lost the seat. */
   claim: () => void;
   /** This page holds the seat no more, whoever has it now. */
-  onGone: (record: SeatRecord) => void;
+  onGone: (record: SeatRecord, end?: SeatEndReason) => void;
   /** The service, or another window, has ended the presentation: nothing more may be sent. */
   onEnd: (end: SeatEnd) => void;
 }
@@ -197,7 +199,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
   }
 
   /** From now on this page holds no seat. Whether the service frees it is decided by the caller. */
-  function letGo(): Held<Announcement> | null {
+  function letGo(end?: SeatEndReason): Held<Announcement> | null {
     const record = held;
     heard = null;
     if (!record) return null;
@@ -206,12 +208,12 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     for (const timer of record.timers) clearTimeout(timer);
     former = { roomId: record.roomId, until: now() + FORMER_ROOM_MS };
     storage.write(null);
-    deps.onGone(record);
+    deps.onGone(record, end);
     return record;
   }
 
   function end(how: SeatEnd["how"], reason?: string): void {
-    const record = letGo();
+    const record = letGo({ how, reason });
     if (record) deps.onEnd({ record, how, reason });
   }
 

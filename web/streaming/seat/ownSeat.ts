@@ -22,6 +22,7 @@ import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
 import { pendingStopRecord } from "../store/publisherRecords";
 import { lastPresentedAtAtom } from "../store/recentPresenter";
+import { isStoppedByHandAtom } from "../store/streamingState";
 import { watchAudience } from "./audience";
 import { createHeldSeat, type SeatEnd } from "./heldSeat";
 import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
@@ -98,7 +99,9 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   claim: announceScreenshareClaim,
   storage: { read: readStoredSeat, write: storeSeat },
 
-  onGone({ roomId, lapsedAt }) {
+  onGone({ roomId, lapsedAt }, end) {
+    // Without a cause, the presenter has stopped it from another window. What follows the room asks for that.
+    if (end?.how === "released" && !end.reason) sharedStore.set(isStoppedByHandAtom, true);
     if (lapsedAt) endFilmAt(lapsedAt);
     sharedStore.set(lastPresentedAtAtom, lapsedAt ?? (serviceHeardAt() || Date.now()));
     forgetRoom(roomId);
