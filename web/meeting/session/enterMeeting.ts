@@ -64,7 +64,7 @@ async function settleFormerPresentation(meetingId: string): Promise<void> {
     running = await findRunning(meetingId);
     if (!running || (isWanted && isSame(running, asked))) break;
     if (isWanted || running.meetingId !== asked.meetingId) continue;
-    if (!(await ownSeat.releaseListed(running.roomId)).failure) return;
+    if (!(await ownSeat.releaseListed(running.roomId)).failure) running = undefined;
   }
   wantedHere = running;
 }
