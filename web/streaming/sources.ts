@@ -1,6 +1,7 @@
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { isSameStorageKey } from "../lib/fileNames";
+import { onEachConnection } from "../realtime/socket";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
 import { isPresentationUnderWayAtom, presentedSourceAtom } from "../stores/presentation";
 import {
@@ -285,6 +286,10 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   // After a loss, the same viewers wait for it, but not for ever.
   followAtom(isRestartAwaitedAtom, (isAwaited) => {
     if (!isAwaited) dropShownSource();
+  });
+  // That wait is a timer, which stands still while the computer sleeps.
+  onEachConnection(() => {
+    if (isRestartOverdue()) dropShownSource();
   });
 
   /** Also takes the text watermark away: it belonged to the source. Never fails. */

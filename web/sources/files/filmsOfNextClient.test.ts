@@ -6,6 +6,8 @@ import { expect, it, vi } from "vitest";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { areBufferModesKnownAtom, userFileBufferModeAtom } from "../../policy/bufferState";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -17,6 +19,7 @@ import { streaming } from "../../streaming/streaming";
 import { createTestStreaming } from "../../streaming/testStreaming";
 import { addLocalFiles, useLocalFileSelect } from "./useLocalFileSelect";
 
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 vi.mock("../../ingest/channel/queue/processQueue", () => ({
   processQueue() {},
   refuseUnusable: async () => false,
@@ -153,6 +156,17 @@ it.each<[why: string, end: (presenting: Presenting) => unknown]>([
     ({ stopStreaming }) => {
       sharedStore.set(lastPresentedAtAtom, Date.now() - AN_HOUR);
       return stopStreaming("connection-lost");
+    },
+  ],
+  [
+    "it was lost just before a long sleep",
+    async ({ stopStreaming }) => {
+      await stopStreaming("connection-lost");
+      await vi.advanceTimersByTimeAsync(0);
+      sharedStore.set(lastPresentedAtAtom, Date.now() - AN_HOUR);
+      connectWebSocket("iris");
+      testSocket().open("1");
+      disconnectWebSocket();
     },
   ],
   [
