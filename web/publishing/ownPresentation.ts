@@ -38,7 +38,7 @@ export interface SenderUse {
 }
 
 export interface OpenedSource extends Pick<SeatStart, "option" | "request"> {
-  /** Resolves once the other side has accepted it. */
+  /** Resolves once the gateway or media server has accepted the stream. Viewers may get it a moment later. */
   connect(roomId: string, seat: PublisherSeat): Promise<void>;
 }
 

@@ -60,8 +60,9 @@ export function restWhileUnseen(onChange: (isResting: boolean) => void): () => v
     const limitMs = sharedStore.get(unseenLimitAtom);
     if (hasSeenSomething && limitMs) timer = setInterval(leave, limitMs);
   };
-  /** No timer runs while the computer sleeps, and what plays afterwards can be the next client's. */
+  /** When the service last heard of this page before the connection was lost. */
   let awaySince = Infinity;
+  // No timer runs while the computer sleeps, and what plays afterwards can be the next client's.
   const leaveAfterSleep = ({ signal }: ChannelConnection) => {
     signal.addEventListener("abort", () => {
       awaySince = serviceHeardAt();

@@ -19,7 +19,7 @@ export interface PublisherClientEvents extends Pick<JanusPublisherEvents, "hangu
 export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEvents> {
   private readonly session = new JanusSession({ onReconnectRejoin() {} });
   private readonly publisher = new JanusPublisher(this.session);
-  /** A network that blocks video never lets it. */
+  /** Whether the peer connection was ever established. It never is where the network blocks video. */
   hasConnected = false;
 
   constructor() {

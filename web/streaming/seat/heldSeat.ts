@@ -66,7 +66,7 @@ export interface HeldSeatDeps<Request, Announcement> extends SeatReleasesDeps {
   askForList: () => void;
   /** Tells the other windows of this browser that they have lost the seat. */
   claim: () => void;
-  /** This page holds the seat no more, whoever has it now. */
+  /** This page holds the seat no more, whoever has it now. Without `end`, the page has given it up by itself. */
   onGone: (record: SeatRecord, end?: SeatEndReason) => void;
   /** The service, or another window, has ended the presentation: nothing more may be sent. */
   onEnd: (end: SeatEnd) => void;

@@ -100,7 +100,8 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   storage: { read: readStoredSeat, write: storeSeat },
 
   onGone({ roomId, lapsedAt }, end) {
-    // Without a cause, the presenter has stopped it from another window. What follows the room asks for that.
+    // Without a cause, the presenter has stopped it from another window. Set before the room is forgotten: whatever
+    // follows that reads it, and would keep the film for a restart.
     if (end?.how === "released" && !end.reason) sharedStore.set(isStoppedByHandAtom, true);
     if (lapsedAt) endFilmAt(lapsedAt);
     sharedStore.set(lastPresentedAtAtom, lapsedAt ?? (serviceHeardAt() || Date.now()));

@@ -8,7 +8,7 @@ const AFTER_PRESENTER_MS = 600_000;
 
 /** Up to when the service knew that this page presented. A computer can sleep for hours before the page learns of the end. */
 export const lastPresentedAtAtom = atom(Infinity);
-/** Whoever saw the latest presentation waits no more for its restart. */
+/** Whether the latest presentation ended so long ago that its viewers no longer wait for a restart. */
 export const isRestartOverdue = (): boolean =>
   Date.now() - sharedStore.get(lastPresentedAtAtom) >= AFTER_PRESENTER_MS;
 
