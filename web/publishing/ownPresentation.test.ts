@@ -591,22 +591,8 @@ describe("a film through the gateway", () => {
   const cantBeRead = () => Promise.reject<ArrayBuffer>(new DOMException("", "NotFoundError"));
 
   test("says of a film whose copy has broken off that it is incomplete", async () => {
-    const mdatWithoutMoov = new Uint8Array([
-      0,
-      0,
-      0,
-      16,
-      ...new TextEncoder().encode("mdat"),
-      0,
-      0,
-      0,
-      0,
-      0,
-      0,
-      0,
-      0,
-    ]);
-    const file = new File([mdatWithoutMoov], "film.mp4");
+    // An mdat of 16 bytes, and no moov.
+    const file = new File(["\0\0\0\x10mdat", "\0".repeat(8)], "film.mp4");
     const player = createPlayer(file, { load: () => Promise.reject(new FileLoadError("", true)) });
     const { controller } = openGateway({ createPlayer: () => player });
     await controller.startFilePresentation(file);
