@@ -1,18 +1,11 @@
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
-import {
-  displaySurfaceLabel,
-  ENTIRE_SCREEN_LABEL,
-  ownShareAtom,
-} from "../../publishing/whip/screenshareState";
+import { isEntireScreenSharedAtom } from "../../publishing/whip/screenshareState";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom, followAtom } from "../../stores/sharedStore";
 
-const isScreenCapturedAtom = atom((get) => {
-  const { first, latest } = get(ownShareAtom);
-  // What was picked last may still wait for its seat, while viewers see the screen.
-  const captured = [first, latest].map((own) => displaySurfaceLabel(own?.source.capture));
-  return captured.includes(ENTIRE_SCREEN_LABEL) || get(shownSourceAtom)?.type === "screen";
-});
+const isConsoleSeenAtom = atom(
+  (get) => get(isEntireScreenSharedAtom) || get(shownSourceAtom)?.type === "screen",
+);
 
 /**
  * Viewers of a whole screen would read the console's list, with other clients' files. Only then, as screenshots for
@@ -20,4 +13,4 @@ const isScreenCapturedAtom = atom((get) => {
  */
 export const hideFromCapturedScreen = () =>
   // An older desktop app doesn't take it.
-  followAtom(isScreenCapturedAtom, (isCaptured) => getDesktopBridge()?.setContentProtection?.(isCaptured));
+  followAtom(isConsoleSeenAtom, (isCaptured) => getDesktopBridge()?.setContentProtection?.(isCaptured));

@@ -19,6 +19,11 @@ export function displaySurfaceLabel(capture: MediaStream | null | undefined): st
 
 /** `first` is what viewers see, or will see first; `latest` was picked last. */
 export const ownShareAtom = atom<{ first?: Own; latest?: Own }>({});
+/** What was picked last may still wait for its seat, while viewers see the screen. */
+export const isEntireScreenSharedAtom = atom((get) => {
+  const { first, latest } = get(ownShareAtom);
+  return [first, latest].some((own) => displaySurfaceLabel(own?.source.capture) === ENTIRE_SCREEN_LABEL);
+});
 export const isScreensharePublishingAtom = atom((get) => get(ownShareAtom).first?.phase === "starting");
 /** Viewers see it, also while it ends. */
 export const isScreensharingAtom = atom((get) => get(ownShareAtom).first?.isSeen === true);

@@ -10,6 +10,7 @@ import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSo
 import { sharedStore } from "../../stores/sharedStore";
 import { noteViewerLoss } from "../../stores/viewerLosses";
 import { DialogManager } from "../../ui/DialogManager";
+import { type DetachedCapture, setDetachedCapture } from "../presenting/detachedPipeline";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadySection } from "./ReadySection";
 
@@ -78,6 +79,41 @@ it("offers to buffer what goes badly in real time, but not where a buffered film
   });
   expect(host.textContent).toContain("Seeking won't work well in real time.");
   expect(host.textContent).not.toContain("Buffer it");
+  act(() => root.unmount());
+});
+
+it("hides other films' names from the viewers of the whole screen, until they are asked for", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const film = { id: "1", name: "a.mov", source: "webrtc", status: "ready" };
+  const listed = { ...items, ready: [film] } as unknown as typeof items;
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <ReadySection items={listed} isPointedAt={false} pointer={pointer} />
+      </QueryClientProvider>,
+    ),
+  );
+  const isListed = () => host.textContent?.includes("a.mov");
+  const share = (capture: DetachedCapture | null) =>
+    act(async () => {
+      setDetachedCapture(capture);
+      sharedStore.set(workAtom, capture ? [{ id: Symbol("start"), phase: "starting" }] : []);
+    });
+  // Not every browser says what is shared.
+  for (const label of ["Entire screen", null]) {
+    await share({ label });
+    expect(isListed()).toBe(false);
+    const reveal = [...host.querySelectorAll("button")].find((one) => one.textContent === "Show films");
+    await act(async () => reveal?.click());
+    expect(isListed()).toBe(true);
+    await share(null);
+    expect(isListed()).toBe(true);
+  }
+  await share({ label: "Window" });
+  expect(isListed()).toBe(true);
+  await share(null);
   act(() => root.unmount());
 });
 

@@ -1,8 +1,9 @@
-import { Fragment, useId } from "react";
+import { Fragment, useId, useState } from "react";
 import { formatDateTimeSlashed } from "../../lib/formatters";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
+import { isEntireScreenSharedAtom } from "../../publishing/whip/screenshareState";
 import {
   isPresentationShownAtom,
   isPresentationUnderWayAtom,
@@ -10,6 +11,7 @@ import {
 } from "../../stores/presentation";
 import { atom, followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { Button } from "../../ui/Button";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
@@ -18,7 +20,7 @@ import type { usePointedAt } from "../../ui/usePointedAt";
 import { GoesLiveNote } from "../controls/GoesLiveNote";
 import { NotesToggles } from "../notes/NotesToggles";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
-import { cancelCapture, readyCaptureAtom } from "../presenting/presenting";
+import { cancelCapture, liveCaptureAtom, readyCaptureAtom } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { KeptRows, rowIdentity } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
@@ -43,6 +45,14 @@ followAtom(isPresentationUnderWayAtom, (isUnderWay) => {
   if (!isUnderWay) sharedStore.set(isShownUnaskedAtom, false);
 });
 
+/** Viewers see this list with the rest of the screen, from its first frame on. */
+const isOnSharedScreenAtom = atom((get) => {
+  if (!get(isPresentationUnderWayAtom)) return false;
+  const row = (get(liveCaptureAtom) ?? get(readyCaptureAtom))?.row;
+  // Only a window or a tab has a subtitle. Firefox doesn't say what is shared, nor does a window after a reload.
+  return get(isEntireScreenSharedAtom) || (row?.source === "screenshare" && !row.subtitle);
+});
+
 interface ReadySectionProps extends ReturnType<typeof usePointedAt> {
   items: ReturnType<typeof useReadyToPresentItems>;
 }
@@ -62,6 +72,11 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     isPresenting ||
     (capture !== null && !capture.row.disabledReason) ||
     items.ready.some(({ disabledReason }) => !disabledReason);
+
+  const isOnSharedScreen = useAtomValue(isOnSharedScreenAtom);
+  const [isRevealed, setRevealed] = useState(false);
+  if (isRevealed && !isOnSharedScreen) setRevealed(false);
+  const isListed = !isOnSharedScreen || isRevealed;
 
   const playingId = items.nowPlaying?.id;
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, rowIdentity(playingId));
@@ -109,7 +124,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     );
   };
 
-  const addedRows = (
+  const addedRows = isListed && (
     <KeptRows places={added} {...listProps}>
       {renderRow}
     </KeptRows>
@@ -142,9 +157,24 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           />
         )}
       </KeptHeight>
-      <KeptRows places={places} {...listProps}>
-        {renderRow}
-      </KeptRows>
+      {isOnSharedScreen && items.ready.length > 0 && (
+        <div className="flex items-center justify-between gap-2 px-1.5 py-1">
+          <p className="text-body-sm text-ink-muted">Viewers may see this list.</p>
+          <Button
+            variant="outline"
+            size="sm"
+            aria-expanded={isRevealed}
+            onClick={() => setRevealed(!isRevealed)}
+          >
+            {isRevealed ? "Hide films" : "Show films"}
+          </Button>
+        </div>
+      )}
+      {isListed && (
+        <KeptRows places={places} {...listProps}>
+          {renderRow}
+        </KeptRows>
+      )}
       {!isAddedLast && addedRows}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
