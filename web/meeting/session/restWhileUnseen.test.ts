@@ -69,9 +69,12 @@ it("leaves the meeting once nobody has looked for some minutes in a row, until s
 });
 
 it.each([
-  ["leaves what plays after a sleep, which can be another client's film", 10, undefined],
-  ["stays with a film through a short outage", 1, "review"],
-])("%s", (_rule, minutes, meeting) => {
+  ["leaves what plays after a sleep, which can be another client's film", 10, undefined, null],
+  ["leaves it also where the browser doesn't tell whether its video floats", 10, undefined, undefined],
+  ["stays after a sleep with a video that floats", 10, "review", document.body],
+  ["stays with a film through a short outage", 1, "review", null],
+])("%s", (_rule, minutes, meeting, floating) => {
+  floatVideo(floating);
   testSocket().open("1");
   present("playing");
   look(true);

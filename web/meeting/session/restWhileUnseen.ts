@@ -34,8 +34,7 @@ function isNeededUnseen(): boolean {
     // What somebody presents, perhaps from another program, is shown in the meetings that they have open.
     sharedStore.get(meetingPermissionsAtom).canPresent ||
     // A meeting client closes its page by itself.
-    hostCapabilities().isMeetingClient ||
-    mayBeInPictureInPicture()
+    hostCapabilities().isMeetingClient
   );
 }
 
@@ -47,9 +46,9 @@ function isNeededUnseen(): boolean {
 export function restWhileUnseen(onChange: (isResting: boolean) => void): () => void {
   let hasSeenSomething = false;
   let timer: ReturnType<typeof setInterval> | undefined;
-  const leave = () => {
+  const leave = (isFloating: boolean) => {
     // After a sleep it can come before the browser tells that the page is visible.
-    if (!document.hidden || isNeededUnseen()) return;
+    if (!document.hidden || isFloating || isNeededUnseen()) return;
     disconnectWebSocket();
     onChange(true);
   };
@@ -58,7 +57,7 @@ export function restWhileUnseen(onChange: (isResting: boolean) => void): () => v
     hasSeenSomething ||= sharedStore.get(activeStreamAtom) !== undefined;
     if (!document.hidden) return onChange(false);
     const limitMs = sharedStore.get(unseenLimitAtom);
-    if (hasSeenSomething && limitMs) timer = setInterval(leave, limitMs);
+    if (hasSeenSomething && limitMs) timer = setInterval(() => leave(mayBeInPictureInPicture()), limitMs);
   };
   /** When the service last heard of this page before the connection was lost. */
   let awaySince = Infinity;
@@ -67,7 +66,8 @@ export function restWhileUnseen(onChange: (isResting: boolean) => void): () => v
     signal.addEventListener("abort", () => {
       awaySince = serviceHeardAt();
     });
-    if (hasSeenSomething && Date.now() - awaySince >= NOTHING_SHOWN_LIMIT_MS) leave();
+    if (hasSeenSomething && Date.now() - awaySince >= NOTHING_SHOWN_LIMIT_MS)
+      leave(Boolean(document.pictureInPictureElement));
   };
   return combineEnds(
     onEachConnection(leaveAfterSleep),
