@@ -2,15 +2,24 @@
 import { afterEach, expect, it, vi } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { sendPublisherHeartbeats } from "../../realtime/publisherHeartbeat";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { meetingDamAssetIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { watermarkTextAtom } from "../../streaming/store/streamingState";
+import { isChoiceDueAtom, watermarkTextAtom } from "../../streaming/store/streamingState";
 import { createOwnFileLink } from "./relinkOwnFile";
 
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
 vi.hoisted(() => {
-  const stored = { roomId: "5", sources: [{ streamType: "dam", assetId: "film" }], connections: ["c0"] };
+  const stored = {
+    roomId: "5",
+    sources: [{ streamType: "dam", assetId: "film" }],
+    connections: ["c0"],
+    isChoiceDue: true,
+  };
   sessionStorage.setItem("publisher-seat", JSON.stringify(stored));
   const watermark = { roomId: "5", text: "For Ann", positionX: 0.5, positionY: 0.5, size: "small" };
   localStorage.setItem("publisher-watermark", JSON.stringify(watermark));
@@ -44,11 +53,18 @@ it("leaves a film to the tab that this one was duplicated from, and takes it up 
   follow(film);
   await vi.waitFor(() => expect(sharedStore.get(meetingDamAssetIdAtom), "it is shown here too").toBe("film"));
   expect(ownSeat.record()).toBeNull();
+  connectWebSocket("me");
+  testSocket().open("c1");
+  const hidden: unknown[] = [];
+  testSocket().on("source-annotations-clear", (room) => hidden.push(room));
   endFirstTab();
   await vi.waitFor(() => expect(held.size).toBe(0));
   follow(film);
   await vi.waitFor(() => expect(ownSeat.record()?.roomId).toBe("5"));
   expect(sharedStore.get(watermarkTextAtom), "viewers still see it").toBe("For Ann");
+  expect(sharedStore.get(isChoiceDueAtom), "another film was added before the reload").toBe(true);
+  expect(hidden, "comments that were shared before the reload").toEqual([{ roomId: "5" }]);
+  disconnectWebSocket();
 });
 
 it("ends what a crashed page sent live, unless another tab goes on with it", async () => {

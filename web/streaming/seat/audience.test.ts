@@ -26,7 +26,11 @@ const UNHEARD = "unheard";
  */
 type Stretch = [minutes: number, open: string, attended: string];
 
-async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) => void): Promise<boolean> {
+async function isEndedAfter(
+  course: Stretch[],
+  tellOpen: (meetings: string[]) => void,
+  { isAttended = false, onCome = () => {} } = {},
+): Promise<boolean> {
   vi.useFakeTimers();
   sharedStore.set(userCell, { id: "me", email: "" });
   ensureWebSocket("me");
@@ -38,7 +42,7 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
     return { viewers, publishers: { data: [{ id: "me" }, ...others] } } as ParticipantsPage;
   });
   const onGone = vi.fn();
-  const end = watchAudience(onGone);
+  const end = watchAudience({ roomId: "7", isAttended }, { come: onCome, gone: onGone });
   onTestFinished(() => {
     end();
     disconnectWebSocket();
@@ -55,6 +59,9 @@ async function isEndedAfter(course: Stretch[], tellOpen: (meetings: string[]) =>
   return onGone.mock.calls.length > 0;
 }
 
+const tellConsole = (open: string[]) =>
+  sharedStore.set(connectedPlatformsAtom, Object.fromEntries(open.map((id) => [id, "zoom"])));
+
 test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   ["it waits for its first viewer", false, [120, "a", ""], [60, "b", ""]],
   ["it goes on while somebody is there, also without its presenter", false, [9, "a", "a"], [120, "", "a"]],
@@ -67,9 +74,14 @@ test.each<[rule: string, isEnded: boolean, ...course: Stretch[]]>([
   ["after an outage, all need a moment", false, [9, "a", "a"], [30, "a", AWAY], [2, "a", ""], [1, "a", "a"]],
   ["without the event channel, nobody is listed", false, [9, "a", "a"], [30, "a", UNHEARD], [2, "a", ""]],
 ])("%s", async (_rule, isEnded, ...course) => {
-  const tellConsole = (open: string[]) =>
-    sharedStore.set(connectedPlatformsAtom, Object.fromEntries(open.map((id) => [id, "zoom"])));
   expect(await isEndedAfter(course, tellConsole)).toBe(isEnded);
+});
+
+test("a page that is reloaded after its viewers have left still knows that they had come", async () => {
+  const onCome = vi.fn();
+  await isEndedAfter([[9, "a", "a"]], tellConsole, { onCome });
+  const isAttended = onCome.mock.calls.length > 0;
+  expect(await isEndedAfter([[4, "a", ""]], tellConsole, { isAttended })).toBe(true);
 });
 
 test("a capture window ends nothing, as it isn't told of meetings that are opened later", async () => {
@@ -126,7 +138,7 @@ test("a browser's page is told only by the count that another meeting watches", 
   testSocket().open("a");
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
   const onGone = vi.fn();
-  const end = watchAudience(onGone);
+  const end = watchAudience({ roomId: "7" }, { come() {}, gone: onGone });
   onTestFinished(() => {
     end();
     sharedStore.set(heldRoomAtom, null);

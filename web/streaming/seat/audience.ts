@@ -4,10 +4,10 @@ import { presentedFilmAtom } from "../../playback/publisher/presentedFilm";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedMeetingId, connectedSocket } from "../../realtime/socket";
-import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { followAtom, sharedStore } from "../../stores/sharedStore";
 import { openMeetingsAtom, reachableMeetingsAtom } from "../store/openMeetings";
+import type { StoredSeat } from "./seatRecord";
 
 const CHECK_INTERVAL_MS = 30_000;
 /** Whoever has to restart the computer is back within three minutes. */
@@ -26,7 +26,7 @@ function isStillToBeShown(): boolean {
   return film !== null && film.state !== "playing" && film.anchorPos === 0;
 }
 
-async function isAttended(meetingId: string): Promise<boolean> {
+async function hasOthers(meetingId: string): Promise<boolean> {
   const { viewers, publishers } = await meetingApi.getParticipants(meetingId, { pType: "all", limit: 2 });
   // Presenters are also listed once they have left: two who forget to stop would keep each other on air.
   const listed = isPresenterIn(meetingId) ? [...viewers.data, ...publishers.data] : viewers.data;
@@ -34,16 +34,19 @@ async function isAttended(meetingId: string): Promise<boolean> {
 }
 
 /**
- * Calls back when everybody but the presenter has left the meetings that show the held room: the next to come may be
- * another client. Never before somebody has come. Returns the function that ends this.
+ * Calls back when everybody but the presenter has left the meetings that show the room: the next to come may be another
+ * client. Never before somebody has come, which may have been before a reload. Returns the function that ends this.
  */
-export function watchAudience(onGone: () => void): () => void {
+export function watchAudience(
+  { roomId, isAttended }: Pick<StoredSeat, "roomId" | "isAttended">,
+  tell: { come: () => void; gone: () => void },
+): () => void {
   /** Also those that the presenter has left since. */
   const meetings = new Set<string>();
   /** Also in a meeting that this page isn't told of. */
   let isWatched = false;
   /** Checks in a row that found nobody. None counts until somebody has come. */
-  let emptyChecks = Number.NEGATIVE_INFINITY;
+  let emptyChecks = isAttended ? 0 : Number.NEGATIVE_INFINITY;
   /** The same of those that found somebody. */
   let attendedChecks = 0;
   let hasEnded = false;
@@ -51,12 +54,13 @@ export function watchAudience(onGone: () => void): () => void {
   async function check(): Promise<void> {
     const openMeeting = connectedMeetingId();
     if (openMeeting) meetings.add(openMeeting);
-    const answers = await Promise.all([...meetings].map(isAttended)).catch((): boolean[] => []);
+    const answers = await Promise.all([...meetings].map(hasOthers)).catch((): boolean[] => []);
     if (hasEnded) return;
     if (isWatched || answers.includes(true)) {
       attendedChecks += 1;
       const hasCome = attendedChecks >= VISIT_CHECKS || !isStillToBeShown();
       emptyChecks = hasCome ? 0 : Math.min(emptyChecks, 0);
+      if (hasCome) tell.come();
     } else if (answers.length > 0 && connectedSocket()) {
       attendedChecks = 0;
       emptyChecks += 1;
@@ -65,7 +69,7 @@ export function watchAudience(onGone: () => void): () => void {
       // outage, they need a moment to be back.
       emptyChecks = Math.min(emptyChecks, 0);
     }
-    if (emptyChecks >= EMPTY_CHECKS) onGone();
+    if (emptyChecks >= EMPTY_CHECKS) tell.gone();
   }
 
   const timer = setInterval(() => void check(), CHECK_INTERVAL_MS);
@@ -80,7 +84,7 @@ export function watchAudience(onGone: () => void): () => void {
     }),
     hear(streamEvents, {
       "stream-viewer-counts": ({ counts }) => {
-        const own = counts.find(({ roomId }) => roomId === sharedStore.get(heldRoomAtom)?.roomId);
+        const own = counts.find((count) => count.roomId === roomId);
         if (own) isWatched = own.viewers?.some(({ userId }) => isOther(userId)) ?? own.total > 0;
       },
     }),

@@ -156,8 +156,8 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     return timer;
   }
 
-  const store = ({ roomId, sources, connections }: StoredSeat) =>
-    storage.write({ roomId, sources, connections });
+  const store = ({ roomId, sources, connections, isAttended, isChoiceDue }: StoredSeat) =>
+    storage.write({ roomId, sources, connections, isAttended, isChoiceDue });
 
   function noteConnection(record: Held<Announcement>): void {
     const connection = deps.connection();
@@ -460,8 +460,13 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
 
     // ---- after a reload
 
+    /** What the next page has to know of the presentation. */
+    note(facts: Pick<StoredSeat, "isAttended" | "isChoiceDue">): void {
+      if (held) store(Object.assign(held, facts));
+    },
     /** The page before this one presented something that may go on. */
     hasLeftover: (): boolean => leftover !== null,
+    leftoverRoomId: (): string | null => leftover?.roomId ?? null,
     /** Whether the service still lists what the page before this one presented. */
     isLeftover: (entry: ListedPresentation): boolean => leftover !== null && isListedAs(leftover, entry),
     isStopped: releases.isStopped,

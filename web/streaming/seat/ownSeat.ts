@@ -84,13 +84,17 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
   release: ({ roomId, connection, isUnloading }) =>
     meetingApi.releasePublisherSeat(isUnloading, connection, roomId),
   keepBeating(onSent): () => void {
+    const seat = ownSeat.record() ?? { roomId: "" };
     return combineEnds(
       // A start can still ask something once it has its seat.
       followAtom(heldRoomAtom, (room) => setTitlePart("presentation", room ? "On air" : "")),
       () => setTitlePart("presentation", ""),
-      sendPublisherHeartbeats(ownSeat.record()?.roomId ?? "", onSent),
+      sendPublisherHeartbeats(seat.roomId, onSent),
       keepPresenterScreenOn(),
-      watchAudience(() => ownSeat.giveUp("audience_gone")),
+      watchAudience(seat, {
+        come: () => ownSeat.note({ isAttended: true }),
+        gone: () => ownSeat.giveUp("audience_gone"),
+      }),
     );
   },
   heardAt: serviceHeardAt,

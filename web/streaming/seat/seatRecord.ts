@@ -27,6 +27,10 @@ export interface StoredSeat {
   sources: ListedSource[];
   /** Over which the presentation was announced, or its heartbeat sent; the newest last. */
   connections: string[];
+  /** Somebody has come to see it. */
+  isAttended?: boolean;
+  /** Stop is to leave nothing selected. */
+  isChoiceDue?: boolean;
   /** It has ended, and its seat is not known to be free. */
   isStopped?: boolean;
   /** Of the meeting's page, but for the desktop app: only there may the next page go on with it. */
