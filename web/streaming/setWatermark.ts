@@ -20,8 +20,7 @@ sharedStore.sub(presentedRoomIdAtom, () => {
 });
 
 /** Tells the viewers of this page's presentation; they draw the text over the video themselves. */
-export function sendWatermark(): void {
-  const roomId = sharedStore.get(presentedRoomIdAtom);
+export function sendWatermark(roomId = sharedStore.get(presentedRoomIdAtom)): void {
   if (!roomId) return;
   toldRoomId = roomId;
   const { x, y } = sharedStore.get(watermarkPositionAtom);
@@ -37,22 +36,30 @@ export function sendWatermark(): void {
 }
 
 /** A new room doesn't know the watermark yet. */
-export function sendWatermarkToNewRoom(): void {
-  if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
+export function sendWatermarkToNewRoom(roomId?: string): void {
+  if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark(roomId);
   else watermarkRecord.write(null);
 }
 
 /** After a reload viewers still see the watermark, and the service's list of streams doesn't carry it. */
 export function resumeWatermark(): void {
-  if (sharedStore.get(watermarkTextAtom).trim()) {
-    // It was typed since the reload, and could not be sent yet.
-    sendWatermark();
-    return;
-  }
+  // It was typed since the reload, and could not be sent yet.
+  if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
+  else restoreWatermark();
+}
+
+/** What viewers of this room were last sent from here, if they read any text. */
+export function readToldWatermark(roomId: string | null) {
   const { data } = streamEvents.toService["update-watermark"].safeParse(
     JSON.parse(watermarkRecord.read() ?? "null"),
   );
-  if (!data || data.roomId !== sharedStore.get(presentedRoomIdAtom)) return;
+  return data?.roomId === roomId && data.text.trim() ? data : null;
+}
+
+/** Shows it in the form again. */
+export function restoreWatermark(): void {
+  const data = readToldWatermark(sharedStore.get(presentedRoomIdAtom));
+  if (!data) return;
   // The form reads the others when the text changes.
   setWatermarkPosition({ x: data.positionX, y: data.positionY });
   sharedStore.set(watermarkSizeAtom, data.size);

@@ -89,9 +89,12 @@ it.each([
     const started = streaming.startStreaming({ pipeline: "detached" });
     await vi.waitFor(() => expect(sharedStore.get(isDetachedStartingAtom)).toBe(true));
     await vi.advanceTimersByTimeAsync(delayMs);
+    // It takes the place of a film, whose room this page holds until the start is over.
+    sharedStore.set(heldRoomAtom, { roomId: "film", pipeline: "buffered" });
     list("7");
     await started;
     await vi.advanceTimersByTimeAsync(0);
+    sharedStore.set(heldRoomAtom, null);
     list("8");
     expect(told).toEqual(["7"]);
     disconnectWebSocket();

@@ -82,8 +82,12 @@ async function publishDetached(signal: AbortSignal): Promise<boolean> {
   sharedStore.set(isDetachedStartingAtom, true);
   const decided = new AbortController();
   untilTrue(isStartDecidedAtom, signal)
-    // The window does not know the text that is typed here. It may also go live after the time for it.
-    .then(() => isLive() && sendWatermarkToNewRoom())
+    // The window does not know the text that is typed here. It may also go live after the time for it. What it replaces
+    // is still presented then.
+    .then(() => {
+      const roomId = sharedStore.get(detachedRoomAtom);
+      if (roomId) sendWatermarkToNewRoom(roomId);
+    })
     .catch(() => {})
     .finally(() => decided.abort());
   let agreedTo: string | undefined;

@@ -5,11 +5,14 @@ import { afterEach, expect, it, vi } from "vitest";
 import { applyFeatureDefaults, drmChoiceAtom } from "../../policy/securityState";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { ownBufferedScreenshareRoomIdAtom, ownPresentationAtom } from "../../stores/meetingRoomState";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { setSelectedSource } from "../../streaming/store/presentationSetters";
+import { watermarkRecord } from "../../streaming/store/publisherRecords";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { isDetachedReadyAtom, setDetachedCapture } from "../presenting/detachedPipeline";
 import { launched } from "./launchedWindow";
@@ -130,6 +133,28 @@ it("tells windows that were away of the protection switched on meanwhile, and le
   expect(sharedStore.get(isDetachedReadyAtom)).toBe(true);
   root.unmount();
   disconnectWebSocket();
+});
+
+it("knows after a reload which text viewers read over its window's share, however early it is listed", async () => {
+  window.history.replaceState(null, "", "/teams/meeting/m1");
+  const room = "9";
+  watermarkRecord.write(
+    JSON.stringify({ roomId: room, text: "For Ann", positionX: 0, positionY: 0, size: "large" }),
+  );
+  for (const isListedFirst of [true, false]) {
+    const list = (isListed: boolean) => {
+      sharedStore.set(ownBufferedScreenshareRoomIdAtom, isListed ? room : null);
+      sharedStore.set(ownPresentationAtom, isListed ? { roomId: room } : undefined);
+    };
+    list(isListedFirst);
+    const root = createRoot(document.createElement("div"));
+    flushSync(() => root.render(<Meeting />));
+    list(true);
+    await vi.waitFor(() => expect(sharedStore.get(watermarkTextAtom)).toBe("For Ann"));
+    root.unmount();
+    list(false);
+    sharedStore.set(watermarkTextAtom, "");
+  }
 });
 
 it("ends a waiting capture with its workspace", () => {

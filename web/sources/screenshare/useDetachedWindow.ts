@@ -8,9 +8,12 @@ import {
 } from "../../policy/securityState";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { onEachConnection } from "../../realtime/socket";
+import { isOwnPresentationKnownAtom } from "../../stores/meetingRoomState";
 import { isReplaceableAtom } from "../../stores/presentation";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../../stores/workspaceState";
+import { restoreWatermark } from "../../streaming/setWatermark";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { INTERRUPTION } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -71,6 +74,7 @@ function followDetachedWindow(meetingId: string): () => void {
   });
 
   sharedStore.set(detachedMeetingIdAtom, meetingId);
+  if (isMeetingClient) void restoreTextOfShare(signal);
   const openedWindows = watchProtection();
   const retireWindows = () => {
     openedWindows.noteChange();
@@ -138,6 +142,13 @@ function followDetachedWindow(meetingId: string): () => void {
 function restoreCapture(capture: DetachedCapture): void {
   if (sharedStore.get(isDetachedReleasedAtom)) requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
   else if (!sharedStore.get(isSomethingChosenAtom)) setDetachedCapture(capture);
+}
+
+/** The window goes on sharing while this page is reloaded. */
+async function restoreTextOfShare(signal: AbortSignal): Promise<void> {
+  await untilTrue(isOwnPresentationKnownAtom, signal).catch(() => {});
+  if (signal.aborted || !sharedStore.get(isDetachedLiveAtom)) return;
+  if (!sharedStore.get(watermarkTextAtom)) restoreWatermark();
 }
 
 /**
