@@ -21,6 +21,8 @@ const relayed = {
     agreedTo: optional(z.string()),
     /** The meeting's page presents something, whose place the share takes. */
     isReplacement: optional(z.boolean()),
+    /** The switches of the meeting's page. After its reload they can differ from those that the window was opened with. */
+    protection: optional(z.object({ drm: z.boolean(), hardwareDrm: z.boolean(), forensic: z.boolean() })),
   }),
   "screenshare-release": z.extend(Handoff, {
     /** The presenter has declined what the start asked, and may start again. */

@@ -68,10 +68,14 @@ export const announceCaptureReleased = (meetingId?: string, reason?: string) =>
 /** Returns the function that withdraws a request which still waits for the connection. */
 export function requestDetachedPublish(
   meetingId?: string,
-  { agreedTo = "", isReplacement = false } = {},
+  {
+    agreedTo = "",
+    isReplacement = false,
+    protection,
+  }: Omit<Sent<"publish-requested">, "id" | "meetingId"> = {},
 ): () => void {
   const socket = getSocket();
-  const request = { id: nextId(), meetingId, agreedTo, isReplacement };
+  const request = { id: nextId(), meetingId, agreedTo, isReplacement, protection };
   send("publish-requested", request, socket);
   return () => {
     if (socket) withdraw(socket, request);

@@ -65,6 +65,16 @@ interface PopupOpening {
   at?: ScreenPoint;
 }
 
+/** Undefined until the workspace's rules are known. */
+export const readProtection = () =>
+  sharedStore.get(protectionSyncedAtom)
+    ? {
+        drm: sharedStore.get(drmActiveAtom),
+        hardwareDrm: sharedStore.get(hardwareDrmActiveAtom),
+        forensic: sharedStore.get(forensicActiveAtom),
+      }
+    : undefined;
+
 const flag = (isOn: boolean) => (isOn ? "1" : "0");
 
 /** What the detached window must know: it shares neither this page's state nor, in some clients, its cookies. */
@@ -72,14 +82,15 @@ export function buildScreensharePopupUrl(opening: PopupOpening): string {
   const { platform, meetingId, platformUserId, authCode, at } = opening;
   const { workspaceSlug, organizationId } = sharedStore.get(presentingWorkspaceAtom);
   const userId = sharedStore.get(userAtom)?.id;
+  const protection = readProtection();
   const query = new URLSearchParams({
     ...(at && { x: String(at.x), y: String(at.y) }),
     ...(workspaceSlug && { workspaceSlug }),
     ...(organizationId && { orgId: organizationId }),
-    ...(sharedStore.get(protectionSyncedAtom) && {
-      drm: flag(sharedStore.get(drmActiveAtom)),
-      drmHardware: flag(sharedStore.get(hardwareDrmActiveAtom)),
-      forensic: flag(sharedStore.get(forensicActiveAtom)),
+    ...(protection && {
+      drm: flag(protection.drm),
+      drmHardware: flag(protection.hardwareDrm),
+      forensic: flag(protection.forensic),
       fws: "1",
     }),
     ...(authCode && { authcode: authCode }),

@@ -27,21 +27,13 @@ import {
   type ScreensharePopupParams,
 } from "./popupWindow";
 
-/** Makes this page the meeting's detached window, and takes the meeting's protection over. */
-export function adoptPopupParams(): ScreensharePopupParams {
-  const url = new URL(window.location.href);
-  const params = readPopupParams(url.searchParams);
-  // The code signs in whoever has it, and the URL stays in the history.
-  url.searchParams.delete("authcode");
-  window.history.replaceState(window.history.state, "", url);
-  markScreensharePopup(true);
-
-  const { workspaceSlug, organizationId, drm, hardwareDrm, forensic } = params;
-  sharedStore.set(currentWorkspaceSlugAtom, workspaceSlug ?? null);
-  // The meeting names the personal workspace only where it was chosen.
-  if (workspaceSlug) sharedStore.set(storedWorkspaceSlugAtom, workspaceSlug);
-  sharedStore.set(currentOrganizationIdAtom, organizationId ?? null);
-  sharedStore.set(forensicScreenshareCapableAtom, true);
+/** Protects this window's share like the meeting's page. */
+export function adoptProtection({
+  workspaceSlug,
+  drm,
+  hardwareDrm,
+  forensic,
+}: Pick<ScreensharePopupParams, "workspaceSlug" | "drm" | "hardwareDrm" | "forensic">): void {
   // For this window only: saved, they would become the presenter's own choices.
   if (drm !== undefined) sharedStore.set(drmChoiceAtom, drm);
   if (hardwareDrm !== undefined) sharedStore.set(hardwareDrmChoiceAtom, hardwareDrm);
@@ -51,6 +43,24 @@ export function adoptPopupParams(): ScreensharePopupParams {
     sharedStore.set(drmEntitledAtom, drm === true);
     sharedStore.set(forensicEntitledAtom, forensic === true);
   }
+}
+
+/** Makes this page the meeting's detached window, and takes the meeting's protection over. */
+export function adoptPopupParams(): ScreensharePopupParams {
+  const url = new URL(window.location.href);
+  const params = readPopupParams(url.searchParams);
+  // The code signs in whoever has it, and the URL stays in the history.
+  url.searchParams.delete("authcode");
+  window.history.replaceState(window.history.state, "", url);
+  markScreensharePopup(true);
+
+  const { workspaceSlug, organizationId } = params;
+  sharedStore.set(currentWorkspaceSlugAtom, workspaceSlug ?? null);
+  // The meeting names the personal workspace only where it was chosen.
+  if (workspaceSlug) sharedStore.set(storedWorkspaceSlugAtom, workspaceSlug);
+  sharedStore.set(currentOrganizationIdAtom, organizationId ?? null);
+  sharedStore.set(forensicScreenshareCapableAtom, true);
+  adoptProtection(params);
 
   const client = hostPlatformOrNull(params.platform);
   if (client) mixpanelService.setPlatform(client);

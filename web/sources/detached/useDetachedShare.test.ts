@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { authApi } from "../../api/authApi";
 import { testRefusal } from "../../api/testRefusal";
+import { drmActiveAtom } from "../../policy/securityState";
 import { setTestShare } from "../../publishing/whip/testShare";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
@@ -88,6 +89,18 @@ it.each([
   expect(announced).toHaveBeenCalledWith(expect.objectContaining(payload));
   root.unmount();
   setTestShare();
+  disconnectWebSocket();
+});
+
+it("protects its share as the meeting's page does by now, and not as it did when it opened this window", () => {
+  connectWebSocket("iris");
+  testSocket().open("a");
+  const root = createRoot(document.createElement("div"));
+  flushSync(() => root.render(createElement(DetachedWindow)));
+  const protection = { drm: true, hardwareDrm: false, forensic: false };
+  testSocket().emit("screenshare-publish", { id: "reloaded-1", meetingId: "m1", agreedTo: "", protection });
+  expect(sharedStore.get(drmActiveAtom)).toBe(true);
+  root.unmount();
   disconnectWebSocket();
 });
 

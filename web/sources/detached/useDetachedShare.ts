@@ -32,6 +32,7 @@ import { askInMeeting, declineQuestion, openQuestion, takeRequest } from "./meet
 import { answerPings } from "./popupDuplicates";
 import type { ScreensharePopupParams } from "./popupWindow";
 import { createPublishGate } from "./publishGate";
+import { adoptProtection } from "./startPopup";
 
 /** A meeting's page that is reloaded is back by then. */
 export const POPUP_TEARDOWN_GRACE_MS = 10_000;
@@ -103,6 +104,7 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
       askInMeeting(meetingId, () => announce(meetingId, true)),
       subscribeHandoff(meetingId, {
         "publish-requested": (request) => {
+          if (request.protection) adoptProtection({ ...params, ...request.protection });
           takeRequest(request);
           gate.request();
           // The meeting may have missed it during an outage.

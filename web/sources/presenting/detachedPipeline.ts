@@ -15,6 +15,7 @@ import { streaming } from "../../streaming/streaming";
 import { StartDeclinedError } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 import { declineDetachedStart, requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
+import { readProtection } from "../detached/popupWindow";
 import { DETACHED_PUBLISH_TIMEOUT_MS } from "../detached/publishGate";
 import { screenshareRow } from "../rows/screenshareRow";
 
@@ -109,6 +110,7 @@ async function requestStart(
   sharedStore.set(detachedQuestionAtom, null);
   const withdrawRequest = requestDetachedPublish(meetingId, {
     agreedTo,
+    protection: readProtection(),
     isReplacement: ownSeat.record() !== null,
   });
   const replied = untilTrue(hasWindowRepliedAtom, signal).catch(() => {});
