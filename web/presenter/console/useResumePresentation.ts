@@ -10,11 +10,11 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
+import { tellPageCrashed } from "../../streaming/desktop/tellPageCrashed";
 import { resumeFile } from "../../streaming/resumeFile";
 import { forgetStoredRoom } from "../../streaming/seat/heldRoom";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { type BufferedSource, restoreFile } from "../../streaming/store/publisherRecords";
-import { showPageCrashed } from "../../streaming/store/streamNotices";
 
 /** Holds for the life of the page. */
 let hasTriedResume = false;
@@ -75,7 +75,7 @@ function stopOrphan(own: StreamEntry): void {
     .catch((error) =>
       console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed during reload stop:", error),
     );
-  showPageCrashed();
+  tellPageCrashed(roomId);
   ownSeat.abandon();
   ownSeat.takeEntry(listedPresentation(own));
 }

@@ -9,14 +9,13 @@ import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/acti
 import { currentUserIdAtom } from "../../stores/identityState";
 import { desktopLossAtom } from "../../stores/loss";
 import { followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { ConnectionStatus } from "../../stores/vocabulary";
 import { forgetStoredRoom } from "../seat/heldRoom";
 import { ownSeat } from "../seat/ownSeat";
-import { getStoredBufferedSource, pendingStopRecord } from "../store/publisherRecords";
-import { showPageCrashed } from "../store/streamNotices";
+import { getStoredBufferedSource, pendingStopRecord, startProtectionRecord } from "../store/publisherRecords";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
+import { tellPageCrashed } from "./tellPageCrashed";
 import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
 
@@ -29,15 +28,13 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   const hasActivePublisherRoomId = sharedStore.get(publisherRoomIdAtom) !== null;
   const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
   if (hasActivePublisherRoomId || isResumable) return;
-  // A page that was left has given its seat back.
-  const hasCrashed = ownSeat.hasLeftover();
+  // A page that was left has given its seat back, and a former launch of the app has left no record in this window.
+  const crashedRoomId = startProtectionRecord.read() === null ? null : ownSeat.leftoverRoomId();
   ownSeat.abandon();
+  if (crashedRoomId) tellPageCrashed(crashedRoomId);
   if (!roomId) return;
   forgetStoredRoom();
   reportOrphanedLivePublishes(roomId);
-  const status = await bridge.streaming.getStatus().catch(() => null);
-  // Otherwise it ended long ago, as with a computer that was switched off.
-  if (hasCrashed && status?.publishers?.janus === ConnectionStatus.Publishing) showPageCrashed();
   // The engine may still be sending the presenter's screen.
   await bridge.streaming.stopJanusPublishing().catch((error: unknown) => {
     console.warn("[useStreamingConnection] Orphan cleanup: stopJanusPublishing failed:", error);
