@@ -4,8 +4,9 @@ import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { getSessionBearer } from "../platform/sessionBearer";
+import { heldRoomAtom } from "../stores/activityState";
 import { currentIdentityAtom } from "../stores/identityState";
-import { useAtomValue } from "../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
 import {
   type ChannelConnection,
@@ -74,7 +75,10 @@ provideSocketId(() => channel.socket()?.id);
 
 let isRelaying = false;
 
-/** The desktop process has no connection of its own. What it sends while this one is down is lost. */
+/**
+ * The desktop process has no connection of its own. What it sends while this one is down is lost. It tells of each source
+ * that is selected and names no room: the service would change whatever this account presents, also from another page.
+ */
 function relayDesktopEvents(): void {
   const subscribe = getDesktopBridge()?.onWebSocketSend;
   if (isRelaying || !subscribe) return;
@@ -83,7 +87,8 @@ function relayDesktopEvents(): void {
     event: Event;
     data: ServiceEvents[Event];
   }) => {
-    if (message?.event) connectedSocket()?.emit(message.event, message.data);
+    const isPresented = sharedStore.get(heldRoomAtom)?.pipeline === "engine";
+    if (message?.event && isPresented) connectedSocket()?.emit(message.event, message.data);
   };
   subscribe(relay);
 }
