@@ -3,7 +3,11 @@ import { mixpanelService } from "../../../analytics/service";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { clamp } from "../../../lib/numbers";
 import { frameCenterAfter, latestSeekPosition } from "../../../playback/sync/frameMath";
+import { filePositions } from "../../../publishing/filePlayer/filePositions";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
+import { sharedStore } from "../../../stores/sharedStore";
 import type { FilmStart } from "../../../streaming/pipelines/pipeline";
+import { pickedFileOf, storedPositions } from "./storedPositions";
 
 export const durationOf = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? duration : 0;
@@ -20,7 +24,15 @@ function pauseOnFrame(video: HTMLVideoElement, frameSeconds: number): void {
 
 /** Stops the preview, and returns how it stands: the room starts on the frame that the presenter sees. */
 export function holdPreview(video: HTMLVideoElement | null, frameSeconds: number): FilmStart {
-  if (!video || video.srcObject) return { position: 0 };
+  if (video?.srcObject) return { position: 0 };
+  // A protected film has no player here, and another one needs a moment to load.
+  const stored = sharedStore.get(selectedSourceAtom)?.damFile;
+  if (stored && !video?.readyState) {
+    const file = pickedFileOf(sharedStore.get, stored.assetId);
+    const position = (file && filePositions.get(file)) ?? storedPositions.get(stored);
+    return { position, isLooping: video?.loop };
+  }
+  if (!video) return { position: 0 };
   pauseOnFrame(video, frameSeconds);
   return { position: video.currentTime, isLooping: video.loop };
 }

@@ -5,8 +5,10 @@ import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordC
 import { testRecord } from "../../../playback/sync/testing/records";
 import type { PlaybackRecord } from "../../../realtime/events/playback";
 import { heldRoomAtom } from "../../../stores/activityState";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
+import { holdPreview } from "./previewTransport";
 import { storedPositions } from "./storedPositions";
 
 it.each([
@@ -27,6 +29,9 @@ it.each([
   sharedStore.set(heldRoomAtom, null);
   const nextCut = { ...damFile, createdAt: 2 };
   expect(storedPositions.get(damFile)).toBe(position);
+  // The panel's player has loaded nothing yet, or there is none as for a protected film.
+  sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
+  expect(holdPreview(document.createElement("video"), 0.04).position).toBe(position);
   if (createdAt) expect(storedPositions.get(nextCut)).toBe(0);
 });
 

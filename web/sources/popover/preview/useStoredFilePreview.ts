@@ -58,8 +58,9 @@ const previewOfStoredFile = (film: SelectedDamFile, isLive: boolean): PopoverPre
         if (!lifetime.signal.aborted) fail();
       });
     return () => {
+      // Before the player empties the element.
+      if (video.readyState > 0 && !isLive) storedPositions.set(film, video.currentTime);
       lifetime.abort();
-      if (video.currentSrc && !isLive) storedPositions.set(film, video.currentTime);
       emptyVideo(video);
     };
   },
