@@ -39,7 +39,7 @@ export function leaveLostWorkspace(): () => void {
       if (!name) return;
       tabStorage.write(leftWorkspaceKey(), name);
       // Remembered, it would be taken again by an open page, with another's films in it, once it is listed again.
-      browserStorage.write(LAST_WORKSPACE_KEY, null);
+      for (const storage of [tabStorage, browserStorage]) storage.write(LAST_WORKSPACE_KEY, null);
       abandonWork();
       // A sign-out ends the presentation first, and tells the service last.
       void signOutSettled().then(() => window.location.reload());

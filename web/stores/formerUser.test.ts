@@ -21,6 +21,12 @@ test("after a session that has expired, the next person doesn't find the former 
   localStorage.setItem("lastWorkspace", "acme");
   localStorage.setItem("dam-nav-state-box", "{}");
   expect(await open("iris")).toBe("acme");
+  localStorage.setItem("lastWorkspace", "bolt");
+  expect(await open("iris"), "whatever is chosen in another tab").toBe("acme");
+  localStorage.setItem("tessavon-last-user", "noel");
+  expect(await open("noel"), "who has signed in and chosen there").toBe("bolt");
+  localStorage.setItem("tessavon-last-user", "iris");
+  localStorage.setItem("lastWorkspace", "acme");
   expect(await open("iris")).toBe("acme");
   expect(localStorage.getItem("dam-nav-state-box")).toBe("{}");
   expect(await open("noel", "bolt"), "a link's").toBe("bolt");

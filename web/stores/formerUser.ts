@@ -1,4 +1,4 @@
-import { browserStorage } from "../platform/browserStorage";
+import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { userAtom } from "./identityState";
 import { atom, followAtom, sharedStore } from "./sharedStore";
 import { runSignOutCleaners } from "./signOutCleaners";
@@ -36,6 +36,8 @@ export function forgetPersonalChoices(): void {
 }
 
 let lastUserId = browserStorage.read(KEY);
+/** What this tab has stored isn't another person's, who has left the browser to the last one. */
+export const isTabOfLastUser = tabStorage.read(KEY) === lastUserId;
 /** What this page holds in memory is its last user's. */
 let hasHadUser = false;
 
@@ -45,6 +47,7 @@ followAtom(userAtom, (user) => {
   if (!user) return;
   const hadUser = hasHadUser;
   hasHadUser = true;
+  tabStorage.write(KEY, user.id);
   if (user.id === lastUserId) return;
   if (hadUser) runSignOutCleaners();
   if (lastUserId !== null) {

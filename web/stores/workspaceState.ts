@@ -1,6 +1,6 @@
-import { browserStorage } from "../platform/browserStorage";
-import { onNextUser } from "./formerUser";
-import { atom, sharedStore } from "./sharedStore";
+import { browserStorage, tabStorage } from "../platform/browserStorage";
+import { isTabOfLastUser, onNextUser } from "./formerUser";
+import { atom, followAtom, sharedStore } from "./sharedStore";
 
 export const PERSONAL_WORKSPACE_SLUG = "me";
 export const LAST_WORKSPACE_KEY = "lastWorkspace";
@@ -18,8 +18,11 @@ if (browserStorage.read(WORKSPACE_IS_CHOSEN_KEY) === null) {
   browserStorage.write(WORKSPACE_IS_CHOSEN_KEY, "true");
 }
 
-/** The remembered choice of this browser. */
-export const storedWorkspaceSlugAtom = atom<string | null>(browserStorage.read(LAST_WORKSPACE_KEY));
+/** The remembered choice: this tab's, which a reload must not change for another tab's, else this browser's. */
+export const storedWorkspaceSlugAtom = atom(
+  (isTabOfLastUser ? tabStorage.read(LAST_WORKSPACE_KEY) : null) ?? browserStorage.read(LAST_WORKSPACE_KEY),
+);
+followAtom(storedWorkspaceSlugAtom, (slug) => tabStorage.write(LAST_WORKSPACE_KEY, slug));
 
 /** The workspace in effect, known once the list of workspaces has loaded. */
 export const currentWorkspaceSlugAtom = atom<string | null>(null);
