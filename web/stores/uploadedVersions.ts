@@ -5,6 +5,8 @@ import { UPLOADED_VERSIONS_KEY } from "./vocabulary";
 export interface UploadedVersion {
   /** When the file was last changed before its upload, in milliseconds. */
   modifiedAt: number;
+  /** Of the file as it was picked: the service is told that of a rewrapped copy. */
+  size: number;
   /** Where it lay. Known to the desktop app. */
   path: string;
   /** When it was picked: its place in the lists. */

@@ -73,8 +73,8 @@ const isOutdoneAtom = atom((get) => {
   if (!get(drmActiveAtom)) return () => false;
   const versionOf = get(uploadedVersionOfAtom);
   const factsOf = ({ s3Key, name, size }: LocalFileRecord): FileFacts => {
-    const { modifiedAt } = versionOf(s3Key);
-    return { name, size, modifiedAt };
+    const { modifiedAt, size: pickedSize = size } = versionOf(s3Key);
+    return { name, size: pickedSize, modifiedAt };
   };
   const uploads = get(uploadQueueAtom).filter(
     ({ source, status, useDrm, uploadDeferred }) =>

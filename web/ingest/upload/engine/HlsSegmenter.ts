@@ -98,7 +98,7 @@ export class HlsSegmenter {
       signal.throwIfAborted();
 
       const { localFilePath: path, addedAt } = uploadQueue.getItemById(assetId) ?? {};
-      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, path, addedAt });
+      noteUploadedVersion(assetId, { modifiedAt: file.lastModified, size: file.size, path, addedAt });
       // Its plan, its URLs and a rewrapped copy take much memory, and nobody needs them any more.
       upload.end();
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
