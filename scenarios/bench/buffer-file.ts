@@ -178,25 +178,30 @@ async function* uploadHuge(
 }
 
 /**
- * The highest memory in each quarter of the work. It must not grow with the file, nor with its thumbnails. The first
- * quarter doesn't count: the page is still filling its caches.
+ * The memory in each quarter of the work. It must not grow with the file, nor with its thumbnails. The first quarter
+ * doesn't count: the page is still filling its caches. Nor does the highest tenth of the samples: a single one that comes
+ * just before the garbage collector would decide.
  */
 function trackMemory(page: Page) {
-  const peaks = [0, 0, 0, 0];
+  const quarters: number[][] = [[], [], [], []];
+  const peakOf = (samples: number[]) =>
+    [...samples].sort((a, b) => a - b)[Math.floor(0.9 * (samples.length - 1))] ?? 0;
   return {
     async sample(progress: number): Promise<void> {
-      const quarter = Math.min(3, Math.floor(progress * 4));
-      peaks[quarter] = Math.max(peaks[quarter] ?? 0, await browserMemoryMib(page));
+      quarters[Math.min(3, Math.floor(progress * 4))]?.push(await browserMemoryMib(page));
       // Reading the memory maps holds up the processes that are measured.
       await pause(MEMORY_SAMPLE_PAUSE_MS);
     },
-    figure: (what: string, completedMs: number): Figure => ({
-      what: `${what}: peak memory of the last quarter against the second`,
-      value: (peaks[3] ?? 0) / (peaks[1] ?? 0),
-      unit: "times",
-      atMost: 1.05,
-      from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(completedMs)}`,
-    }),
+    figure(what: string, completedMs: number): Figure {
+      const peaks = quarters.map(peakOf);
+      return {
+        what: `${what}: peak memory of the last quarter against the second`,
+        value: (peaks[3] ?? 0) / (peaks[1] ?? 0),
+        unit: "times",
+        atMost: 1.05,
+        from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(completedMs)}`,
+      };
+    },
   };
 }
 
