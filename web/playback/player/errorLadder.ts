@@ -245,11 +245,14 @@ export class ErrorLadder {
   /**
    * hls.js asks for a license only at one moment. The service may be away just then, or a new node not know the session
    * or the presentation yet. And a key is restricted for a moment while a monitor that was plugged in negotiates its
-   * protection.
+   * protection. Without keys it is also while it renews a license that has expired.
    */
   private retryLicense({ details }: ErrorData): boolean {
     const isRestricted = details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;
-    if (!isRestricted && details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED) return false;
+    const isRefused =
+      details === ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED ||
+      details === ErrorDetails.KEY_SYSTEM_NO_KEYS;
+    if (!isRestricted && !isRefused) return false;
     const [patienceMs, seriesMs] = isRestricted
       ? [0, RECREATE_COOLDOWN_MS]
       : [NEW_NODE_MS, LICENSE_SERIES_MS];

@@ -26,7 +26,7 @@ beforeEach(() => {
   vi.spyOn(Hls.prototype, "attachMedia").mockImplementation(() => void steps.push("attach"));
   const callbacks: Partial<HlsPortCallbacks> = {
     onFatalError: (message) => steps.push(message),
-    onRequestRecreate() {},
+    onRequestRecreate: () => steps.push("open anew"),
     onRequestCookieReissue() {},
     onReceivedMediaChange() {},
     getCurrentManifestUrl: () => "a.m3u8",
@@ -65,6 +65,14 @@ function failKey(hls: Hls, error: Partial<ErrorData>) {
   const common = { type: Hls.ErrorTypes.KEY_SYSTEM_ERROR, fatal: true, error: new Error("") };
   hls.trigger(Hls.Events.ERROR, { ...common, ...error } as ErrorData);
 }
+
+test("a license that expires in the middle of a film is renewed without a word to the viewer", async () => {
+  const { hls } = port.create(document.createElement("video"), { drmConfig });
+  steps.length = 0;
+  failKey(hls, { details: Hls.ErrorDetails.KEY_SYSTEM_NO_KEYS });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(steps).toEqual(["open anew"]);
+});
 
 // Widevine's first request brings only a certificate, and of two keys one may be refused.
 test.each<[rule: string, error: Partial<ErrorData>, text: string]>([
