@@ -7,6 +7,7 @@ import {
   scopeFromUrl,
   setActivePlaybackScope,
 } from "../api/playbackAuth";
+import { isMeetOnSafari } from "../api/requestPlatform";
 import { announceRoom, withViewerParams } from "../api/viewerParams";
 import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
@@ -284,7 +285,8 @@ export class StreamPlayer {
    */
   private async recoverDirect(url: string, signal: AbortSignal): Promise<void> {
     if (performance.now() - this.cookieRenewedAt < COOKIE_RENEWAL_COOLDOWN_MS) {
-      this.deps.onChange({ error: PLAYBACK_ERROR_TEXT });
+      // Safari keeps the cookie from a page in Meet's frame, whatever its viewer tries there.
+      this.deps.onChange(isMeetOnSafari() ? { frameBanner: true } : { error: PLAYBACK_ERROR_TEXT });
       return;
     }
     await ensurePlaybackCookie({ targetUrl: url, force: true });
