@@ -137,6 +137,8 @@ export interface OwnPresentation {
   roomId: string;
   assetId?: string;
   isDrm?: boolean;
+  /** It carries the forensic watermark. */
+  isForensic?: boolean;
 }
 
 /** What the account presents, from whichever of its pages; undefined until the first list has come. */

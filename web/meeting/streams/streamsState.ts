@@ -83,6 +83,7 @@ const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: Lis
     roomId: own.roomId,
     assetId: own.damMetadata?.assetId,
     isDrm: own.drmEnabled === true,
+    isForensic: own.forensicWatermarkEnabled === true,
   };
   set(ownPresentationAtom, presented ?? (list.isLoading ? undefined : null));
   set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);

@@ -44,10 +44,14 @@ function followOwnPresentation(): () => void {
   const take = (entry: StreamEntry | undefined) => {
     // What has ended here can be listed for a moment.
     const own = entry && !ownSeat.isStopped(listedPresentation(entry)) ? entry : null;
-    const assetId = own?.damMetadata?.assetId;
     sharedStore.set(
       ownPresentationAtom,
-      own && { roomId: own.roomId, assetId, isDrm: own.drmEnabled === true },
+      own && {
+        roomId: own.roomId,
+        assetId: own.damMetadata?.assetId,
+        isDrm: own.drmEnabled === true,
+        isForensic: own.forensicWatermarkEnabled === true,
+      },
     );
   };
   const forget = (roomId: string | undefined) =>

@@ -1,4 +1,5 @@
 import { delay } from "../../lib/delay";
+import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { screenshareRoomIdAtom } from "../../stores/activityState";
 import {
   endedScreenshareRoomIdAtom,
@@ -9,7 +10,7 @@ import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { atom, isTrueWithin, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { askAtStart, type StartQuestion } from "../../streaming/seat/askAtStart";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { webrtcError } from "../../streaming/seat/publisherSeat";
+import { confirmLessProtected, webrtcError } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streaming } from "../../streaming/streaming";
 import { StartDeclinedError } from "../../streaming/streamingErrors";
@@ -160,6 +161,9 @@ streaming.addPipeline({
     sharedStore.set(captureStateAtom, "released");
   },
   async start(_source, { signal }) {
+    // The window isn't told what another device presents.
+    if (!ownSeat.record())
+      await confirmLessProtected(sharedStore.get(drmActiveAtom), sharedStore.get(forensicActiveAtom), signal);
     const isLive = publishDetached(signal);
     await ownSeat.giveTo(isLive);
     await isLive;

@@ -110,12 +110,15 @@ test.each([
   },
 );
 
-test("asks before a film takes the place of another device's protected one without DRM", async () => {
+test.each([
+  ["DRM", { isDrm: true }],
+  ["the forensic watermark", { isForensic: true }],
+])("asks before a film takes the place of another device's one without %s", async (lost, protection) => {
   const lockSeat = vi.fn(
     async () => ({ video_room_id: 1, meetingWithRoles: [] }) as unknown as PublisherSeat,
   );
   const seat = createPublisherSeat({ held: createTestSeat({ lockSeat }), ...silent });
-  sharedStore.set(ownPresentationAtom, { roomId: "7", isDrm: true });
+  sharedStore.set(ownPresentationAtom, { roomId: "7", ...protection });
   const start = (drmEnabled: boolean) =>
     seat.startConnection(
       { pipeline: "buffered", option: "file-s3", request: { ...request, drmEnabled }, goLive() {} },
@@ -124,7 +127,7 @@ test("asks before a film takes the place of another device's protected one witho
   dialogs.close(DialogKind.Confirm);
   const declined = start(false).catch(isStartDeclined);
   await vi.waitFor(() =>
-    expect(sharedStore.get(dialogRegistryAtom).confirm?.title).toBe("Start without DRM?"),
+    expect(sharedStore.get(dialogRegistryAtom).confirm?.title).toBe(`Start without ${lost}?`),
   );
   sharedStore.get(dialogRegistryAtom).confirm?.onCancel?.();
   expect(await declined).toBe(true);

@@ -87,13 +87,19 @@ const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
   scene: "No room assigned for Miris stream",
 };
 
-/** DRM that was turned on by hand holds only for its own device, and a start here ends the presentation there. */
-async function confirmWithoutDrm(signal: AbortSignal): Promise<void> {
-  if (!sharedStore.get(ownPresentationAtom)?.isDrm) return;
+/** What was turned on by hand holds only for its own device, and a start here ends the presentation there. */
+export async function confirmLessProtected(
+  isDrm: boolean,
+  isForensic: boolean,
+  signal: AbortSignal,
+): Promise<void> {
+  const own = sharedStore.get(ownPresentationAtom);
+  if (isDrm || !(own?.isDrm || (own?.isForensic && !isForensic))) return;
+  const lost = own.isDrm ? "DRM" : "the forensic watermark";
   const question = {
-    title: "Start without DRM?",
-    text: "What you present from another window or device is protected with DRM. Here, DRM is off.",
-    confirmLabel: "Start without DRM",
+    title: `Start without ${lost}?`,
+    text: `What you present from another window or device is protected with ${lost}. Here, ${lost} is off.`,
+    confirmLabel: `Start without ${lost}`,
   };
   await askAtStart(question, new StartDeclinedError(), signal);
 }
@@ -172,8 +178,9 @@ export function createPublisherSeat(deps: SeatDeps) {
     signal.throwIfAborted();
     const noteProtection = takeStartProtection(assetId);
     const isTakeover = !isReplacement && sharedStore.get(ownStreamLiveAtom);
-    const isProtected = start.request.drmEnabled || isDrmMediaPackageAsset(assetId);
-    if (isTakeover && !isProtected) await confirmWithoutDrm(signal);
+    const { drmEnabled, forensicWatermarkEnabled } = start.request;
+    const isDrm = drmEnabled || isDrmMediaPackageAsset(assetId);
+    if (isTakeover) await confirmLessProtected(isDrm, forensicWatermarkEnabled, signal);
     let record: SeatRecord | null = null;
     try {
       const presentation = {
