@@ -4,6 +4,7 @@ import { type LivePublishEndReason, normalizeEndReason } from "../analytics/live
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
+import { baseFileName } from "../lib/fileNames";
 import { areRulesCurrentAtom } from "../policy/missedRules";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { isSwitchingAtom } from "../stores/presentation";
@@ -222,10 +223,12 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       if (isStartDeclined(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);
       const tag = getPublishFailureTag(error);
+      const text = errorMessage(error, "Unknown error");
+      const fileName = baseFileName(source?.filePath);
       trackPublishFailure({
         ...selectedSourceAnalyticsProps(source),
         stage: tag?.stage ?? (isLive ? "stop" : "publish"),
-        errorMessage: errorMessage(error, "Unknown error"),
+        errorMessage: fileName ? text.replaceAll(fileName, "<file>") : text,
         roomId: tag?.roomId ?? roomId,
       });
     }
