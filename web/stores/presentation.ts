@@ -93,6 +93,14 @@ export const isReplaceableAtom = atom(
   (get) => get(isPresentingAtom) && get(presentationAtom).phase !== "stopping",
 );
 
+/**
+ * What is picked now goes live without a press of Start. A start that still waits for its seat would otherwise show the
+ * source that it began with.
+ */
+export const isPickLiveAtom = atom(
+  (get) => get(isReplaceableAtom) || get(presentationAtom).phase === "starting",
+);
+
 /** After the press of Stop, what is chosen waits until all has ended. */
 export const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 

@@ -7,7 +7,7 @@ import { filePositions } from "../../publishing/filePlayer/filePositions";
 import { isAudioDecodable } from "../../publishing/filePlayer/isAudioDecodable";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
-import { isReplaceableAtom, presentationAtom } from "../../stores/presentation";
+import { isPickLiveAtom, isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { noteViewerLoss } from "../../stores/viewerLosses";
 import { streaming } from "../../streaming/streaming";
@@ -39,12 +39,11 @@ export function selectBrowserFile(id: string): void {
   const entry = findFile(id);
   if (!entry) return;
   const isLive = sharedStore.get(isReplaceableAtom);
-  const { phase } = sharedStore.get(presentationAtom);
+  const goesLive = sharedStore.get(isPickLiveAtom);
   streaming.releaseOthers("browser");
   browserFileList.select(id);
   if (!isLive) void webPublisherController.prepareFile(entry.file);
-  // A start that waits for its seat would still go live with the source that it began with.
-  if (isLive || phase === "starting" || phase === "switching") void presentInstead("browser");
+  if (goesLive) void presentInstead("browser");
 }
 
 export function removeBrowserFile(id: string): void {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import { heldRoomAtom } from "../../stores/activityState";
+import { heldRoomAtom, workAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { presentScene } from "./presentScene";
@@ -16,7 +16,11 @@ it("starts a scene when none was live, but not again after a stop in the middle 
   });
   sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "scene" });
   await presentScene({ id: "cube" });
+  const start = { id: Symbol("start"), phase: "starting" } as const;
+  sharedStore.set(workAtom, [start]);
+  await presentScene({ id: "cube" });
   expect(streaming.startStreaming).not.toHaveBeenCalled();
+  sharedStore.set(workAtom, []);
   await presentScene({ id: "cube" });
   expect(streaming.startStreaming).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,5 @@
 import type { ChosenMirisAsset } from "../../scene3d/account/MirisAssetDialog";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isPickLiveAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
@@ -11,7 +11,7 @@ import { toast } from "../../ui/toast";
 export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
   streaming.releaseOthers("scene");
   // It takes the place of what is live by itself. If it ends there, it was stopped, and stays ended.
-  const wasLive = sharedStore.get(isReplaceableAtom);
+  const wasLive = sharedStore.get(isPickLiveAtom);
   try {
     const scene = { type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name };
     const { success } = await streaming.selectSource(scene);

@@ -6,7 +6,7 @@ import { FORBIDDEN_CAPTURE_TEXT, isDismissedPick, isForbiddenBySystem } from "..
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { getSocket } from "../../realtime/socket";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isPickLiveAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -57,7 +57,7 @@ async function captureHere(): Promise<void> {
   let isLive = false;
   await screensharePublisher.prepare(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
-    isLive = sharedStore.get(isReplaceableAtom);
+    isLive = sharedStore.get(isPickLiveAtom);
   });
   streaming.releaseOthers("screenshare");
   if (isLive) void presentInstead("screenshare");

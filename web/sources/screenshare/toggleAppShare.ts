@@ -1,5 +1,5 @@
 import { chooseScreen } from "../../publishing/realTime/webPublisherController";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isPickLiveAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { presentInstead } from "../presenting/presenting";
 
@@ -8,7 +8,7 @@ export async function toggleAppShare(): Promise<void> {
   let isLive = false;
   const isPicked = await chooseScreen(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
-    isLive = sharedStore.get(isReplaceableAtom);
+    isLive = sharedStore.get(isPickLiveAtom);
   });
   if (isPicked && isLive) await presentInstead("browser");
 }

@@ -9,7 +9,7 @@ import {
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { onEachConnection } from "../../realtime/socket";
 import { isOwnPresentationKnownAtom } from "../../stores/meetingRoomState";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isPickLiveAtom } from "../../stores/presentation";
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { restoreWatermark } from "../../streaming/setWatermark";
@@ -98,7 +98,7 @@ function followDetachedWindow(meetingId: string): () => void {
           return;
         }
         setDetachedCapture(capture);
-        const isOtherLive = sharedStore.get(isReplaceableAtom) && !sharedStore.get(isDetachedLiveAtom);
+        const isOtherLive = sharedStore.get(isPickLiveAtom) && !sharedStore.get(isDetachedLiveAtom);
         streaming.releaseOthers("detached");
         if (isOtherLive) void presentInstead("detached");
       },
