@@ -80,7 +80,7 @@ it("stops a presentation while the network is gone, and frees its seat once that
   act(() => root.unmount());
 });
 
-it("names the meetings that will see a presentation, if there are several", () => {
+it("names the meetings that will see a presentation, but for the only call of a meeting client", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");
   const root = createRoot(host);
@@ -93,6 +93,8 @@ it("names the meetings that will see a presentation, if there are several", () =
   );
   act(() => sharedStore.set(connectedPlatformsAtom, { review: "zoom" }));
   expect(host.textContent).not.toContain("will see it");
+  act(() => sharedStore.set(connectedPlatformsAtom, { morning: "web" }));
+  expect(host.textContent).toContain("Web “morning” will see it");
   act(() => sharedStore.set(connectedPlatformsAtom, { review: "zoom", morning: "web" }));
   expect(host.textContent).toContain("2 meetings will see it: Zoom “review”, Web “morning”");
   act(() => root.unmount());

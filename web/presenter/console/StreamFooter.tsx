@@ -20,7 +20,7 @@ import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { isEngineAwaitedAtom } from "../preview/engineReadiness";
-import { SeveralMeetingsNote } from "./SeveralMeetingsNote";
+import { MeetingsNote } from "./MeetingsNote";
 import { startPresenting } from "./startPresenting";
 
 /** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
@@ -71,7 +71,7 @@ export function StreamFooter() {
 
   return (
     <>
-      {!isLive && <SeveralMeetingsNote />}
+      {!isLive && <MeetingsNote />}
       {!isLive && <PresentingFrom />}
       {hasSource && !isLive && isOnline && <ProtectionWait />}
       <PresentButton
