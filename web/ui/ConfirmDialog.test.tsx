@@ -22,6 +22,17 @@ it.each([
   await act(async () => root.unmount());
 });
 
+it("gives a held Space nothing to answer in a meeting client, where people talk by it", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  window.history.replaceState(null, "", "/zoom/meeting/m1");
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  const config = { title: "Show “a.mov” to everybody?", body: "", onConfirm: vi.fn() };
+  await act(async () => root.render(<ConfirmDialog config={config} onClose={() => {}} />));
+  expect(document.activeElement?.getAttribute("role")).toBe("dialog");
+  await act(async () => root.unmount());
+  window.history.replaceState(null, "", "/");
+});
+
 it("takes the second half of a double-click that led to it for no answer", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const root = createRoot(document.body.appendChild(document.createElement("div")));

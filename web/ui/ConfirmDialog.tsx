@@ -3,6 +3,7 @@ import { Button } from "./Button";
 import { Checkbox } from "./Checkbox";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import type { ConfirmDialogConfig } from "./dialogs";
+import { mayFocusAnswer } from "./heldSpace";
 import { onFirstClick } from "./repeatedClicks";
 
 const DOUBLE_CLICK_MS = 500;
@@ -50,9 +51,11 @@ export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
       <DialogContent
         className="max-w-md"
         onOpenAutoFocus={(event) => {
-          if (isDestructive) return;
+          const isKeyboardUsed = mayFocusAnswer();
+          if (isKeyboardUsed && isDestructive) return;
           event.preventDefault();
-          confirmButton.current?.focus();
+          const answer = isKeyboardUsed ? confirmButton.current : (event.currentTarget as HTMLElement);
+          answer?.focus();
         }}
         onKeyDown={ignoreHeldPress}
         // The second half of a double click that led here would answer it unread, too. It is heard of late, with its click.

@@ -1,4 +1,5 @@
 import type { MouseEvent, ReactNode } from "react";
+import { releaseFocusInClient } from "./heldSpace";
 import { mergeClassNames } from "./mergeClassNames";
 import { onFirstClick } from "./repeatedClicks";
 
@@ -56,7 +57,15 @@ export function ListRow({
       )}
     >
       {onSelect ? (
-        <button type="button" disabled={disabled} onClick={onFirstClick(onSelect)} className={inner}>
+        <button
+          type="button"
+          disabled={disabled}
+          onClick={onFirstClick((event) => {
+            releaseFocusInClient(event);
+            onSelect(event);
+          })}
+          className={inner}
+        >
           {texts}
         </button>
       ) : (

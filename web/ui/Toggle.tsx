@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./Button";
 import { CONTRAST_THEME } from "./contrastTheme";
+import { releaseFocusInClient } from "./heldSpace";
 import { mergeClassNames } from "./mergeClassNames";
 
 const SIZES = {
@@ -44,6 +45,7 @@ export function Toggle({
         className,
       )}
       onClick={(event) => {
+        releaseFocusInClient(event);
         onClick?.(event);
         if (!disabled) onChange(!checked);
       }}

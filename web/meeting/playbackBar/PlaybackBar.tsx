@@ -1,10 +1,10 @@
 import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
-import { type MouseEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { formatDurationPadded } from "../../lib/formatters";
-import { hostCapabilities } from "../../platform/platform";
 import { heldPressStamp, PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
+import { releaseFocusInClient } from "../../ui/heldSpace";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
@@ -54,12 +54,6 @@ export function PlaybackBar({ activeClient, videoPlayerRef }: PlaybackBarProps) 
       )}
     </div>
   );
-}
-
-/** In a meeting client, people hold Space to talk. Its end would press the button that the mouse has left focused. */
-function releaseFocusInClient({ detail, target }: MouseEvent): void {
-  if (detail > 0 && hostCapabilities().isMeetingClient && target instanceof Element)
-    target.closest("button")?.blur();
 }
 
 function TransportButtons({ transport }: { transport: Transport }) {
