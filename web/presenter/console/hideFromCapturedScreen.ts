@@ -1,11 +1,6 @@
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
-import { isEntireScreenSharedAtom } from "../../publishing/whip/screenshareState";
-import { shownSourceAtom } from "../../stores/presentation";
-import { atom, followAtom } from "../../stores/sharedStore";
-
-const isConsoleSeenAtom = atom(
-  (get) => get(isEntireScreenSharedAtom) || get(shownSourceAtom)?.type === "screen",
-);
+import { followAtom } from "../../stores/sharedStore";
+import { isConsoleSeenAtom } from "../sourceList/consoleSeen";
 
 /**
  * Viewers of a whole screen would read the console's list, with other clients' files. Only then, as screenshots for

@@ -10,6 +10,7 @@ import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "../../sources
 import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { rowIdentity } from "../../sources/rows/KeptRows";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
+import { useSeenList } from "../../sources/rows/useSeenList";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { DamType, type SourceType } from "../../stores/vocabulary";
@@ -25,6 +26,7 @@ import { usePointedAt } from "../../ui/usePointedAt";
 import type { SourceSelect } from "../picker/selectCapture";
 import { AddSourceRows } from "./AddSourceRows";
 import { type ChannelFileRow, channelFileRowsAtom, hasChannelFilesAtom } from "./channelFileRows";
+import { isListSeenAtom } from "./consoleSeen";
 import { MediaPackageFileList } from "./MediaPackageFileList";
 import { SelectedCaptureRow } from "./SelectedCaptureRow";
 import { SelectedFileRow } from "./SelectedFileRow";
@@ -90,7 +92,9 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
   const listProps = { isHeld: isPointedAt, playingId };
   const hasContent = hasFiles || Boolean(selectedRow);
   const addRows = <AddSourceRows hasContent={hasContent} onSourceSelect={onSourceSelect} />;
-  const addedRows = <FileList places={added} {...listProps} />;
+  const { isListed: areFilmsListed, request } = useSeenList(useAtomValue(isListSeenAtom), hasFiles);
+  const rows = areFilmsListed && <FileList places={places} {...listProps} />;
+  const addedRows = areFilmsListed && <FileList places={added} {...listProps} />;
 
   if (isApart) {
     return (
@@ -103,7 +107,8 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
         </KeptHeight>
         {places.length > 0 ? (
           <SourceSection title="Ready to present" isReady className="mt-2" pointer={pointer}>
-            <FileList places={places} {...listProps} />
+            {request}
+            {rows}
             {addRows}
             {addedRows}
           </SourceSection>
@@ -129,7 +134,8 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
         {selectedRow && <NotesToggles className="px-1.5" />}
         {files.length === 0 && <LoadingFilesNote isChannelMode={isChannelMode} hasFiles={hasFiles} />}
       </KeptHeight>
-      <FileList places={places} {...listProps} />
+      {request}
+      {rows}
       {/* Above the ways to add more, whose next press does no harm while nothing is presented. */}
       {addedRows}
       {addRows}

@@ -1,4 +1,4 @@
-import { Fragment, useId, useState } from "react";
+import { Fragment, useId } from "react";
 import { formatDateTimeSlashed } from "../../lib/formatters";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
@@ -11,7 +11,6 @@ import {
 } from "../../stores/presentation";
 import { atom, followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import { Button } from "../../ui/Button";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
@@ -27,6 +26,7 @@ import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId } from "../rows/readyItems";
 import { LIMIT_NOTE } from "../rows/SourceLimitRow";
+import { useSeenList } from "../rows/useSeenList";
 import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
@@ -73,10 +73,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     (capture !== null && !capture.row.disabledReason) ||
     items.ready.some(({ disabledReason }) => !disabledReason);
 
-  const isOnSharedScreen = useAtomValue(isOnSharedScreenAtom);
-  const [isRevealed, setRevealed] = useState(false);
-  if (isRevealed && !isOnSharedScreen) setRevealed(false);
-  const isListed = !isOnSharedScreen || isRevealed;
+  const { isListed, request } = useSeenList(useAtomValue(isOnSharedScreenAtom), items.ready.length > 0);
 
   const playingId = items.nowPlaying?.id;
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, rowIdentity(playingId));
@@ -157,19 +154,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
           />
         )}
       </KeptHeight>
-      {isOnSharedScreen && items.ready.length > 0 && (
-        <div className="flex items-center justify-between gap-2 px-1.5 py-1">
-          <p className="text-body-sm text-ink-muted">Viewers may see this list.</p>
-          <Button
-            variant="outline"
-            size="sm"
-            aria-expanded={isRevealed}
-            onClick={() => setRevealed(!isRevealed)}
-          >
-            {isRevealed ? "Hide films" : "Show films"}
-          </Button>
-        </div>
-      )}
+      {request}
       {isListed && (
         <KeptRows places={places} {...listProps}>
           {renderRow}
