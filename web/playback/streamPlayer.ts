@@ -285,7 +285,7 @@ export class StreamPlayer {
    */
   private async recoverDirect(url: string, signal: AbortSignal): Promise<void> {
     if (performance.now() - this.cookieRenewedAt < COOKIE_RENEWAL_COOLDOWN_MS) {
-      // Safari keeps the cookie from a page in Meet's frame, whatever its viewer tries there.
+      // Safari sends no cookie from a page in Meet's frame, so no retry can help there.
       this.deps.onChange(isMeetOnSafari() ? { frameBanner: true } : { error: PLAYBACK_ERROR_TEXT });
       return;
     }

@@ -76,8 +76,9 @@ provideSocketId(() => channel.socket()?.id);
 let isRelaying = false;
 
 /**
- * The desktop process has no connection of its own. What it sends while this one is down is lost. It tells of each source
- * that is selected and names no room: the service would change whatever this account presents, also from another page.
+ * The desktop process has no connection of its own. What it sends while this one is down is lost. It announces each
+ * selected source without a room, and the service applies that to whatever the account presents. So nothing is passed on
+ * unless the engine presents: it could change another page's presentation.
  */
 function relayDesktopEvents(): void {
   const subscribe = getDesktopBridge()?.onWebSocketSend;

@@ -36,7 +36,7 @@ export function forgetPersonalChoices(): void {
 }
 
 let lastUserId = browserStorage.read(KEY);
-/** What this tab has stored isn't another person's, who has left the browser to the last one. */
+/** Whether this tab's storage is that of the browser's last user, and not of somebody before. */
 export const isTabOfLastUser = tabStorage.read(KEY) === lastUserId;
 /** What this page holds in memory is its last user's. */
 let hasHadUser = false;

@@ -48,7 +48,7 @@ export function resumeWatermark(): void {
   else restoreWatermark();
 }
 
-/** What viewers of this room were last sent from here, if they read any text. */
+/** The text watermark that was last sent from here to this room's viewers; null if there is none. */
 export function readToldWatermark(roomId: string | null) {
   const { data } = streamEvents.toService["update-watermark"].safeParse(
     JSON.parse(watermarkRecord.read() ?? "null"),

@@ -2,7 +2,7 @@ import type { MouseEvent } from "react";
 import { hostCapabilities } from "../platform/platform";
 
 /*
- * In a meeting client, people hold Space to talk. Its end presses the button that has the focus.
+ * In a meeting client, people hold Space to talk. Releasing it presses the button that has the focus.
  */
 
 /** For buttons that the mouse would leave focused. */

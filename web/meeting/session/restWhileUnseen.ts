@@ -61,7 +61,8 @@ export function restWhileUnseen(onChange: (isResting: boolean) => void): () => v
   };
   /** When the service last heard of this page before the connection was lost. */
   let awaySince = Infinity;
-  // No timer runs while the computer sleeps, and what plays afterwards can be the next client's.
+  // No timer runs while the computer sleeps, and what plays afterwards can be the next client's. So the page leaves also
+  // where the browser doesn't tell whether its video floats.
   const leaveAfterSleep = ({ signal }: ChannelConnection) => {
     signal.addEventListener("abort", () => {
       awaySince = serviceHeardAt();

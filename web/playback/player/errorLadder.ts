@@ -244,8 +244,8 @@ export class ErrorLadder {
 
   /**
    * hls.js asks for a license only at one moment. The service may be away just then, or a new node not know the session
-   * or the presentation yet. And a key is restricted for a moment while a monitor that was plugged in negotiates its
-   * protection. Without keys it is also while it renews a license that has expired.
+   * or the presentation yet. A key is restricted for a moment while a monitor that was plugged in negotiates its
+   * protection. And hls.js reports missing keys while it renews a license that has expired.
    */
   private retryLicense({ details }: ErrorData): boolean {
     const isRestricted = details === ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED;

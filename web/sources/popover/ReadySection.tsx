@@ -49,7 +49,7 @@ followAtom(isPresentationUnderWayAtom, (isUnderWay) => {
 const isOnSharedScreenAtom = atom((get) => {
   if (!get(isPresentationUnderWayAtom)) return false;
   const row = (get(liveCaptureAtom) ?? get(readyCaptureAtom))?.row;
-  // Only a window or a tab has a subtitle. Firefox doesn't say what is shared, nor does a window after a reload.
+  // Only a window or a tab has a subtitle. Firefox doesn't say what is shared, nor does a capture window after a reload.
   return get(isEntireScreenSharedAtom) || (row?.source === "screenshare" && !row.subtitle);
 });
 

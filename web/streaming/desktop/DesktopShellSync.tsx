@@ -28,7 +28,8 @@ async function cleanupOrphanedPublish(bridge: DesktopApi): Promise<void> {
   const hasActivePublisherRoomId = sharedStore.get(publisherRoomIdAtom) !== null;
   const isResumable = getStoredBufferedSource() !== null && roomId !== pendingRoom;
   if (hasActivePublisherRoomId || isResumable) return;
-  // A page that was left has given its seat back, and a former launch of the app has left no record in this window.
+  // A page that was left has given its seat back. After a new launch of the app, session storage is empty: what was
+  // presented ended long ago.
   const crashedRoomId = startProtectionRecord.read() === null ? null : ownSeat.leftoverRoomId();
   ownSeat.abandon();
   if (crashedRoomId) tellPageCrashed(crashedRoomId);
