@@ -60,10 +60,10 @@ export function ListRow({
         <button
           type="button"
           disabled={disabled}
-          onClick={onFirstClick((event) => {
+          onClick={(event) => {
             releaseFocusInClient(event);
-            onSelect(event);
-          })}
+            onFirstClick(onSelect)(event);
+          }}
           className={inner}
         >
           {texts}

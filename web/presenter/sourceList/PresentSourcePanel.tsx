@@ -92,7 +92,11 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
   const listProps = { isHeld: isPointedAt, playingId };
   const hasContent = hasFiles || Boolean(selectedRow);
   const addRows = <AddSourceRows hasContent={hasContent} onSourceSelect={onSourceSelect} />;
-  const { isListed: areFilmsListed, request } = useSeenList(useAtomValue(isListSeenAtom), hasFiles);
+  const { isListed: areFilmsListed, request } = useSeenList(
+    useAtomValue(isListSeenAtom),
+    hasFiles,
+    isPointedAt,
+  );
   const rows = areFilmsListed && <FileList places={places} {...listProps} />;
   const addedRows = areFilmsListed && <FileList places={added} {...listProps} />;
 
@@ -115,6 +119,7 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
         ) : (
           <div className="-mx-1.5" {...pointer}>
             {addRows}
+            {request}
             {addedRows}
           </div>
         )}

@@ -88,13 +88,15 @@ it("hides other films' names from the viewers of the whole screen, until they ar
   const root = createRoot(host);
   const film = { id: "1", name: "a.mov", source: "webrtc", status: "ready" };
   const listed = { ...items, ready: [film] } as unknown as typeof items;
-  await act(async () =>
-    root.render(
-      <QueryClientProvider client={queryClient}>
-        <ReadySection items={listed} isPointedAt={false} pointer={pointer} />
-      </QueryClientProvider>,
-    ),
-  );
+  const render = (isPointedAt: boolean) =>
+    act(async () =>
+      root.render(
+        <QueryClientProvider client={queryClient}>
+          <ReadySection items={listed} isPointedAt={isPointedAt} pointer={pointer} />
+        </QueryClientProvider>,
+      ),
+    );
+  await render(false);
   const isListed = () => host.textContent?.includes("a.mov");
   const share = (capture: DetachedCapture | null) =>
     act(async () => {
@@ -111,6 +113,12 @@ it("hides other films' names from the viewers of the whole screen, until they ar
     await share(null);
     expect(isListed()).toBe(true);
   }
+  await share({ label: "Entire screen" });
+  await render(true);
+  await share(null);
+  expect(isListed(), "nothing appears under the pointer").toBe(false);
+  await render(false);
+  expect(isListed()).toBe(true);
   await share({ label: "Window" });
   expect(isListed()).toBe(true);
   await share(null);

@@ -73,7 +73,11 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     (capture !== null && !capture.row.disabledReason) ||
     items.ready.some(({ disabledReason }) => !disabledReason);
 
-  const { isListed, request } = useSeenList(useAtomValue(isOnSharedScreenAtom), items.ready.length > 0);
+  const { isListed, request } = useSeenList(
+    useAtomValue(isOnSharedScreenAtom),
+    items.ready.length > 0,
+    isPointedAt,
+  );
 
   const playingId = items.nowPlaying?.id;
   const { places, added } = useKeptPlaces(items.ready.map(asRow), isPointedAt, rowIdentity(playingId));

@@ -1,11 +1,19 @@
 import { type ReactNode, useState } from "react";
 import { Button } from "../../ui/Button";
+import { releaseFocusInClient } from "../../ui/heldSpace";
+import { useKeptFact } from "../../ui/keptPlaces";
 
 /**
  * For a list of films that viewers see with the rest of the screen: it names other clients' films, and shows them only on
  * request. Returns whether it does, and what stands above it.
  */
-export function useSeenList(isSeen: boolean, hasFilms: boolean): { isListed: boolean; request: ReactNode } {
+export function useSeenList(
+  isSeenNow: boolean,
+  hasFilms: boolean,
+  isPointedAt: boolean,
+): { isListed: boolean; request: ReactNode } {
+  // What comes back, or moves up, would do so under the pointer, and its next press would show another film.
+  const isSeen = useKeptFact(isSeenNow, isPointedAt && !isSeenNow);
   const [isRequested, setRequested] = useState(false);
   if (isRequested && !isSeen) setRequested(false);
   const request = isSeen && hasFilms && (
@@ -15,7 +23,10 @@ export function useSeenList(isSeen: boolean, hasFilms: boolean): { isListed: boo
         variant="outline"
         size="sm"
         aria-expanded={isRequested}
-        onClick={() => setRequested(!isRequested)}
+        onClick={(event) => {
+          releaseFocusInClient(event);
+          setRequested(!isRequested);
+        }}
       >
         {isRequested ? "Hide films" : "Show films"}
       </Button>
