@@ -7,6 +7,7 @@ import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { setPublisherRoomId, setSelectedSource } from "../../streaming/store/presentationSetters";
 import { streaming } from "../../streaming/streaming";
+import { dialogRegistryAtom } from "../../ui/dialogs";
 import { selectDamFile } from "./damFileSelection";
 import { switchLiveSource } from "./switchLiveSource";
 
@@ -95,4 +96,24 @@ it("a file that was picked before doesn't take the place of the last one when it
   answerFirst({ allowed: true });
   expect(await first).toBe(false);
   expect(select.mock.calls.map(([{ damFile }]) => damFile?.assetId)).toEqual(["b"]);
+});
+
+it("asks before a room without DRM goes on with a film that was uploaded with it", async () => {
+  vi.mocked(switchLiveSource).mockClear();
+  setPublisherRoomId("1", { type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } });
+  const pick = async (answer: "onCancel" | "onConfirm") => {
+    const picked = selectDamFile("local", { id: "b", name: "b.mp4", drmProtected: true });
+    const question = await vi.waitFor(
+      () => sharedStore.get(dialogRegistryAtom).confirm ?? Promise.reject(new Error("not asked")),
+    );
+    void question[answer]?.();
+    return picked;
+  };
+  expect(await pick("onCancel")).toBe(false);
+  expect(switchLiveSource).not.toHaveBeenCalled();
+  expect(await pick("onConfirm")).toBe(true);
+  expect(switchLiveSource).toHaveBeenCalledOnce();
+  // A channel keeps its DRM.
+  await selectDamFile("mediapackage", { id: "mp-drm-1", name: "c.mp4" });
+  expect(switchLiveSource).toHaveBeenCalledTimes(2);
 });

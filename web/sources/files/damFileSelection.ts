@@ -12,8 +12,9 @@ import { isSameCopy, type SelectedDamFile, selectedSourceAtom } from "../../stor
 import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
-import { needsOwnPresentation } from "../../streaming/protectionBlock";
+import { isPresentedWithDrmAtom, needsOwnPresentation } from "../../streaming/protectionBlock";
 import { isBoundToOtherTab } from "../../streaming/seat/confirmOtherMeetings";
+import { confirmWithoutDrm, losesDrm } from "../../streaming/seat/confirmWithoutDrm";
 import { deselectSource } from "../../streaming/sources";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { streaming } from "../../streaming/streaming";
@@ -137,6 +138,11 @@ export async function selectDamFile(
   if (isElsewhereLive(source)) {
     if (promptForGraphicsAcceleration(assetId)) return false;
     if (sharedStore.get(heldRoomAtom)?.isElsewhere && (await isBoundToOtherTab())) return false;
+    // The room would go on without DRM.
+    if (!sharedStore.get(isPresentedWithDrmAtom) && losesDrm(source.damFile)) {
+      const agreed = confirmWithoutDrm(source.damFile, new AbortController().signal).then(() => true);
+      if (!(await agreed.catch(() => false)) || !isLatest()) return false;
+    }
     if (moveLiveRoom(source)) return true;
     // Any other presentation has to end for it, and there is no way back.
     if (!(await presentCheck(source.damFile))) return false;

@@ -110,6 +110,32 @@ test.each([
   },
 );
 
+test("asks once before a film that was uploaded with DRM goes out without it", async () => {
+  const lockSeat = vi.fn(
+    async () => ({ video_room_id: 1, meetingWithRoles: [] }) as unknown as PublisherSeat,
+  );
+  const seat = createPublisherSeat({ held: createTestSeat({ lockSeat }), ...silent });
+  const damFile = { assetId: "reel", name: "reel.mov", damType: "local", drmProtected: true } as const;
+  const start = () =>
+    seat.startConnection(
+      { pipeline: "buffered", option: "file-s3", request, source: { type: "dam", damFile }, goLive() {} },
+      new AbortController().signal,
+    );
+  dialogs.close(DialogKind.Confirm);
+  const started = start();
+  const question = await vi.waitFor(
+    () => sharedStore.get(dialogRegistryAtom).confirm ?? Promise.reject(new Error("not asked")),
+  );
+  expect([question.body, lockSeat.mock.calls.length]).toEqual([
+    "“reel.mov” was uploaded with DRM. Here, DRM is off.",
+    0,
+  ]);
+  void question.onConfirm();
+  await started;
+  await start();
+  expect(lockSeat).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   ["DRM", { isDrm: true }],
   ["the forensic watermark", { isForensic: true }],

@@ -21,6 +21,7 @@ import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isStartDeclined, StartDeclinedError, StreamingError, StreamingErrorCode } from "../streamingErrors";
 import { askAtStart, startPage } from "./askAtStart";
 import { confirmOtherMeetings, isBoundToOtherTab } from "./confirmOtherMeetings";
+import { confirmWithoutDrm, losesDrm } from "./confirmWithoutDrm";
 import { isOutage } from "./deployment";
 import type { HeldSeat } from "./heldSeat";
 import { listedSourceOf, type SeatRecord } from "./seatRecord";
@@ -181,6 +182,8 @@ export function createPublisherSeat(deps: SeatDeps) {
     const { drmEnabled, forensicWatermarkEnabled } = start.request;
     const isDrm = drmEnabled || isDrmMediaPackageAsset(assetId);
     if (isTakeover) await confirmLessProtected(isDrm, forensicWatermarkEnabled, signal);
+    const film = start.source?.damFile;
+    if (!isDrm && film && losesDrm(film)) await confirmWithoutDrm(film, signal);
     let record: SeatRecord | null = null;
     try {
       const presentation = {
