@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type ChannelProbe, mediaPackageApi, SegmentRefusedError } from "../../../api/mediaPackageApi";
+import {
+  type ChannelProbe,
+  MediaPackageError,
+  mediaPackageApi,
+  SegmentRefusedError,
+} from "../../../api/mediaPackageApi";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
 import { buildVariantPlaylist, ENDLIST } from "../pipeline/channelPlaylists";
 import { ChannelSink } from "./ChannelSink";
@@ -69,6 +74,19 @@ test("a push outlasts an outage, but not a refusal", async () => {
   await expect(sink.pushSegment("seg2.ts", new Blob())).rejects.toThrow(
     new Error('MediaPackage rejected segment "seg2.ts": 400 Bad Request — <Error id='),
   );
+});
+
+test("a push outlasts an outage, and the new node after it that doesn't know the session yet", async () => {
+  const { sink } = open("mp-1", () => ({}));
+  const push = vi.mocked(mediaPackageApi.ingestSegmentDirect);
+  push.mockRejectedValue(new TypeError("Failed to fetch"));
+  const pushed = sink.pushSegment("seg0.ts", new Blob());
+  await vi.advanceTimersByTimeAsync(60_000);
+  push.mockRejectedValue(new MediaPackageError({ status: 401, statusText: "Unauthorized" }));
+  await vi.advanceTimersByTimeAsync(11_000);
+  push.mockResolvedValue({ status: 200, durationMs: 0 });
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await pushed).toEqual({ ok: true });
 });
 
 test("a push outlasts an outage of hours, and counts as activity meanwhile", async () => {

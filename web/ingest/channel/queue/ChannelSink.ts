@@ -139,23 +139,27 @@ export class ChannelSink implements PipelineSink {
   /** Repeats a request while the service can't be reached: one lost push would void everything pushed so far. */
   private async outlastOutage(request: () => Promise<unknown>): Promise<void> {
     const { signal, onActivity } = this.deps;
-    let failedAt: number | undefined;
+    /** The first of the failures that pass soon or never: a new node can follow an outage, and not know the session yet. */
+    let deniedAt: number | undefined;
     for (let delayMs = OUTAGE.firstDelayMs; ; delayMs = Math.min(2 * delayMs, OUTAGE.longestDelayMs)) {
       signal.throwIfAborted();
+      let leftMs: number;
       // A slow connection can take minutes for one segment.
       const activity = setInterval(onActivity, ACTIVITY_MS);
       try {
         await request();
         return;
       } catch (error) {
-        failedAt ??= performance.now();
-        if (performance.now() - failedAt >= outageLimitMs(error)) throw error;
+        const limitMs = outageLimitMs(error);
+        deniedAt = limitMs === Infinity ? undefined : (deniedAt ?? performance.now());
+        leftMs = limitMs - (deniedAt === undefined ? 0 : performance.now() - deniedAt);
+        if (leftMs <= 0) throw error;
         this.log(`trying again after: ${errorMessage(error)}`);
       } finally {
         clearInterval(activity);
       }
       onActivity();
-      await delay(delayMs, signal);
+      await delay(Math.min(delayMs, leftMs), signal);
     }
   }
 
