@@ -1,3 +1,4 @@
+import { AppRoute } from "../platform/routePaths";
 import { type BusyReason, reloadBusyReasonAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadQueueAtom } from "../stores/uploadQueueState";
@@ -15,7 +16,7 @@ const IDLE_ROUTES: readonly string[] = [
   "/workspaces/onboarding",
   "/login",
   "/error",
-  "/open-desktop",
+  AppRoute.OPEN_DESKTOP,
 ];
 const WORKSPACE_TAB =
   /^\/workspaces\/[^/]+(\/(overview|members|usage|features|settings|authentication|sso-setup))?$/;

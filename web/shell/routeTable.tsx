@@ -77,13 +77,16 @@ function meetingSurface(path: string, layout: ReactNode, pages: RouteObject[]): 
 
 const openRoutes: RouteObject[] = [
   { path: "login", element: page(loadLoginPage) },
-  { path: "open-desktop", element: page(() => import("../signin/OpenDesktopPage")) },
+  { path: AppRoute.OPEN_DESKTOP, element: page(() => import("../signin/OpenDesktopPage")) },
   { path: "screenshare-popup", element: page(() => import("../sources/detached/ScreensharePopup")) },
   { path: "error", element: page(() => import("./ErrorPage")) },
-  { path: "auth/dam/success", element: page(() => import("../signin/DamAuthSuccessPage")) },
+  { path: AppRoute.AUTH_DAM_SUCCESS, element: page(() => import("../signin/DamAuthSuccessPage")) },
   { path: "invitations/accept", element: page(() => import("../signin/AcceptInvitation")) },
   { path: "zoom-meeting/*", element: <Navigate to={AppRoute.ZOOM} replace /> },
-  { path: "auth/google-meet/success", element: page(() => import("../signin/hosts/MeetAuthSuccessPage")) },
+  {
+    path: AppRoute.AUTH_GOOGLEMEET_SUCCESS,
+    element: page(() => import("../signin/hosts/MeetAuthSuccessPage")),
+  },
   meetingSurface("web", <Outlet />, [{ path: "login", element: page(loadWebMeetingLoginPage) }]),
   meetingSurface(
     "zoom",
@@ -98,7 +101,10 @@ const openRoutes: RouteObject[] = [
     page(() => import("../hosts/teams/TeamsLayout")),
     [
       { path: "login", element: page(loadTeamsLoginPage) },
-      { path: "auth/callback", element: page(() => import("../signin/hosts/TeamsAuthCallbackPage")) },
+      {
+        path: AppRoute.TEAMS_AUTH_CALLBACK,
+        element: page(() => import("../signin/hosts/TeamsAuthCallbackPage")),
+      },
       { path: "side-panel", element: page(() => import("../hosts/teams/TeamsSidePanelPage")) },
     ],
   ),
