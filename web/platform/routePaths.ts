@@ -26,6 +26,8 @@ export function hostMeetingPath(host: "zoom" | "teams" | "google-meet", meetingI
   return `/${host}/meeting/${encodeURIComponent(meetingId)}`;
 }
 
+export const isMeetingPath = (path: string): boolean => /^\/[^/]+\/meeting\//.test(path);
+
 export const AUTH_ROUTES_CONFIG = {
   defaultRedirect: AppRoute.HOME,
   loginRoute: AppRoute.LOGIN,

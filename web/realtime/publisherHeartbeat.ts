@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { touchLivePublishes } from "../analytics/livePublishes";
 import { preventFreezing, runningTasks } from "../platform/preventFreezing";
 import { currentUserIdAtom } from "../stores/identityState";
@@ -27,32 +28,64 @@ export async function findForeignPresentation(here: string): Promise<TabPresenta
     .find(({ meetingId }) => meetingId !== "" && meetingId !== here);
 }
 
+interface KeptSeat {
+  onSent: () => void;
+  /** The connection that the latest beat went out by. */
+  heardOn?: string;
+}
+
+/** What the beats are for. Without a seat none is sent: it could keep that of another device. */
+let keptSeat: KeptSeat | null = null;
+
+function beat(): void {
+  const socket = connectedSocket();
+  if (socket && keptSeat) {
+    keptSeat.heardOn = socket.id;
+    socket.emit("publisher-heartbeat", {});
+    keptSeat.onSent();
+  }
+  touchLivePublishes();
+}
+
+let holders = 0;
+let endTicks = () => {};
+
+/** Returns the function that lets go. The beats end with the last holder. */
+function holdBeats(): () => void {
+  holders += 1;
+  if (holders === 1) endTicks = publisherHeartbeatTicker.subscribe(beat);
+  let isHeld = true;
+  return () => {
+    if (!isHeld) return;
+    isHeld = false;
+    holders -= 1;
+    if (holders === 0) endTicks();
+  };
+}
+
+/** For each place that publishes: keeps the beats going while it is live. */
+export function usePublisherHeartbeat({ isStreaming }: { isStreaming: boolean }): void {
+  useEffect(() => (isStreaming ? holdBeats() : undefined), [isStreaming]);
+}
+
 /**
  * Sends the heartbeat that keeps the publisher seat, and calls back after each one. Returns the function that ends it.
- * Only the page's record of its seat calls this: a heartbeat without a seat can keep that of another device.
+ * Only the page's record of its seat calls this.
  */
 export function sendPublisherHeartbeats(roomId: string, onSent: () => void): () => void {
   const place = [roomId, connectedMeetingId() ?? ""];
-  /** The connection that the latest beat went out by. */
-  let heardOn: string | undefined;
-
-  function beat(): void {
-    const socket = connectedSocket();
-    if (socket) {
-      heardOn = socket.id;
-      socket.emit("publisher-heartbeat", {});
-      onSent();
-    }
-    touchLivePublishes();
-  }
-
+  const seat: KeptSeat = { onSent };
+  keptSeat = seat;
   const ends = [
-    publisherHeartbeatTicker.subscribe(beat),
+    holdBeats(),
     // After an outage the next tick can come too late: the service waits for three beats before it frees the seat.
     onEachConnection(({ id }) => {
-      if (id !== heardOn) beat();
+      if (id !== seat.heardOn) beat();
     }),
     preventFreezing([taskName(), ...place.map(encodeURIComponent)].join(":")),
+    () => {
+      if (keptSeat === seat) keptSeat = null;
+    },
   ];
   return () => ends.forEach((end) => void end());
 }

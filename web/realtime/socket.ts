@@ -1,11 +1,12 @@
-import { useEffect, useSyncExternalStore } from "react";
+import { useEffect, useRef, useState } from "react";
 import { io, type ManagerOptions, type SocketOptions } from "socket.io-client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
+import { isMeetingPath } from "../platform/routePaths";
 import { getSessionBearer } from "../platform/sessionBearer";
 import { heldRoomAtom } from "../stores/activityState";
-import { currentIdentityAtom } from "../stores/identityState";
+import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identityState";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
 import {
@@ -192,25 +193,30 @@ export interface WebSocketState {
   isConnected: boolean;
 }
 
-/**
- * Opens the page's connection for whoever is signed in. Mounted once, by a page without a meeting; a meeting's has
- * `useMeetingConnection`. Leaving the page does not disconnect: the next one goes on with the same connection.
- */
-export function useServiceConnection(): void {
-  const identityId = useAtomValue(currentIdentityAtom)?.id;
-  useEffect(() => {
-    if (identityId) ensureWebSocket(identityId);
-  }, [identityId]);
-}
-
 /** Calls the listener at once and after every change. @public */
 export const onSocketChange = (listener: ChannelListener): (() => void) => channel.onChange(listener);
 
-/** The page's socket; opens none. @public */
-export const useCurrentSocket = () => useSyncExternalStore(onSocketChange, channel.socket);
-
-/** The same, and whether it is connected. */
-export const useWebSocket = (): WebSocketState => ({
-  socket: useCurrentSocket(),
-  isConnected: useSyncExternalStore(onSocketChange, channel.isConnected),
-});
+/**
+ * The page's connection, opened for whoever is signed in. Several components share it: who names no meeting takes any.
+ * Leaving the page does not disconnect. While it is not enabled, what it last returned stays.
+ */
+export function useWebSocket(enabled = true, query?: ChannelQuery): WebSocketState {
+  const identityId = useAtomValue(currentIdentityAtom)?.id;
+  const isGuestPending = useAtomValue(isGuestSessionPendingAtom);
+  const [socket, setSocket] = useState(getSocket);
+  const [isConnected, setConnected] = useState(channel.isConnected);
+  const latestQuery = useRef(query);
+  latestQuery.current = query;
+  const meetingId = query?.meetingId;
+  useEffect(() => {
+    if (!enabled || !identityId) return;
+    // A meeting's page opens its own, for its meeting, and closes it while nobody is looking.
+    const isOpener = meetingId !== undefined || !isMeetingPath(window.location.pathname);
+    if (isOpener && !isGuestPending) ensureWebSocket(identityId, latestQuery.current);
+    return onSocketChange((current) => {
+      setSocket(current);
+      setConnected(channel.isConnected());
+    });
+  }, [enabled, identityId, isGuestPending, meetingId]);
+  return { socket, isConnected };
+}

@@ -5,16 +5,12 @@ import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import {
-  getSocket,
-  onEachConnection,
-  useServiceConnection,
-  useWebSocket,
-  type WebSocketState,
-} from "../../realtime/socket";
+import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
+import { getSocket, onEachConnection, useWebSocket, type WebSocketState } from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
@@ -85,9 +81,9 @@ function followOwnPresentation(): () => void {
 
 /** Mounted once by the console. */
 export function useSocketEvents(): WebSocketState {
-  useServiceConnection();
   const state = useWebSocket();
   const { isConnected } = state;
+  usePublisherHeartbeat({ isStreaming: useAtomValue(isPresentingAtom) });
   useEffect(followConsoleEvents, []);
   useEffect(() => {
     if (!isConnected) streamingStoreActions.clearConnectedPlatforms();

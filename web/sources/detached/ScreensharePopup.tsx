@@ -94,7 +94,7 @@ function CaptureView({ params, isSignedIn }: { params: ScreensharePopupParams; i
   const { isStreaming, isPublishing, previewStream, captureLabel, isProtectionUnknown, pick } =
     useDetachedShare(params, isSignedIn);
   // The meeting takes what was picked without a connection for an old capture, and keeps what is chosen there.
-  const isWaiting = !useWebSocket().isConnected || isPublishing;
+  const isWaiting = !useWebSocket(isSignedIn).isConnected || isPublishing;
   return (
     <>
       {isProtectionUnknown && <Problem reason="Couldn't load your organization's security settings" />}
