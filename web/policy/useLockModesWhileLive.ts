@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { sharedStore, useAtomGetter, useAtomValue } from "../stores/sharedStore";
 import {
   areBufferModesKnownAtom,
   fileBufferModeAtom,
@@ -12,14 +12,16 @@ import {
 export function useLockModesWhileLive(isLive: boolean): void {
   // Until then the defaults stand in: a page that is reloaded during a presentation would freeze those.
   const isLocked = useAtomValue(areBufferModesKnownAtom) && isLive;
+  const getFileMode = useAtomGetter(fileBufferModeAtom);
+  const getScreenshareMode = useAtomGetter(screenshareBufferModeAtom);
   useEffect(() => {
     if (!isLocked) return;
     // Each mode in effect is the override, where one is set already.
-    sharedStore.set(fileBufferModeOverrideAtom, sharedStore.get(fileBufferModeAtom));
-    sharedStore.set(screenshareBufferModeOverrideAtom, sharedStore.get(screenshareBufferModeAtom));
+    sharedStore.set(fileBufferModeOverrideAtom, getFileMode());
+    sharedStore.set(screenshareBufferModeOverrideAtom, getScreenshareMode());
     return () => {
       sharedStore.set(fileBufferModeOverrideAtom, null);
       sharedStore.set(screenshareBufferModeOverrideAtom, null);
     };
-  }, [isLocked]);
+  }, [isLocked, getFileMode, getScreenshareMode]);
 }

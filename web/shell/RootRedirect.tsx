@@ -10,7 +10,7 @@ import {
 } from "../platform/platform";
 import { AppRoute, AUTH_ROUTES_CONFIG } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
-import { sharedStore } from "../stores/sharedStore";
+import { useAtomGetter } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
 
 const START_PAGES: Record<Exclude<Platform, "web">, string> = {
@@ -20,13 +20,14 @@ const START_PAGES: Record<Exclude<Platform, "web">, string> = {
   desktop: "/desktop",
 };
 
-function startPage(platform: Platform): string {
+function startPage(platform: Platform, isSignedIn: boolean): string {
   if (platform !== Platform.WEB) return START_PAGES[platform];
-  return sharedStore.get(userAtom) ? "/home" : AUTH_ROUTES_CONFIG.loginRoute;
+  return isSignedIn ? "/home" : AUTH_ROUTES_CONFIG.loginRoute;
 }
 
 export function RootRedirect() {
   const navigate = useNavigate();
+  const getUser = useAtomGetter(userAtom);
   const done = useRef(false);
 
   useEffect(() => {
@@ -34,8 +35,8 @@ export function RootRedirect() {
     done.current = true;
     const platform = resolvePlatform(detectPlatform(), getStoredPlatform());
     browserStorage.write(PLATFORM_STORAGE_KEY, platform);
-    void navigate(startPage(platform), { replace: true });
-  }, [navigate]);
+    void navigate(startPage(platform, getUser() !== null), { replace: true });
+  }, [navigate, getUser]);
 
   return <LoadingView />;
 }

@@ -1,11 +1,17 @@
 import type { Atom } from "jotai";
 import { getDefaultStore } from "jotai";
+import { useCallback } from "react";
 
 export type { Atom, Getter, PrimitiveAtom, WritableAtom } from "jotai";
 export { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 
 /** The page's one store: plain functions read and write the same atoms as the components, without a provider. */
 export const sharedStore = getDefaultStore();
+
+/** For callbacks of a component: reads the atom when it is called, and doesn't render anew with it. */
+export function useAtomGetter<Value>(target: Atom<Value>): () => Value {
+  return useCallback(() => sharedStore.get(target), [target]);
+}
 
 /** Calls back with the value now and after each change. Returns the unsubscribe function. */
 export function followAtom<Value>(target: Atom<Value>, listener: (value: Value) => void): () => void {
