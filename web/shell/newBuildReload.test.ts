@@ -38,6 +38,18 @@ test("ignores the page's own build, and reloads an idle page for another one at 
   expect(log).toEqual(["reload b2"]);
 });
 
+test("an idle page that misses a module of its own build is loaded anew once", async () => {
+  for (const [blocker, reloadedFor, expected] of [
+    [null, "", ["reload chunk-missing"]],
+    [null, "chunk-missing", []],
+    ["presenting", "", []],
+  ] as const) {
+    const { log, watch } = open({ deployed: "b1", blocker, reloadedFor });
+    await watch.checkMissing();
+    expect(log).toEqual(expected);
+  }
+});
+
 test("waits while the page is busy or the service is away, and reloads for the build that was reported first", async () => {
   const { log, state, watch } = open({ blocker: "presenting" });
   await watch.check();

@@ -1,4 +1,6 @@
 const RECHECK_MS = 5_000;
+/** Stands for a newer build where only a missing module tells of it. */
+const MISSING_MODULE_BUILD = "chunk-missing";
 
 export interface NewBuildReloadOptions<Blocker extends string> {
   ownBuildId: string;
@@ -48,6 +50,16 @@ export function createNewBuildReload<Blocker extends string>(options: NewBuildRe
       if (pending !== null) return;
       const deployed = await options.fetchDeployedBuildId();
       if (deployed && deployed !== options.ownBuildId) declare(deployed);
+    },
+    /** A deployment takes the former build's modules away, but they are missing during an outage, too. */
+    async checkMissing(): Promise<void> {
+      const deployed = await options.fetchDeployedBuildId();
+      if (deployed !== options.ownBuildId) {
+        if (deployed) declare(deployed);
+      } else if (options.blocker() === null && !options.hasReloadedFor(MISSING_MODULE_BUILD)) {
+        // Nobody is told of a new version: there may be none.
+        options.reload(MISSING_MODULE_BUILD, true);
+      }
     },
     stop: () => clearInterval(recheck),
   };

@@ -42,7 +42,7 @@ function reload(toBuildId: string, automatic: boolean): void {
     { unloading: true },
   );
   try {
-    window.sessionStorage.setItem(AUTO_RELOADED_FOR_KEY, toBuildId);
+    if (automatic) window.sessionStorage.setItem(AUTO_RELOADED_FOR_KEY, toBuildId);
   } catch {
     // Reading it has worked, so this hardly happens.
   }
@@ -96,8 +96,7 @@ export function useNewBuildReload(): void {
     const timer = setInterval(check, CHECK_MS);
     document.addEventListener("visibilitychange", checkWhenSeen, { signal });
     window.addEventListener("online", checkWhenSeen, { signal });
-    // A deployment takes the former build's modules away, but they are missing during an outage, too.
-    onMissingModule(check, signal);
+    onMissingModule(() => void watch.checkMissing(), signal);
     return () => {
       clearInterval(timer);
       listeners.abort();
