@@ -11,38 +11,21 @@ async function refreshWorkspaces(): Promise<void> {
   await Promise.all(stale.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
 }
 
-/** One change is told to every page of the workspace, and each asks for several lists. */
-const SPREAD_MS = 5_000;
-
-let isPending = false;
-
-/** One refresh covers all changes until then. */
-export function refreshWorkspacesSoon(): void {
-  if (isPending) return;
-  isPending = true;
-  setTimeout(() => {
-    isPending = false;
-    void refreshWorkspaces();
-  }, Math.random() * SPREAD_MS);
-}
-
 /** Handles a change to one of the user's workspaces: its name, rules or members. */
 export function useWorkspaceUpdatedListener(): void {
   useEffect(() => {
     const end = new AbortController();
     // The event channel's client is no part of the first load; pages that need it load it themselves.
     const follow = async () => {
-      const [{ hear }, { onEachConnection }, { workspaceEvents }] = await Promise.all([
+      const [{ hear }, { onMissedEvents }, { workspaceEvents }] = await Promise.all([
         import("../realtime/hear"),
         import("../realtime/socket"),
         import("../realtime/events/workspace"),
       ]);
       if (end.signal.aborted) return;
       const stop = combineEnds(
-        hear(workspaceEvents, { "workspace-updated": refreshWorkspacesSoon }),
-        onEachConnection(({ missed }) => {
-          if (missed) refreshWorkspacesSoon();
-        }),
+        hear(workspaceEvents, { "workspace-updated": () => void refreshWorkspaces() }),
+        onMissedEvents(() => void refreshWorkspaces()),
       );
       end.signal.addEventListener("abort", stop);
     };
