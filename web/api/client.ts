@@ -62,19 +62,6 @@ export function provideSessionCheck(check: typeof checkSession): void {
   checkSession = check;
 }
 
-/** Since the last response that came through. */
-let isBlockShown = false;
-
-function showBlock(): void {
-  if (isBlockShown) return;
-  isBlockShown = true;
-  toast.warning(
-    "Sorry, there was a server error. Please try again.",
-    "If it keeps happening, a firewall may block this page. Contact support.",
-    { group: "waf-block" },
-  );
-}
-
 function handleFailure(error: ApiError, request: ApiRequest): void {
   // The order matters: a refusal can still rotate the bearer, and a firewall's page says nothing about the session.
   adoptRotatedBearer(request, error.response?.headers);
@@ -102,7 +89,9 @@ function handleFailure(error: ApiError, request: ApiRequest): void {
     platform: detectPlatform(),
   };
   if (isWafBlock(error)) {
-    if (!request.isRepeated) showBlock();
+    if (!request.isRepeated) {
+      toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
+    }
   } else if (mayBeSignedOut(refusal)) {
     probeSession();
   }
@@ -132,7 +121,6 @@ async function sendOnce(
   try {
     const response = await apiClient.adapter(request);
     adoptRotatedBearer(request, response.headers);
-    isBlockShown = false;
     return response;
   } catch (error) {
     if (isApiError(error)) handleFailure(error, request);

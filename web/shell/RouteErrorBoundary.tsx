@@ -34,10 +34,7 @@ export function RouteErrorBoundary() {
       <div className="flex w-full max-w-md flex-col items-center gap-2 rounded-lg border border-line p-8 text-center text-balance">
         <img src={`/themed/${theme}/tessavon-full-logo.svg`} alt="Tessavon" className="mb-6 h-8" />
         <h1 className="text-h2">{titleOf(error)}</h1>
-        <p className="text-ink-muted">
-          We're working hard to resolve your issue. Please try again later. If reloading doesn't help, contact
-          support.
-        </p>
+        <p className="text-ink-muted">We're working hard to resolve your issue. Please try again later.</p>
         <Button variant="ghost" className="mt-4" onClick={() => window.location.reload()}>
           Reload Page
         </Button>
