@@ -1,5 +1,4 @@
-import { detectPlatform } from "../platform/platform";
-import { buildLoginRedirectUrl, LOGIN_ROUTES } from "../platform/routePaths";
+import { LOGIN_ROUTES, loginPathFor } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
@@ -27,10 +26,11 @@ function reloadForSomeoneElse(userId: string): boolean {
 }
 
 function leaveForSignIn(): boolean {
+  const { pathname, search } = window.location;
   // The page that was refused may have gone to a sign-in page of its own meanwhile. A presentation goes on without the
   // session.
-  if (sharedStore.get(lossAtom) || LOGIN_ROUTES.includes(window.location.pathname)) return false;
+  if (sharedStore.get(lossAtom) || LOGIN_ROUTES.includes(pathname)) return false;
   // "Back" must not show the refused page again, perhaps with what it held.
-  window.location.replace(buildLoginRedirectUrl(detectPlatform(), window.location));
+  window.location.replace(loginPathFor(pathname + search));
   return true;
 }
