@@ -334,9 +334,7 @@ export const workspacesApi = {
       apiPath`/workspaces/invitations/${token}`,
       record<InvitationPreview>({ status: given, invitedEmail: given }),
     ),
-  /** Returns the slug of the joined workspace, if the service names it. */
-  async acceptInvite(token: string): Promise<string | undefined> {
-    const { data } = await apiClient.post(apiPath`/workspaces/invitations/${token}/accept`, {});
-    return readWorkspace(data)?.slug;
-  },
+  /** Returns the joined workspace, if the service names it. */
+  acceptInvite: async (token: string) =>
+    readWorkspace((await apiClient.post(apiPath`/workspaces/invitations/${token}/accept`, {})).data),
 };

@@ -43,7 +43,11 @@ async function press(label: string, invitedEmail: string) {
 
 it("opens the workspace that somebody joins, and leaves the choice for whom they present as it was", async () => {
   localStorage.setItem("lastWorkspace", "acme");
-  vi.spyOn(workspacesApi, "acceptInvite").mockResolvedValue("bolt");
+  vi.spyOn(workspacesApi, "acceptInvite").mockResolvedValue({
+    type: "org",
+    slug: "bolt",
+    organization: null,
+  });
   expect(await press("Accept", email)).toBe("/workspaces/bolt");
   expect(localStorage.getItem("lastWorkspace")).toBe("acme");
 });

@@ -94,7 +94,7 @@ export default function AcceptInvitation() {
       const joined = await acceptInvitation(token);
       toast.info("Invitation accepted");
       // Whom they present for is another choice.
-      await navigate(joined ? workspacePath(joined) : "/home");
+      await navigate(joined ? workspacePath(joined.slug) : "/home");
     } catch (error) {
       const reason = apiErrorMessage(error);
       toast.error("Could not accept invitation", reason ?? "Please try again.");
