@@ -112,9 +112,10 @@ export function useMemberUsage(slug: Slug, cycle = "current", enabled = true) {
 export function useDataTransferUsage(slug: Slug, cycle = "current") {
   const isPersonal = slug === PERSONAL_WORKSPACE_SLUG;
   const personal = useQuery({
-    queryKey: [...workspaceKey(slug), "usage", cycle],
+    queryKey: ["usage", cycle],
     queryFn: () => usersApi.getUsage(cycle),
     enabled: isPersonal,
+    refetchOnWindowFocus: true,
   });
   const member = useMemberUsage(slug, cycle, !isPersonal);
   const { data: usage, isError, refetch } = isPersonal ? personal : member;
@@ -215,6 +216,9 @@ export const useSetPortalRole = (slug: string) => useWorkspaceMutation(slug, wor
 export const useRemoveMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeMember);
 export const useBlockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.blockMember);
 export const useUnblockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.unblockMember);
+
+/** @public */
+export const useInviteMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.invite);
 
 /** A whole team at once: the workspace's record and its members are read again after the last, not after each. */
 export const useInviteMembers = (slug: string) =>

@@ -58,7 +58,8 @@ export function pickLandingWorkspacePath(
   const entry =
     open.find(({ slug }) => slug === lastSlug) ??
     open.find(({ role }) => role === "owner" || role === "admin") ??
-    open.find(({ slug }) => slug === defaultWorkspaceSlug(open));
+    open.find(({ type }) => type === "personal") ??
+    open[0];
   return entry ? workspacePath(entry.slug) : null;
 }
 
