@@ -6,11 +6,11 @@ import { sharedStore } from "../stores/sharedStore";
 test("the next person's files aren't buffered because the former one's were", async () => {
   localStorage.setItem("tessavon-last-user", "iris");
   localStorage.setItem("tessavon-buffer-mode", "s3");
-  const { linkFileBufferModeAtom, nextFileBufferModeAtom } = await import("./bufferState");
+  const { localFileBufferModeAtom, nextFileBufferModeAtom } = await import("./bufferState");
   expect(sharedStore.get(nextFileBufferModeAtom)).toBe("s3");
   sharedStore.set(userCell, { id: "noel", email: "" });
   expect(sharedStore.get(nextFileBufferModeAtom)).toBe("manual");
-  sharedStore.set(linkFileBufferModeAtom, "s3");
+  sharedStore.set(localFileBufferModeAtom, "s3");
   sharedStore.set(userCell, { id: "ann", email: "" });
   expect(sharedStore.get(nextFileBufferModeAtom), "what their link asks for").toBe("s3");
 });

@@ -27,10 +27,11 @@ export function readStoredFileBufferMode(): FileBufferMode | null {
 }
 
 /** From the link that opened the page, which is read before the page knows its user. A change of user leaves it. */
-export const linkFileBufferModeAtom = atom<FileBufferMode | null>(null);
+const linkFileBufferModeAtom = atom<FileBufferMode | null>(null);
 const storedFileBufferModeAtom = atom(readStoredFileBufferMode());
 export const localFileBufferModeAtom = atom(
   (get) => get(linkFileBufferModeAtom) ?? get(storedFileBufferModeAtom) ?? DEFAULT_FILE_BUFFER_MODE,
+  (_get, set, mode: FileBufferMode) => set(linkFileBufferModeAtom, mode),
 );
 
 /** Where storage is refused, the choice lasts as long as the page. */

@@ -1,6 +1,6 @@
 import { DRM_POPUP_SESSION_KEY } from "../platform/drmPopup";
 import { normalizeStoredFileBufferMode } from "../policy/bufferModes";
-import { linkFileBufferModeAtom } from "../policy/bufferState";
+import { localFileBufferModeAtom } from "../policy/bufferState";
 import { drmChoiceAtom, forensicChoiceAtom } from "../policy/securityState";
 import { sharedStore } from "../stores/sharedStore";
 import {
@@ -24,7 +24,7 @@ export function applyHashParams(hash: string = window.location.hash): void {
     // First: the choices below belong to this workspace.
     if (slug && !isWayOut) setLinkedWorkspace(slug);
     const bufferMode = normalizeStoredFileBufferMode(params.get("bufferMode"));
-    if (bufferMode) sharedStore.set(linkFileBufferModeAtom, bufferMode);
+    if (bufferMode) sharedStore.set(localFileBufferModeAtom, bufferMode);
     const isDrmPopup = params.get("source") === "drm-popup";
     const drm = params.get("drm");
     if (drm === "1") sharedStore.set(drmChoiceAtom, true);
