@@ -1,16 +1,20 @@
 import { useEffect, useState } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import { workspacesApi } from "../api/workspacesApi";
-import { retryPress } from "../lib/retry";
+import { mayPass, retryWithDelays } from "../lib/retry";
 import { useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import { applyFeatureDefaults } from "./securityState";
 
 export type SecuritySyncState = "idle" | "unscoped" | "syncing" | "synced" | "failed";
 
+const SECURITY_SYNC_RETRY_DELAYS_MS = [500, 1_500];
+
 async function syncSecurity(slug: string, signal: AbortSignal): Promise<void> {
-  await retryPress(() => workspacesApi.getWorkspace(slug), signal);
-  const defaults = await retryPress(() => workspacesApi.getEffectiveFeatureDefaults(slug), signal).catch(
+  const ask = <Answer>(request: () => Promise<Answer>) =>
+    retryWithDelays(request, SECURITY_SYNC_RETRY_DELAYS_MS, signal, mayPass);
+  await ask(() => workspacesApi.getWorkspace(slug));
+  const defaults = await ask(() => workspacesApi.getEffectiveFeatureDefaults(slug)).catch(
     (error: unknown) => {
       // The personal workspace may have none.
       if (slug === PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(error)) return undefined;
