@@ -16,6 +16,8 @@ export const DeviceType = {
   MOBILE: "mobile",
   TABLET: "tablet",
   DESKTOP: "desktop",
+  /** For callers that have no other default. */
+  UNKNOWN: "unknown",
 } as const;
 export type DeviceType = (typeof DeviceType)[keyof typeof DeviceType];
 

@@ -15,7 +15,7 @@ export const FILE_BUFFER_MODE_LABELS: Record<FileBufferMode, string> = {
 
 export const FILE_BUFFER_MODE_DESCRIPTIONS: Record<FileBufferMode, string> = {
   manual: "Stream files in real time over WebRTC, without buffering",
-  s3: "Secure buffered delivery, kept for 24 hours",
+  s3: "Secure buffered delivery with persistent storage, for 24 hours",
   mediapackage: "Secure buffered delivery with ephemeral availability",
 };
 

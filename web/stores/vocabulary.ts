@@ -64,12 +64,16 @@ export type PlaybackMode = (typeof PlaybackMode)[keyof typeof PlaybackMode];
 
 export const IntegrationPanel = {
   Default: "default",
+  FrameIO: "frameio",
+  Box: "box",
+  Iconik: "iconik",
+  FlowPT: "flowpt",
   Premiere: "premiere",
   AppIntegrations: "appintegrations",
   TessavonStudio: "tessavonstudio",
   Miris: "miris",
 } as const;
-export type IntegrationPanel = (typeof IntegrationPanel)[keyof typeof IntegrationPanel] | StorageProvider;
+export type IntegrationPanel = (typeof IntegrationPanel)[keyof typeof IntegrationPanel];
 
 export const CaptureKind = { Window: "window", Screen: "screen" } as const;
 export type CaptureKind = (typeof CaptureKind)[keyof typeof CaptureKind];

@@ -5,12 +5,15 @@ import type { StreamFps, StreamResolution } from "../../streaming/store/streamin
 export type ResolutionClass = Exclude<StreamResolution, "source">;
 export type FpsClass = Exclude<StreamFps, "source">;
 
+type BitratePresets = Record<FpsClass, Record<Quality, number>>;
+
 /** Manual bitrates in bits per second. */
-const BITRATE_PRESETS: Record<ResolutionClass, Record<FpsClass, Record<Quality, number>>> = {
-  "720p": {
-    30: { low: 1_000_000, medium: 1_500_000, high: 2_500_000 },
-    60: { low: 1_500_000, medium: 2_500_000, high: 3_500_000 },
-  },
+const BITRATE_PRESETS_720P: BitratePresets = {
+  30: { low: 1_000_000, medium: 1_500_000, high: 2_500_000 },
+  60: { low: 1_500_000, medium: 2_500_000, high: 3_500_000 },
+};
+const BITRATE_PRESETS: Record<ResolutionClass, BitratePresets> = {
+  "720p": BITRATE_PRESETS_720P,
   "1080p": {
     30: { low: 2_000_000, medium: 3_000_000, high: 4_500_000 },
     60: { low: 3_000_000, medium: 4_500_000, high: 6_500_000 },
