@@ -11,7 +11,7 @@ export function AppNotFoundDialog({ reason, state, onClose }: AppNotFoundPayload
       widthPx={460}
       onClose={onClose}
     >
-      <Button variant="outline" size="sm" onClick={onClose}>
+      <Button variant="secondary" size="sm" onClick={onClose}>
         Cancel
       </Button>
       <Button size="sm" onClick={onClose}>

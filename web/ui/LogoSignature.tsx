@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import { openExternally } from "../platform/openExternally";
-import { detectPlatform } from "../platform/platform";
+import { openExternally, openPlatformUrl } from "../platform/openExternally";
+import { detectPlatform, Platform } from "../platform/platform";
 import { mergeClassNames } from "./mergeClassNames";
 import { QuorvaneWordmark } from "./QuorvaneWordmark";
 
@@ -9,6 +9,15 @@ const FULL_WIDTH = 400;
 
 function siteRoot({ protocol, hostname }: Pick<Location, "protocol" | "hostname">): string {
   return `${protocol}//${hostname.replace(/^app\./, "")}`;
+}
+
+async function openSite(): Promise<void> {
+  const platform = detectPlatform();
+  const url = siteRoot(window.location);
+  if (platform !== Platform.ZOOM) return void openExternally(url, platform);
+  await openPlatformUrl(url, platform).catch((error: unknown) =>
+    console.error("Failed to open URL with Zoom SDK:", error),
+  );
 }
 
 /** The wordmark as wide as its container, linked to the product's site. */
@@ -36,7 +45,7 @@ export function LogoSignature({ className }: { className?: string }) {
       <button
         ref={mark}
         type="button"
-        onClick={() => void openExternally(siteRoot(window.location), detectPlatform())}
+        onClick={() => void openSite()}
         className="flex w-max origin-top-left rounded-md transition-opacity hover:opacity-60"
         style={{ transform: `scale(${size.scale})` }}
       >

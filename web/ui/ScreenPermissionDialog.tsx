@@ -14,11 +14,20 @@ export function ScreenPermissionDialog({ onClose }: { onClose: () => void }) {
   return (
     <NoticeDialog
       title="Enable screen recording"
-      body="Tessavon Quorvane needs permission to record your screen. Grant access to this app in your Privacy & Security settings. If it is allowed already, quit Quorvane and open it again. If the switch is locked, ask your IT team."
+      body={
+        <>
+          Tessavon Quorvane needs permission to record your screen. Grant access to this app in your Privacy &
+          Security settings.
+          <span className="mt-2 block">
+            If it is allowed already, quit Quorvane and open it again. If the switch is locked, ask your IT
+            team.
+          </span>
+        </>
+      }
       widthPx={400}
       onClose={onClose}
     >
-      <Button variant="outline" size="sm" onClick={onClose}>
+      <Button variant="secondary" size="sm" onClick={onClose}>
         Cancel
       </Button>
       <Button size="sm" onClick={openSettings}>

@@ -10,6 +10,8 @@ interface SearchInputProps extends Omit<ComponentProps<"input">, "value" | "onCh
   /** Without it, clearing reports an empty text to onChange. */
   onClear?: () => void;
   inputClassName?: string;
+  iconClassName?: string;
+  clearButtonClassName?: string;
 }
 
 export function SearchInput({
@@ -18,6 +20,8 @@ export function SearchInput({
   onClear,
   className,
   inputClassName,
+  iconClassName,
+  clearButtonClassName,
   ...rest
 }: SearchInputProps) {
   const input = useRef<HTMLInputElement>(null);
@@ -33,7 +37,10 @@ export function SearchInput({
       <Search
         size={16}
         aria-hidden
-        className="pointer-events-none absolute inset-y-0 left-3 my-auto text-ink-muted"
+        className={mergeClassNames(
+          "pointer-events-none absolute inset-y-0 left-3 my-auto text-ink-muted",
+          iconClassName,
+        )}
       />
       <Input
         ref={input}
@@ -49,7 +56,10 @@ export function SearchInput({
           size="xs"
           aria-label="Clear search"
           onClick={clear}
-          className="absolute inset-y-0 right-2 my-auto size-6 p-0 text-ink-muted hover:text-ink"
+          className={mergeClassNames(
+            "absolute inset-y-0 right-2 my-auto size-6 p-0 text-ink-muted hover:text-ink",
+            clearButtonClassName,
+          )}
         >
           <X size={16} />
         </Button>

@@ -19,6 +19,11 @@ export interface SliderProps extends Omit<ComponentProps<typeof SliderPrimitive.
   thumbCount?: number;
   /** How far the media is loaded, on the same scale as max. */
   bufferValue?: number;
+  /** CSS colours in place of the theme's. */
+  trackColor?: string;
+  rangeColor?: string;
+  thumbColor?: string;
+  bufferColor?: string;
 }
 
 export function Slider({
@@ -34,6 +39,10 @@ export function Slider({
   max = 100,
   thumbCount,
   bufferValue,
+  trackColor,
+  rangeColor,
+  thumbColor,
+  bufferColor,
   className,
   "aria-label": ariaLabel,
   "aria-labelledby": ariaLabelledBy,
@@ -74,7 +83,7 @@ export function Slider({
           CONTRAST_THEME.track,
           vertical ? "h-full" : "w-full",
         )}
-        style={{ [vertical ? "width" : "height"]: trackPx, flexGrow: 0 }}
+        style={{ [vertical ? "width" : "height"]: trackPx, flexGrow: 0, background: trackColor }}
       >
         {buffered !== null && (
           <i
@@ -83,11 +92,12 @@ export function Slider({
               "absolute bg-ink-muted opacity-60 forced-colors:hidden",
               vertical ? "bottom-0 w-full" : "left-0 h-full",
             )}
-            style={{ [vertical ? "height" : "width"]: `${buffered * 100}%` }}
+            style={{ [vertical ? "height" : "width"]: `${buffered * 100}%`, background: bufferColor }}
           />
         )}
         <SliderPrimitive.Range
           className={mergeClassNames("absolute bg-ink", CONTRAST_THEME.fill, vertical ? "w-full" : "h-full")}
+          style={{ background: rangeColor }}
         />
       </SliderPrimitive.Track>
       {(!disabled || readOnly) &&
@@ -102,7 +112,7 @@ export function Slider({
               "block rounded-full bg-ink transition-[width,height] duration-100",
               CONTRAST_THEME.thumb,
             )}
-            style={{ width: thumbPx, height: thumbPx }}
+            style={{ width: thumbPx, height: thumbPx, background: thumbColor }}
           />
         ))}
     </SliderPrimitive.Root>

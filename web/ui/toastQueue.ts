@@ -43,6 +43,7 @@ export function createToastQueue<Content>(display: ToastDisplay<Content>, now: (
   let reader: ToastReader = "here";
 
   const passing = () => open.filter(({ toast }) => !toast.stays);
+  const openToastCount = () => passing().length;
 
   /** What came while the reader was away is news until they are back. */
   function follow(next: ToastReader): void {
@@ -59,7 +60,7 @@ export function createToastQueue<Content>(display: ToastDisplay<Content>, now: (
       if (earlier.onScreen) display.replace(earlier.id, toast.content);
       return;
     }
-    if (!toast.key && !toast.stays && passing().length >= MAX_OPEN_TOASTS) return;
+    if (!toast.key && !toast.stays && openToastCount() >= MAX_OPEN_TOASTS) return;
     lastId += 1;
     open.push({ id: `toast-${lastId}`, toast, requestedAt: now(), onScreen: false });
     fillScreen();
