@@ -31,9 +31,10 @@ export interface MirisStreamPreviewProps {
   viewerKey: string;
   assetId: string;
   /** The room of the presentation; another one needs another `key`. */
-  roomId: string;
+  roomId: string | null;
   /** For buttons elsewhere; null while there is no scene to move. */
-  onControlsChange: (controls: SceneControls | null) => void;
+  onControlsChange?: (controls: SceneControls | null) => void;
+  className?: string;
 }
 
 const setSharedControl = (isShared: boolean): void =>
@@ -45,6 +46,7 @@ export function MirisStreamPreview({
   assetId,
   roomId,
   onControlsChange,
+  className,
 }: MirisStreamPreviewProps) {
   const source = useAtomValue(presentedSourceAtom);
   const isShared = source?.mirisSharedOrientationControl === true;
@@ -72,7 +74,7 @@ export function MirisStreamPreview({
 
   const { resetPerspective, zoomBy } = sync;
   useEffect(() => {
-    if (!isLoaded) return;
+    if (!isLoaded || !onControlsChange) return;
     onControlsChange({
       onResetView: resetPerspective,
       onZoomIn: () => zoomBy(1 / ZOOM_STEP),
@@ -97,13 +99,14 @@ export function MirisStreamPreview({
 
   function switchShared(next: boolean): void {
     const connection = getSocket();
-    if (!connection) {
-      toast.error(SYNC_FAILURE.title, "Not connected to the meeting", { group: SYNC_FAILURE.group });
+    if (!roomId || !connection) {
+      const reason = roomId ? "Not connected to the meeting" : "Miris stream is not connected yet";
+      toast.error(SYNC_FAILURE.title, reason, { group: SYNC_FAILURE.group });
       return;
     }
     settle();
     pending.current = { isShared: next, timer: setTimeout(settle, SHARED_CONTROL_CONFIRM_TIMEOUT_MS) };
-    const { orientation, distance } = sync.readPerspective();
+    const { lastOrientation: orientation, lastCameraDistance: distance } = sync;
     // At once: the box and the view don't wait for the service.
     setSharedControl(next);
     connection.emit("miris-shared-orientation-control", {
@@ -115,7 +118,7 @@ export function MirisStreamPreview({
   }
 
   return (
-    <div className="group/preview relative size-full">
+    <div className={mergeClassNames("group/preview relative size-full", className)}>
       {isRendering ? (
         <>
           <MirisSceneViewer

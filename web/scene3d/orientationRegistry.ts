@@ -107,9 +107,11 @@ function setModelOrientation(x: number, y: number, z: number, change: Orientatio
 
 /** Turns the model and moves the camera of whichever scene is on screen. */
 export const mirisOrientationRegistry = {
-  registerModelRoot(root: Object3D, options: ModelRootOptions = {}): void {
+  /** A function is called after every change. Without a root, all are forgotten. */
+  registerModelRoot(root: Object3D | null, options: ModelRootOptions | (() => void) = {}): void {
     cancelAnimation();
-    modelRoots = [...modelRoots.filter((entry) => entry.root !== root), { root, ...options }];
+    const given = typeof options === "function" ? { onAfterOrientationChange: options } : options;
+    modelRoots = root ? [...modelRoots.filter((entry) => entry.root !== root), { root, ...given }] : [];
   },
   unregisterModelRoot(root: Object3D): void {
     if (!modelRoots.some((entry) => entry.root === root)) return;
@@ -122,11 +124,16 @@ export const mirisOrientationRegistry = {
   },
   setModelOrientation,
 
+  /** Without a camera or its controls, all are forgotten. */
   registerCameraRig(
-    camera: PerspectiveCamera,
-    controls: CameraControls,
+    camera: PerspectiveCamera | null,
+    controls: CameraControls | null,
     options: Pick<CameraRig, "shouldSkipApply"> = {},
   ): void {
+    if (!camera || !controls) {
+      cameraRigs = [];
+      return;
+    }
     const isSame = (rig: CameraRig) => rig.camera === camera && rig.controls === controls;
     const framedDefaultDistance = cameraRigs.find(isSame)?.framedDefaultDistance ?? null;
     cameraRigs = [

@@ -214,7 +214,7 @@ it("shares the view on the presenter's screen, also one that was found while not
   configure({ hostShared: false });
   drag(5);
   sync.zoomBy(2);
-  expect(sync.readPerspective()).toEqual({ orientation: turned(5), distance: 12 });
+  expect([sync.lastOrientation, sync.lastCameraDistance]).toEqual([turned(5), 12]);
   expect(sync.initialOrientation(), "after a paused preview").toEqual(view.orientation);
 });
 

@@ -97,12 +97,11 @@ export class OrientationSync {
   }
 
   /** What the presenter shares by switching the mode on: the view on their screen, or its last one. */
-  readPerspective(): Partial<Perspective> {
-    const { registry } = this.deps;
-    return {
-      orientation: registry.readModelOrientation() ?? this.last.orientation,
-      distance: registry.currentCameraDistance() ?? this.last.distance ?? this.viewerDistance,
-    };
+  get lastOrientation(): ModelOrientation | null {
+    return this.deps.registry.readModelOrientation() ?? this.last.orientation ?? null;
+  }
+  get lastCameraDistance(): number | null {
+    return this.deps.registry.currentCameraDistance() ?? this.last.distance ?? this.viewerDistance ?? null;
   }
 
   configure({ hostShared, canControl }: { hostShared: boolean; canControl: boolean }): void {

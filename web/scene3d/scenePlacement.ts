@@ -9,11 +9,16 @@ const FRAMING_RETRY_WINDOW_MS = 30_000;
 const NEAREST = 1 / 40;
 const FARTHEST = 4;
 
+/** A function is asked once the scene is there. */
+type Initially<Value> = Value | null | (() => Value | null);
+
 export interface PlacementInput {
-  /** Read once the scene is there. */
-  initialOrientation?(): ModelOrientation | null;
-  initialCameraDistance?(): number | null;
+  initialOrientation?: Initially<ModelOrientation>;
+  initialCameraDistance?: Initially<number>;
 }
+
+const read = <Value>(initially: Initially<Value> | undefined): Value | null | undefined =>
+  initially instanceof Function ? initially() : initially;
 
 interface PlacedScene {
   camera: PerspectiveCamera;
@@ -70,7 +75,7 @@ export class ScenePlacement {
     registry.setFramedDefaultDistance(framedDistance);
     orbit.minDistance = framedDistance * NEAREST;
     orbit.maxDistance = framedDistance * FARTHEST;
-    const distance = this.input().initialCameraDistance?.();
+    const distance = read(this.input().initialCameraDistance);
     if (isDistance(distance)) registry.setCameraDistance(camera, orbit, distance);
     this.isFramed = true;
     this.turnInitially();
@@ -84,7 +89,7 @@ export class ScenePlacement {
   }
 
   private turnInitially(): void {
-    const orientation = this.isTurned ? null : this.input().initialOrientation?.();
+    const orientation = this.isTurned ? null : read(this.input().initialOrientation);
     if (!orientation) return;
     this.isTurned = true;
     registry.setModelOrientation(orientation.x, orientation.y, orientation.z);

@@ -80,7 +80,34 @@ export function useMirisOrientationSync(
     if (isActive && metadata) sync.takeMetadata(metadata);
   }, [sync, isActive, orientation, orientationUpdatedAt, cameraDistance]);
 
+  /** For the scene viewer, which may come and go. */
+  const viewerProps = {
+    enableRotate: !isActive || canControl,
+    enableZoom: !isActive || canControl,
+    initialOrientation: sync.initialOrientation,
+    initialCameraDistance: sync.initialCameraDistance,
+    onCameraDistanceChange: sync.keepDistance,
+    onModelOrientationLocalStart: sync.beginGesture,
+    onModelOrientationLocalEnd: sync.endTurn,
+    onModelOrientationEnd: sync.turned,
+    onCameraZoomLocalStart: sync.beginGesture,
+    onCameraZoomEnd: sync.zoomed,
+  };
   return {
+    ...viewerProps,
+    viewerProps,
+    get initialOrientation() {
+      return sync.initialOrientation();
+    },
+    get initialCameraDistance() {
+      return sync.initialCameraDistance();
+    },
+    get lastOrientation() {
+      return sync.lastOrientation;
+    },
+    get lastCameraDistance() {
+      return sync.lastCameraDistance;
+    },
     hostShared,
     sharedEnabled: hostShared,
     followShared: sync.followShared,
@@ -89,21 +116,7 @@ export function useMirisOrientationSync(
       followChanged();
     },
     canControl,
-    readPerspective: () => sync.readPerspective(),
     resetPerspective: sync.resetPerspective,
     zoomBy: sync.zoomBy,
-    /** For the scene viewer, which may come and go. */
-    viewerProps: {
-      enableRotate: !isActive || canControl,
-      enableZoom: !isActive || canControl,
-      initialOrientation: sync.initialOrientation,
-      initialCameraDistance: sync.initialCameraDistance,
-      onCameraDistanceChange: sync.keepDistance,
-      onModelOrientationLocalStart: sync.beginGesture,
-      onModelOrientationLocalEnd: sync.endTurn,
-      onModelOrientationEnd: sync.turned,
-      onCameraZoomLocalStart: sync.beginGesture,
-      onCameraZoomEnd: sync.zoomed,
-    },
   };
 }
